@@ -1,0 +1,142 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { DevTools } from "./devtools.ts";
+
+export interface BrowserOptions {
+  executable: string;
+  /** The browser's own profile: local storage lives there. */
+  profile: string;
+  /** Groups the windows with the desktop entry: "Quillmere". */
+  name: string;
+  /** Links of these schemes never open a browser dialog. */
+  ownSchemes: string[];
+  /** No window ever reaches a screen. */
+  unseen: boolean;
+  env: NodeJS.ProcessEnv;
+  isRoot: boolean;
+}
+
+export interface Browser {
+  readonly pid: number;
+  readonly devtools: DevTools;
+  /** Settles when the process has ended, for whatever reason. */
+  readonly ended: Promise<void>;
+}
+
+/** Another browser holds the profile. */
+export class ProfileInUse extends Error {}
+
+const LONGEST_ENDING_MS = 5000;
+
+/**
+ * Starts the browser without a window. It ends by itself, with its storage saved, when this
+ * process ends or closes the pipe: never kill it.
+ */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  prepareProfile(options);
+  const giveUpAt = performance.now() + LONGEST_ENDING_MS;
+  for (;;) {
+    try {
+      return await launch(options);
+    } catch (error) {
+      // After a kill the last run's browser needs about a second to save and end.
+      if (!(error instanceof ProfileInUse) || performance.now() > giveUpAt) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+  }
+}
+
+async function launch(options: BrowserOptions): Promise<Browser> {
+  const child = spawn(options.executable, flags(options), {
+    // A process group of its own: Ctrl+C in a terminal would else end it before the app.
+    detached: true,
+    env: browserEnvironment(options.env),
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const lastWords = collectLastWords(child);
+  const [, , , toBrowser, fromBrowser] = child.stdio;
+  if (!toBrowser || !("write" in toBrowser) || !fromBrowser || !("read" in fromBrowser)) {
+    throw new Error("The browser could not be started.");
+  }
+  const devtools = new DevTools(toBrowser, fromBrowser);
+  const ended = new Promise<number | null>((resolve, reject) => {
+    child.once("exit", resolve);
+    child.once("error", reject);
+  });
+  await Promise.race([
+    devtools.browser.send("Browser.getVersion").catch(() => ended),
+    ended.then((status) => {
+      if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
+      throw new Error(`The browser ended while it started (${status}): ${lastWords()}`);
+    }),
+  ]);
+  return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
+}
+
+function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[] {
+  return [
+    "--remote-debugging-pipe",
+    `--user-data-dir=${profile}`,
+    "--no-startup-window",
+    "--enable-unsafe-extension-debugging", // the pipe may load the companion
+    // Hidden windows keep their timers and paint.
+    "--disable-backgrounding-occluded-windows",
+    "--disable-renderer-backgrounding",
+    "--disable-background-timer-throttling",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic", // else the keyring may ask for a password
+    "--disable-sync",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-domain-reliability",
+    "--no-pings",
+    `--class=${name}`,
+    ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
+    ...(!unseen && env.DISPLAY ? ["--ozone-platform=x11"] : []),
+    // The sandbox refuses to run as root; the second flag hides the warning about that.
+    ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+/** With a display but no bus address the browser would start a bus that stays behind. */
+function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (env.DBUS_SESSION_BUS_ADDRESS) return env;
+  const userBus = path.join(env.XDG_RUNTIME_DIR || "/nonexistent", "bus");
+  return {
+    ...env,
+    DBUS_SESSION_BUS_ADDRESS: existsSync(userBus) ? `unix:path=${userBus}` : "disabled:",
+  };
+}
+
+/** The preferences count only before the profile's first start. */
+function prepareProfile({ profile, ownSchemes }: BrowserOptions): void {
+  const file = path.join(profile, "Default", "Preferences");
+  try {
+    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+    if (existsSync(file)) return;
+    writeFileSync(file, JSON.stringify(firstPreferences(ownSchemes)), { mode: 0o600 });
+  } catch (error) {
+    throw new Error(`Quillmere can't write to its profile folder ${profile}.`, { cause: error });
+  }
+}
+
+function firstPreferences(ownSchemes: string[]): object {
+  return {
+    protocol_handler: {
+      excluded_schemes: Object.fromEntries(ownSchemes.map((scheme) => [scheme, true])),
+    },
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  };
+}
+
+function collectLastWords(child: ChildProcess): () => string {
+  let words = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    words = (words + text).slice(-500);
+  });
+  return () => words.trim();
+}
