@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { count, filled } from "./events/fields.ts";
+import { GIT_OBJECT_ID } from "./ids.ts";
 
 /** The stored input of a tool call that edits no file, in characters; cut in the middle of its JSON. */
 export const TOOL_INPUT_MAX = 2000;
@@ -6,10 +8,7 @@ export const TOOL_INPUT_MAX = 2000;
 /** The stored input of a file-editing tool call is kept whole up to this size. */
 export const FILE_EDIT_INPUT_MAX_BYTES = 1024 * 1024;
 
-const Count = z.int().min(0);
-
-/** The id of a git object, SHA-1 or SHA-256. */
-export const GitObjectId = z.string().regex(/^[0-9a-f]{40,64}$/);
+export const GitObjectId = z.string().regex(GIT_OBJECT_ID);
 
 /** "written": the harness gave the contents and did not say whether the file existed before. */
 export const FileChangeKind = z.enum(["created", "modified", "deleted", "renamed", "written"]);
@@ -29,10 +28,10 @@ export type FileChangeOutcome = z.infer<typeof FileChangeOutcome>;
 
 /** One hunk of a unified diff. Each line keeps its prefix: " ", "-" or "+". */
 export const PatchHunk = z.object({
-  oldStart: Count,
-  oldLines: Count,
-  newStart: Count,
-  newLines: Count,
+  oldStart: count,
+  oldLines: count,
+  newStart: count,
+  newLines: count,
   lines: z.array(z.string()),
 });
 export type PatchHunk = z.infer<typeof PatchHunk>;
@@ -40,7 +39,7 @@ export type PatchHunk = z.infer<typeof PatchHunk>;
 /** One file edit of a session, in one shape for every harness. Derived from its blocks, never logged. */
 export const FileChange = z.object({
   /** Repository-relative or absolute, as the harness reported it. */
-  path: z.string().min(1),
+  path: filled,
   previousPath: z.string().optional(),
   kind: FileChangeKind,
   fidelity: FileChangeFidelity,
@@ -50,9 +49,9 @@ export const FileChange = z.object({
   new: z.string().optional(),
   /** Numbered against the real file, unlike hunks that a reader derives from `old` and `new`. */
   patch: z.array(PatchHunk).optional(),
-  range: z.object({ start: Count, end: Count }).optional(),
-  /** Counts that the source measured itself; they hold whatever the fidelity. */
-  lines: z.object({ added: Count, removed: Count }).optional(),
+  range: z.object({ start: count, end: count }).optional(),
+  /** counts that the source measured itself; they hold whatever the fidelity. */
+  lines: z.object({ added: count, removed: count }).optional(),
   /**
    * Where `patch` came from when the harness did not send it: the edit replayed on the file as git
    * saw it, git's diff of the whole turn, or the file before the session against the file now.
@@ -61,15 +60,15 @@ export const FileChange = z.object({
   /** The two sides in git, on the machine that ran the session, when too large to carry. */
   blobs: z
     .object({
-      root: z.string().min(1),
+      root: filled,
       old: GitObjectId.optional(),
       new: GitObjectId.optional(),
     })
     .optional(),
   /** One edit that stands for several hunks. */
   replaceAll: z.boolean().optional(),
-  toolUseId: z.string().min(1),
-  toolName: z.string().min(1),
+  toolUseId: filled,
+  toolName: filled,
   agent: z.string().optional(),
   /** Absent when nobody looked for the call's result; then it counts as "ok". */
   outcome: FileChangeOutcome.optional(),
@@ -81,12 +80,12 @@ export type FileChange = z.infer<typeof FileChange>;
 /** One file that changed during a turn, read from the working tree, whatever changed it. */
 export const WorktreeFileChange = z.object({
   /** Absolute, like the paths that edit tools report. */
-  path: z.string().min(1),
-  previousPath: z.string().min(1).optional(),
+  path: filled,
+  previousPath: filled.optional(),
   status: z.enum(["added", "modified", "deleted", "renamed"]),
   /** Git's own counts; null for a binary file. */
-  added: Count.nullable(),
-  removed: Count.nullable(),
+  added: count.nullable(),
+  removed: count.nullable(),
   binary: z.boolean().optional(),
   /** The whole file before and after; absent on a side that does not exist or is not text. */
   old: z.string().optional(),
@@ -94,7 +93,7 @@ export const WorktreeFileChange = z.object({
   /** Over the recorder's size limit: listed and counted, without its contents. */
   truncated: z.boolean().optional(),
   /** Bytes on disk of an untracked file that was not read. */
-  size: Count.optional(),
+  size: count.optional(),
   oldBlob: GitObjectId.optional(),
   newBlob: GitObjectId.optional(),
   /** Git's own hunks; without them readers diff `old` against `new`. */

@@ -1,0 +1,16 @@
+/** "1 issue", "3 issues"; without a word for many, the word for one gets an "s". */
+export function plural(count: number, one: string, many = `${one}s`): string {
+  return `${count} ${count === 1 ? one : many}`;
+}
+
+/** "Ada", "Ada and Ben", "Ada, Ben and Cleo". */
+export function joinNames(names: readonly string[]): string {
+  const last = names.at(-1) ?? "";
+  const others = names.slice(0, -1);
+  return others.length === 0 ? last : `${others.join(", ")} and ${last}`;
+}
+
+/** The first word of a name, for a heading that addresses the person; "" for a blank name. */
+export function firstName(name: string): string {
+  return name.trim().split(/\s+/, 1)[0] ?? "";
+}
