@@ -1,0 +1,77 @@
+import { type IncomingMessage, request as sendRequest } from "node:http";
+import { clientSocketPath, LOCAL_HOST } from "./local-device.ts";
+import { parseReadFrontHeader, READ_FRONT_HEADER, readAgeScope } from "./read-front.ts";
+
+/** An HTTP operation of the platform's shape. */
+export type Fetch = typeof globalThis.fetch;
+
+/** These answers never have a body, and a `Response` refuses to be made with one. */
+const WITHOUT_BODY = new Set([204, 304]);
+
+/** Sends requests over the daemon's socket. Answers are read whole; deadlines come with the signal. */
+export function socketFetch(socket: string): Fetch {
+  const socketPath = clientSocketPath(socket);
+  return async (input, init) => {
+    const { path, method, headers, body, signal } = await readRequest(input, init);
+    const scope = readAgeScope.getStore();
+    const answer = await new Promise<Response>((resolve, reject) => {
+      const request = sendRequest({ socketPath, path, method, headers, agent: false });
+      const abort = () => request.destroy(abortReason(signal));
+      const settle = () => signal?.removeEventListener("abort", abort);
+      request.on("error", (error) => {
+        settle();
+        reject(error);
+      });
+      request.on("response", (response) => {
+        readResponse(response).then(resolve, reject).finally(settle);
+      });
+      if (signal?.aborted) abort();
+      else signal?.addEventListener("abort", abort, { once: true });
+      request.end(body);
+    });
+    const read = parseReadFrontHeader(answer.headers.get(READ_FRONT_HEADER) ?? "");
+    if (scope && read) scope.read = read;
+    return answer;
+  };
+}
+
+async function readRequest(input: string | URL | Request, init: RequestInit | undefined) {
+  const given = input instanceof Request ? input : undefined;
+  const url = new URL(given ? given.url : String(input), `http://${LOCAL_HOST}`);
+  const headers: Record<string, string> = {};
+  new Headers(init?.headers ?? given?.headers).forEach((value, name) => {
+    headers[name] = value;
+  });
+  const body = await readBody(init?.body);
+  if (body !== undefined) headers["content-length"] = String(Buffer.byteLength(body));
+  headers.host = LOCAL_HOST;
+  return {
+    path: `${url.pathname}${url.search}`,
+    method: init?.method ?? given?.method ?? "GET",
+    headers,
+    body,
+    signal: init?.signal ?? given?.signal,
+  };
+}
+
+async function readBody(body: RequestInit["body"]): Promise<string | Buffer | undefined> {
+  if (body === undefined || body === null) return undefined;
+  if (typeof body === "string") return body;
+  return Buffer.from(await new Response(body).arrayBuffer());
+}
+
+async function readResponse(response: IncomingMessage): Promise<Response> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of response) chunks.push(chunk);
+  const headers = new Headers();
+  for (const [name, values] of Object.entries(response.headersDistinct)) {
+    for (const value of values ?? []) headers.append(name, value);
+  }
+  const status = response.statusCode ?? 500;
+  const body = WITHOUT_BODY.has(status) ? null : Buffer.concat(chunks);
+  return new Response(body, { status, headers });
+}
+
+function abortReason(signal: AbortSignal | null | undefined): Error {
+  return signal?.reason instanceof Error ? signal.reason : new Error("aborted");
+}

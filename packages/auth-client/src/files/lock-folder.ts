@@ -1,0 +1,91 @@
+import { mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { errorCode } from "./error-code.ts";
+import { removeStaleLock } from "./takeover.ts";
+
+/** A lock older than this is taken over, whatever its holder does. A live holder keeps it young. */
+export const STALE_LOCK_MS = 120_000;
+
+const TOUCH_EVERY_MS = 30_000;
+
+/** Lets go of the lock, if it is still one's own. */
+export type ReleaseLock = () => void;
+
+/**
+ * Takes a lock for work that may last: a folder that names its holder. When the holder dies, the
+ * next one takes over at once. Answers nothing while somebody else holds it.
+ */
+export function takeLockFolder(
+  lock: string,
+  now: () => number = Date.now,
+): ReleaseLock | undefined {
+  mkdirSync(dirname(lock), { recursive: true, mode: 0o700 });
+  if (makeLock(lock)) return hold(lock, now);
+  const isStale = () => isAbandoned(lock, now());
+  if (!isStale()) return undefined;
+  removeStaleLock(lock, isStale, now());
+  return makeLock(lock) ? hold(lock, now) : undefined;
+}
+
+/** Waits for the lock without blocking the thread; gives up after the attempts. */
+export async function waitForLockFolder(
+  lock: string,
+  { attempts, pauseMs, now = Date.now }: { attempts: number; pauseMs: number; now?: () => number },
+): Promise<ReleaseLock | undefined> {
+  for (let attempt = 1; ; attempt += 1) {
+    const release = takeLockFolder(lock, now);
+    if (release || attempt >= attempts) return release;
+    await sleep(pauseMs);
+  }
+}
+
+function makeLock(lock: string): boolean {
+  try {
+    mkdirSync(lock, { mode: 0o700 });
+  } catch (error) {
+    if (errorCode(error) === "EEXIST") return false;
+    throw error;
+  }
+  writeFileSync(join(lock, "pid"), String(process.pid), { mode: 0o600 });
+  return true;
+}
+
+function hold(lock: string, now: () => number): ReleaseLock {
+  const inode = statSync(lock).ino;
+  const isOwn = () =>
+    holderOf(lock) === process.pid && statSync(lock, { throwIfNoEntry: false })?.ino === inode;
+  const keepYoung = setInterval(() => {
+    if (isOwn()) utimesSync(lock, now() / 1_000, now() / 1_000);
+  }, TOUCH_EVERY_MS);
+  keepYoung.unref();
+  return () => {
+    clearInterval(keepYoung);
+    if (isOwn()) rmSync(lock, { recursive: true, force: true });
+  };
+}
+
+function isAbandoned(lock: string, now: number): boolean {
+  const touchedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
+  if (touchedAt === undefined) return false;
+  const holder = holderOf(lock);
+  return (holder !== undefined && !isRunning(holder)) || now - touchedAt > STALE_LOCK_MS;
+}
+
+function holderOf(lock: string): number | undefined {
+  try {
+    const pid = Number(readFileSync(join(lock, "pid"), "utf8"));
+    return Number.isInteger(pid) && pid > 0 ? pid : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return errorCode(error) === "EPERM";
+  }
+}
