@@ -1,0 +1,104 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { TokenSource } from "@quillmere/auth-client/token-source.ts";
+import { NotSignedInApiError } from "./client-errors.ts";
+import { clientHeaderValue } from "./client-identity.ts";
+import { applyClientVerdict } from "./client-verdict.ts";
+import type { Fetch } from "./socket-fetch.ts";
+
+/** Names the workspace that a request is for. */
+export const WORKSPACE_HEADER = "x-quillmere-workspace";
+
+export interface RetryPolicy {
+  attempts: number;
+  baseMs: number;
+  maxMs: number;
+}
+
+/** A person is waiting: fail within a few seconds. */
+export const INTERACTIVE_RETRY: RetryPolicy = { attempts: 3, baseMs: 200, maxMs: 2_000 };
+
+export const RETRYABLE_STATUS: ReadonlySet<number> = new Set([429, 502, 503, 504]);
+
+type NamedWorkspace = string | null | undefined | Error;
+/**
+ * The workspace to name, if any. An error stands for a repository that has none yet: with it every
+ * request fails. An operation is asked before each request.
+ */
+export type WorkspaceOption = NamedWorkspace | (() => NamedWorkspace);
+
+export interface RequestOptions {
+  tokens: TokenSource;
+  workspace?: WorkspaceOption;
+  fetch?: Fetch;
+  retry?: RetryPolicy;
+  /** For each attempt. */
+  timeoutMs?: number;
+  sleep?: (ms: number) => Promise<unknown>;
+  random?: () => number;
+}
+
+/** Sends with a fresh bearer, and again after passing failures. Writes must bear being sent twice. */
+export function authedFetch({
+  tokens,
+  workspace,
+  fetch = globalThis.fetch,
+  retry = INTERACTIVE_RETRY,
+  timeoutMs = 15_000,
+  sleep = wait,
+  random = Math.random,
+}: RequestOptions): Fetch {
+  return async (input, init) => {
+    const named = typeof workspace === "function" ? workspace() : workspace;
+    if (named instanceof Error) throw named;
+    let refreshed = false;
+
+    const send = async (): Promise<Response> => {
+      const answer = await tokens.token({ forceRefresh: refreshed });
+      if (answer.status !== "ok") throw new NotSignedInApiError(answer);
+      const headers = requestHeaders(init?.headers, answer.token, named);
+      const deadline = AbortSignal.timeout(timeoutMs);
+      const signal = init?.signal ? AbortSignal.any([init.signal, deadline]) : deadline;
+      const response = await fetch(input, { ...init, headers, signal });
+      if (response.status !== 401 || refreshed) return response;
+      refreshed = true;
+      await response.body?.cancel();
+      return send();
+    };
+
+    for (let attempt = 0; ; attempt += 1) {
+      const isLast = attempt + 1 >= retry.attempts;
+      const response = await send().catch((error: unknown) => {
+        if (error instanceof NotSignedInApiError || init?.signal?.aborted || isLast) {
+          throw error instanceof Error
+            ? error
+            : new Error(`request failed: ${String(error)}`, { cause: error });
+        }
+      });
+      if (response && (isLast || !RETRYABLE_STATUS.has(response.status))) {
+        applyClientVerdict(response);
+        return response;
+      }
+      await response?.body?.cancel();
+      await sleep(backoffMs(attempt, retry, random));
+    }
+  };
+}
+
+function requestHeaders(
+  given: RequestInit["headers"],
+  token: string,
+  workspace: string | null | undefined,
+): Headers {
+  const headers = new Headers(given);
+  headers.set("authorization", `Bearer ${token}`);
+  headers.set("x-quillmere-client", clientHeaderValue());
+  headers.delete(WORKSPACE_HEADER);
+  if (typeof workspace === "string") headers.set(WORKSPACE_HEADER, workspace);
+  return headers;
+}
+
+/** Half of the wait is fixed, half is chance, so that many clients do not come back at once. */
+export function backoffMs(attempt: number, retry: RetryPolicy, random: () => number): number {
+  const longest = Math.min(retry.maxMs, retry.baseMs * 2 ** attempt);
+  return Math.round(longest / 2 + random() * (longest / 2));
+}

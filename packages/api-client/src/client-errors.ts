@@ -1,0 +1,89 @@
+import type { TokenAnswer } from "@quillmere/auth-client/token-source.ts";
+import { z } from "zod";
+
+/** Why a backend turned the person away for a workspace's sake. */
+const AccessRefusal = z.enum(["not_invited", "access_ended", "not_member"]);
+export type AccessRefusal = z.infer<typeof AccessRefusal>;
+
+/** The data of an error answer. */
+export const ProcedureErrorData = z.object({
+  /** The protocol's name, such as NOT_FOUND. */
+  code: z.string().optional().catch(undefined),
+  httpStatus: z.number().optional().catch(undefined),
+  access: AccessRefusal.optional().catch(undefined),
+});
+export type ProcedureErrorData = z.infer<typeof ProcedureErrorData>;
+
+/** What a failed call rejects with. Without `data` no answer of the backend was read. */
+export class ProcedureCallError extends Error {
+  override readonly name = "ProcedureCallError";
+  readonly data: ProcedureErrorData | undefined;
+
+  constructor(message: string, { data, cause }: { data?: ProcedureErrorData; cause?: unknown }) {
+    super(message, { cause });
+    this.data = data;
+  }
+}
+
+type NoToken = Exclude<TokenAnswer, { status: "ok" }>;
+
+/** This computer has no bearer to send, so the request never left it. */
+export class NotSignedInApiError extends Error {
+  override readonly name = "NotSignedInApiError";
+  readonly reason: NoToken["status"];
+
+  constructor({ status, reason }: NoToken) {
+    super(noTokenSentence(status, reason));
+    this.reason = status;
+  }
+}
+
+function noTokenSentence(status: NoToken["status"], detail: string): string {
+  if (status === "offline") {
+    return "Quillmere can't refresh your sign-in right now (offline). Reads need the network; writes are queued.";
+  }
+  if (status === "other-api" && detail) return detail;
+  return "Not signed in to Quillmere. Run `quillmere login`.";
+}
+
+const PASSING_STATUS: ReadonlySet<number | undefined> = new Set([408, 429, 502, 503, 504]);
+
+/** What a failure says about the sign-in: gone, out of reach, or not concerned. */
+export function signInFailure(error: unknown): "signed_out" | "network" | "other" {
+  if (!(error instanceof ProcedureCallError)) {
+    // By its name, since a bundle may hold a second copy of the class.
+    const isSignInError = error instanceof Error && error.name === "NotSignedInApiError";
+    if (!isSignInError) return "network";
+    return "reason" in error && error.reason === "offline" ? "network" : "signed_out";
+  }
+  if (error.cause instanceof Error && error.cause.name === "NotSignedInApiError") {
+    return signInFailure(error.cause);
+  }
+  const { code, httpStatus, access } = error.data ?? {};
+  if (access) return "other";
+  if (httpStatus === 401 || code === "UNAUTHORIZED") return "signed_out";
+  return httpStatus === undefined || PASSING_STATUS.has(httpStatus) ? "network" : "other";
+}
+
+export function isSignedOutError(error: unknown): boolean {
+  return signInFailure(error) === "signed_out";
+}
+
+/** Set when the person may not use the workspace at all. The error's message is the sentence to show. */
+export function apiAccessRefusal(error: unknown): "not_invited" | "access_ended" | undefined {
+  const access = accessOf(error);
+  return access === "not_member" ? undefined : access;
+}
+
+/** The person is no member of the workspace that the request named. */
+export function isNotWorkspaceMember(error: unknown): boolean {
+  return accessOf(error) === "not_member";
+}
+
+export function apiErrorCode(error: unknown): string | undefined {
+  return error instanceof ProcedureCallError ? error.data?.code : undefined;
+}
+
+function accessOf(error: unknown): AccessRefusal | undefined {
+  return error instanceof ProcedureCallError ? error.data?.access : undefined;
+}

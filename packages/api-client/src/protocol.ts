@@ -1,0 +1,141 @@
+import { randomUUID } from "node:crypto";
+import type { PathAnswer, PathInput, PathOf } from "@quillmere/schema/procedures/contract.ts";
+import {
+  createTRPCUntypedClient,
+  httpBatchLink,
+  httpLink,
+  type Operation,
+  splitLink,
+  TRPCClientError,
+} from "@trpc/client";
+import { createTRPCRecursiveProxy } from "@trpc/server";
+import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
+import type {
+  CallArguments,
+  MutateOptions,
+  ProcedureCalls,
+  ProcedureRouter,
+  QueryOptions,
+} from "./procedure-calls.ts";
+import type { Fetch } from "./socket-fetch.ts";
+
+/** Carries one value through all repeats of a write, so that the backend does it once. */
+export const REQUEST_ID_HEADER = "x-quillmere-request";
+
+/**
+ * Side reads that take seconds and that no screen waits for. A batch is answered with its slowest
+ * call, so these never share one.
+ */
+export const UNBATCHED_PROCEDURES: readonly string[] = [
+  "memory.settings",
+  "memory.recall",
+  "docs.knowledgeStatus",
+  "memory.review",
+  "people.list",
+  "attention.queue",
+];
+
+/** The paths of a batch stand in its address, which the server refuses when it grows long. */
+const MAX_BATCH = 4;
+/** A query with a longer input, encoded, travels as a POST: addresses are limited. */
+const MAX_QUERY_INPUT = 2_000;
+
+/** Calls by dotted path, collected with those of the same moment into few requests. */
+export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<C> {
+  const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send) };
+  const protocol = createTRPCUntypedClient({
+    links: [
+      splitLink({
+        condition: goesAlone,
+        true: splitLink({
+          condition: isLongQuery,
+          true: httpLink({ ...link, methodOverride: "POST" }),
+          false: httpLink({ ...link, headers: ({ op }) => requestIdHeader(op) }),
+        }),
+        false: httpBatchLink({
+          ...link,
+          maxItems: MAX_BATCH,
+          headers: ({ opList }) => requestIdHeader(opList[0]),
+        }),
+      }),
+    ],
+  });
+
+  // The contract types the answers; the backend, which has the same contract, checks the inputs.
+  function query<Path extends PathOf<C, "query">>(
+    path: Path,
+    ...rest: CallArguments<PathInput<C, Path>, QueryOptions>
+  ): Promise<PathAnswer<C, Path>>;
+  function query(path: string, input?: unknown, options?: QueryOptions): Promise<unknown>;
+  function query(path: string, input?: unknown, { signal }: QueryOptions = {}): Promise<unknown> {
+    return protocol.query(path, input, { signal }).catch(failCall);
+  }
+
+  function mutate<Path extends PathOf<C, "mutation">>(
+    path: Path,
+    ...rest: CallArguments<PathInput<C, Path>, MutateOptions>
+  ): Promise<PathAnswer<C, Path>>;
+  function mutate(path: string, input?: unknown, options?: MutateOptions): Promise<unknown>;
+  function mutate(
+    path: string,
+    input?: unknown,
+    { signal, requestId }: MutateOptions = {},
+  ): Promise<unknown> {
+    return protocol.mutation(path, input, { signal, context: { requestId } }).catch(failCall);
+  }
+
+  return { query, mutate };
+}
+
+/** The same calls as `router.devices.register.mutate(input)`. */
+export function procedureRouter<C>(calls: ProcedureCalls<C>): ProcedureRouter<C> {
+  return createTRPCRecursiveProxy<ProcedureRouter<C>>(({ path, args }) => {
+    const procedure: string = path.slice(0, -1).join(".");
+    return path.at(-1) === "query"
+      ? calls.query(procedure, args[0])
+      : calls.mutate(procedure, args[0]);
+  });
+}
+
+function goesAlone(operation: Operation): boolean {
+  return (
+    UNBATCHED_PROCEDURES.includes(operation.path) ||
+    operation.context.requestId !== undefined ||
+    isLongQuery(operation)
+  );
+}
+
+function isLongQuery({ type, input }: Operation): boolean {
+  if (type !== "query" || input === undefined) return false;
+  return encodeURIComponent(JSON.stringify(input)).length > MAX_QUERY_INPUT;
+}
+
+/** Asked once for each request, before its first attempt. */
+function requestIdHeader({ type, context }: Operation): Record<string, string> {
+  if (type !== "mutation") return {};
+  return { [REQUEST_ID_HEADER]: String(context.requestId ?? randomUUID()) };
+}
+
+/** A proxy or a crashed server may answer with a page in place of JSON: say so in words. */
+function withReadableAnswer(send: Fetch) {
+  return async (...request: Parameters<Fetch>) => {
+    const response = await send(...request);
+    const json = async (): Promise<unknown> => {
+      const text = await response.text();
+      try {
+        return JSON.parse(text);
+      } catch (cause) {
+        const message = `Quillmere could not read the answer of its service (status ${response.status}). Try again in a moment.`;
+        throw new ProcedureCallError(message, { data: { httpStatus: response.status }, cause });
+      }
+    };
+    return { ok: response.ok, json };
+  };
+}
+
+function failCall(error: unknown): never {
+  if (!(error instanceof TRPCClientError)) throw error;
+  if (error.cause instanceof ProcedureCallError) throw error.cause;
+  const data = ProcedureErrorData.safeParse(error.data).data;
+  throw new ProcedureCallError(error.message, { data, cause: error.cause });
+}
