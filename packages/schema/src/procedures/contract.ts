@@ -1,0 +1,66 @@
+import type { z } from "zod";
+import { agentProcedures } from "./agents.ts";
+import { attentionProcedures } from "./attention.ts";
+import { authProcedures } from "./auth.ts";
+import { deviceProcedures } from "./devices.ts";
+import { healthProcedures } from "./health.ts";
+import { captureProcedures } from "./machine/capture.ts";
+import { commitProcedures } from "./machine/commits.ts";
+import { machineIssueProcedures } from "./machine/issues.ts";
+import { localTeamProcedures } from "./machine/local-teams.ts";
+import { logProcedures } from "./machine/log.ts";
+import { machineRuntimeProcedures } from "./machine/runtimes.ts";
+import { peopleProcedures } from "./people.ts";
+import { principalProcedures } from "./principals.ts";
+import type { Procedure } from "./procedure.ts";
+import { realtimeProcedures } from "./realtime.ts";
+import { repositoryProcedures } from "./repositories.ts";
+import { runtimeProcedures } from "./runtimes.ts";
+import { searchProcedures } from "./search.ts";
+import { sessionProcedures } from "./sessions.ts";
+import { terminalProcedures } from "./terminal.ts";
+import { workspaceProcedures } from "./workspace.ts";
+
+/** Every procedure under `/trpc`: what windows and tools may call. */
+export const contract = {
+  ...agentProcedures,
+  ...attentionProcedures,
+  ...authProcedures,
+  ...deviceProcedures,
+  ...healthProcedures,
+  ...peopleProcedures,
+  ...principalProcedures,
+  ...realtimeProcedures,
+  ...repositoryProcedures,
+  ...runtimeProcedures,
+  ...searchProcedures,
+  ...sessionProcedures,
+  ...terminalProcedures,
+  ...workspaceProcedures,
+};
+
+/** Every procedure under `/machine/trpc`: what capture, the tool and a machine's runtime call. */
+export const machineContract = {
+  ...captureProcedures,
+  ...commitProcedures,
+  ...localTeamProcedures,
+  ...logProcedures,
+  ...machineIssueProcedures,
+  ...machineRuntimeProcedures,
+};
+
+export type Contract = typeof contract;
+export type MachineContract = typeof machineContract;
+
+/** The dotted paths of a contract, or those of one kind. */
+export type PathOf<C, Kind extends "query" | "mutation" = "query" | "mutation"> = {
+  [Path in keyof C & string]: C[Path] extends { kind: Kind } ? Path : never;
+}[keyof C & string];
+
+/** What a caller passes: `PathInput<Contract, "sessions.list">`. */
+export type PathInput<C, Path extends keyof C> =
+  C[Path] extends Procedure<"query" | "mutation", infer Input, unknown> ? z.input<Input> : never;
+
+/** What a caller gets back: `PathAnswer<Contract, "sessions.list">`. */
+export type PathAnswer<C, Path extends keyof C> =
+  C[Path] extends Procedure<"query" | "mutation", z.ZodType, infer Answer> ? Answer : never;

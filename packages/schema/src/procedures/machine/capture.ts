@@ -1,0 +1,32 @@
+import { z } from "zod";
+import { ActivityPost } from "../../activity.ts";
+import { CaptureMovesReport, SessionsHeartbeatReport } from "../../events/session-moves.ts";
+import { SteeringBoundary } from "../../events/steering.ts";
+import { mutation, SessionInput } from "../procedure.ts";
+
+/** A message that waits for its agent. */
+export interface WaitingMessage {
+  messageId: string;
+  eventId: string;
+  text: string;
+  senderPrincipalId: string;
+  senderName: string | null;
+}
+
+const Handover = SessionInput.extend({
+  via: SteeringBoundary,
+  harness: z.string().min(1).max(40),
+});
+
+export const captureProcedures = {
+  /** `resend` asks for the whole draft again. */
+  "capture.activity": mutation(ActivityPost).answers<{ resend: boolean }>(),
+  /** What a hook really printed to its agent. */
+  "capture.handed": mutation(
+    Handover.extend({ messageIds: z.array(z.string().min(1)).min(1).max(200) }),
+  ).answers<null>(),
+  "capture.heartbeat": mutation(SessionsHeartbeatReport).answers<null>(),
+  "capture.moves": mutation(CaptureMovesReport).answers<null>(),
+  /** A message that "capture.handed" does not confirm within 10 s waits again. */
+  "capture.takeMessages": mutation(Handover).answers<{ messages: WaitingMessage[] }>(),
+};

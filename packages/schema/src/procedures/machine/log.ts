@@ -1,0 +1,31 @@
+import { z } from "zod";
+import type { EventEnvelope } from "../../events/envelope.ts";
+import { mutation, query, SessionInput } from "../procedure.ts";
+
+/** An event on its way into the log, which stamps `ingestedAt` itself. */
+export type NewEvent = Omit<EventEnvelope, "ingestedAt">;
+
+export interface AppendAnswer {
+  inserted: number;
+  /** Events that the log had already, by their id or by their source and source id. */
+  duplicate: number;
+  refused: { id: string | null; reason: string }[];
+}
+
+/** The log checks each event by itself, so that one bad event never stops the others. */
+const UncheckedEvent = z.custom<NewEvent>();
+
+export const logProcedures = {
+  "log.append": mutation(
+    z.object({
+      events: z.array(UncheckedEvent).min(1).max(500),
+      from: z.enum(["capture", "runtime", "git", "relay"]),
+    }),
+  ).answers<AppendAnswer>(),
+  "log.read": query(
+    SessionInput.extend({
+      after: z.string().nullish(),
+      limit: z.int().min(1).max(1000).default(1000),
+    }),
+  ).answers<{ events: EventEnvelope[]; cursor: string | null }>(),
+};

@@ -1,0 +1,17 @@
+import { NoInput, query } from "./procedure.ts";
+
+/** A member, or a person known from their work. Counts hold what the reader may see. */
+export interface PersonRow {
+  principalId: string;
+  displayName: string | null;
+  member: boolean;
+  /** No member; their sessions came through a repository's git. */
+  sharedThroughGit: boolean;
+  openItemCount: number;
+  sessionCount: number;
+  lastActiveAt: string | null;
+}
+
+export const peopleProcedures = {
+  "people.list": query(NoInput).answers<PersonRow[]>(),
+};

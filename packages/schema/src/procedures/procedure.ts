@@ -1,0 +1,35 @@
+import { z } from "zod";
+
+/** One procedure: the server checks `Input`; `Answer` is what a caller gets back. */
+export interface Procedure<Kind extends "query" | "mutation", Input extends z.ZodType, Answer> {
+  kind: Kind;
+  input: Input;
+  /** Never set: it only carries the type of the answer. */
+  answer?: Answer;
+}
+
+/** `query(input).answers<Answer>()` describes a procedure that changes nothing. */
+export function query<Input extends z.ZodType>(input: Input) {
+  return { answers: <Answer>(): Procedure<"query", Input, Answer> => ({ kind: "query", input }) };
+}
+
+/** `mutation(input).answers<Answer>()` describes a procedure that writes. */
+export function mutation<Input extends z.ZodType>(input: Input) {
+  return {
+    answers: <Answer>(): Procedure<"mutation", Input, Answer> => ({ kind: "mutation", input }),
+  };
+}
+
+/** What a caller may leave out altogether. */
+export const NoInput = z.object({}).optional();
+
+export const SessionInput = z.object({ sessionId: z.guid() });
+
+/** A text that a person typed: trimmed, never empty, and refused in words that the person reads. */
+export function typedText(limit: number, name: string) {
+  return z
+    .string()
+    .trim()
+    .min(1, `${name} is empty. Write something first.`)
+    .max(limit, `${name} is longer than ${limit.toLocaleString("en")} characters. Shorten it.`);
+}

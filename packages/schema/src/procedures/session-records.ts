@@ -1,0 +1,141 @@
+import type { Distillate } from "../distillate.ts";
+import type { SessionPullRequest, SessionStatus } from "../session-status.ts";
+
+/** How a message reaches the agent: at once, at its next boundary, or not at all. */
+export type SessionReach = "none" | "queue" | "boundary";
+
+export type RunPlace = "cloud" | "machine";
+
+/** What a session waits for: an answer, or the person's next message ("turn"). */
+export type WaitingOn = "question" | "approval" | "plan" | "turn";
+
+/** The issue that a session works on. */
+export interface WorkLink {
+  kind: "item" | "ticket";
+  ref: string;
+  /** The issue's own title, never the session's. */
+  title: string | null;
+  url: string | null;
+  entityId: string | null;
+}
+
+export interface SessionParticipant {
+  /** "starter" for the first one. */
+  role: string;
+  principalId: string;
+  name: string | null;
+  kind: "human" | "agent";
+}
+
+/** Facts of a session as text; a key is there only when its value is known. */
+export interface SessionAttributes {
+  name?: string;
+  title?: string;
+  goal?: string;
+  /** The agent stamp. */
+  agent?: string;
+  /** The repository's identity. */
+  repository?: string;
+  repo?: string;
+  endedAt?: string;
+  endedReason?: string;
+  captureMovedTo?: "local" | "hosted";
+  captureMovedHost?: string;
+  captureMovedAt?: string;
+  projectEntityId?: string;
+  teamEntityId?: string;
+}
+
+/** One row of every list of sessions. Lists are polled every few seconds: keep it under 2 KB. */
+export interface SessionRow {
+  sessionId: string;
+  entityId: string;
+  displayTitle: string | null;
+  startedAt: string;
+  /** The newest thing that someone did in it. */
+  lastEventAt: string | null;
+  live: boolean;
+  neverStarted: boolean;
+  concluded: boolean;
+  needsInput: boolean;
+  waitingOn?: WaitingOn;
+  background?: { pill: string; label: string };
+  attributes: SessionAttributes;
+  participants: SessionParticipant[];
+  humanName?: string;
+  work: { primary: WorkLink | null };
+  repo: string | null;
+  status: SessionStatus | null;
+  runsOn: RunPlace | null;
+  sharedThroughGit: boolean;
+  visibility: "workspace" | "restricted";
+  /** What it does now, in one line; only while live. */
+  lastActivity?: string;
+  outcome: string | null;
+  lastAgentMessage: string | null;
+}
+
+/** A session as its own page shows it. */
+export interface SessionRecord
+  extends Pick<
+    SessionRow,
+    "startedAt" | "lastEventAt" | "concluded" | "live" | "attributes" | "participants"
+  > {
+  run: {
+    repository?: { fullName: string };
+    ended?: { reason: string; detail?: string };
+  } | null;
+  work: { primary: WorkLink | null; alsoMentioned: WorkLink[] };
+  reach: SessionReach;
+  /** Captured, and its hooks may hand messages over. */
+  steerable: boolean;
+  /** A terminal wrapper is attached. */
+  terminal: boolean;
+  waitsFor?: "next_step" | "next_tool_call" | "quiet_terminal" | "turn_end" | "wake";
+}
+
+export interface SessionDetail {
+  session: SessionRecord;
+  /** Everything that was remembered of the session, not decisions alone. */
+  decisions: { statement: string; memoryType: string; citationEventId?: string }[];
+  lastMessage: { text: string } | null;
+  neverStarted: boolean;
+  /** The session that did the work in its place. */
+  workedIn: { sessionId: string; title: string | null } | null;
+  distillate: Distillate | null;
+  status: SessionStatus | null;
+  prs: SessionPullRequest[];
+}
+
+export interface SessionSharingView {
+  scope: "workspace" | "restricted";
+  grantedTo: {
+    principalId: string;
+    name: string | null;
+    starter: boolean;
+    grantedBy: NamedPrincipal | null;
+    grantedAt: string;
+  }[];
+  canChange: boolean;
+  /** A subagent's session is as visible as the one that started it. */
+  inheritsFrom: { sessionId: string; title: string | null } | null;
+  startedBy: NamedPrincipal | null;
+}
+
+export interface NamedPrincipal {
+  principalId: string;
+  name: string | null;
+}
+
+export interface SessionDocRow {
+  docEntityId: string;
+  title: string;
+  mode: "always" | "on_demand";
+}
+
+export interface SessionKnowledgeState {
+  sessionId: string;
+  /** Docs that cite it. */
+  docs: number;
+  summary: "summarized" | "too_short" | "waiting";
+}

@@ -1,0 +1,49 @@
+import { z } from "zod";
+import { EMAIL } from "../ids.ts";
+import type { SetupStatus } from "../setup-checklist.ts";
+import { mutation, NoInput, query, typedText } from "./procedure.ts";
+
+export interface WorkspaceProfile {
+  name: string | null;
+  /** An https address. */
+  imageUrl: string | null;
+  /** False while the name is one that nobody picked. */
+  chosen: boolean;
+}
+
+export interface TeamMember {
+  userId: string;
+  principalId: string | null;
+  name: string;
+  email: string | null;
+  role: "admin" | "member";
+  joinedAt: string | null;
+  /** A computer of theirs takes part in the team's relay. */
+  connected: boolean;
+}
+
+export interface Invitation {
+  id: string;
+  email: string;
+  createdAt: string | null;
+}
+
+export const workspaceProcedures = {
+  "workspace.finishSetup": mutation(NoInput).answers<{ finishedAt: string }>(),
+  "workspace.get": query(NoInput).answers<WorkspaceProfile>(),
+  "workspace.invite": mutation(
+    z.object({
+      email: z.string().trim().max(320).regex(EMAIL, "That does not look like an e-mail address."),
+    }),
+  ).answers<{ email: string }>(),
+  /** `invitations` is there for admins only, and tells the reader that they are one. */
+  "workspace.members": query(NoInput).answers<{
+    members: TeamMember[];
+    invitations?: Invitation[];
+  }>(),
+  "workspace.rename": mutation(z.object({ name: typedText(80, "The name") })).answers<{
+    name: string;
+  }>(),
+  "workspace.revokeInvitation": mutation(z.object({ id: z.string().min(1) })).answers<null>(),
+  "workspace.setup": query(NoInput).answers<SetupStatus>(),
+};
