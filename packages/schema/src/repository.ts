@@ -89,7 +89,7 @@ function remoteParts(remote: string): { host: string; path: string } | undefined
 }
 
 /** "://", or "user@host:" before the first slash or white space. */
-function isRemote(value: string): boolean {
+export function isRemote(value: string): boolean {
   if (value.includes("://")) return true;
   const [start = ""] = value.split(/[/\s]/, 1);
   const at = start.indexOf("@", 1);

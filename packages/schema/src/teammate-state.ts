@@ -1,9 +1,6 @@
 import { z } from "zod";
+import type { AttentionStatus } from "./attention.ts";
 import { firstName } from "./words.ts";
-
-/** What a teammate's agent does, as their computer last said. */
-export const TeammateStatus = z.enum(["running", "needs_input", "idle", "finished", "failed"]);
-export type TeammateStatus = z.infer<typeof TeammateStatus>;
 
 /** "offline": not heard from, which is never an ending. */
 export const TeammatePresence = z.enum(["live", "offline", "ended"]);
@@ -13,7 +10,7 @@ export type TeammateWord = "offline" | "ended" | "left-open" | "waiting" | "work
 
 interface TeammateFacts {
   state: TeammatePresence;
-  status: TeammateStatus;
+  status: AttentionStatus;
 }
 
 /** Which words tell a teammate's live session. */
