@@ -15,3 +15,9 @@ export const trimmed = (min: number, max: number) => z.string().trim().min(min).
 export const inWorkspace = { workspaceId: z.guid() };
 
 export const inSession = { sessionId: z.guid(), workspaceId: z.guid() };
+
+/** Whether an update sets any field besides `identity`, those that name its object. */
+export function changesMoreThan(identity: object) {
+  return (update: object) =>
+    Object.entries(update).some(([field, value]) => value !== undefined && !(field in identity));
+}

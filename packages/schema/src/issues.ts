@@ -1,0 +1,63 @@
+import { z } from "zod";
+
+/** Where an issue is in the workflow, whatever its tracker calls that. */
+export const IssueStatusCategory = z.enum([
+  "triage",
+  "backlog",
+  "todo",
+  "in_progress",
+  "in_review",
+  "done",
+  "canceled",
+]);
+export type IssueStatusCategory = z.infer<typeof IssueStatusCategory>;
+
+/** The categories that issues are shown under, in the order in which work moves. */
+export const STATUS_CATEGORY_ORDER = [
+  "backlog",
+  "todo",
+  "in_progress",
+  "in_review",
+  "done",
+  "canceled",
+] as const satisfies IssueStatusCategory[];
+export type ShownStatusCategory = (typeof STATUS_CATEGORY_ORDER)[number];
+
+export const STATUS_CATEGORY_LABEL: Record<ShownStatusCategory, string> = {
+  backlog: "Backlog",
+  todo: "Todo",
+  in_progress: "In Progress",
+  in_review: "In Review",
+  done: "Done",
+  canceled: "Canceled",
+};
+
+export const IssuePriority = z.enum(["none", "urgent", "high", "normal", "low"]);
+export type IssuePriority = z.infer<typeof IssuePriority>;
+
+export const PRIORITY_ORDER = [
+  "urgent",
+  "high",
+  "normal",
+  "low",
+  "none",
+] as const satisfies IssuePriority[];
+
+export const PRIORITY_LABEL: Record<IssuePriority, string> = {
+  urgent: "Urgent",
+  high: "High",
+  normal: "Medium",
+  low: "Low",
+  none: "No priority",
+};
+
+/** The status of an issue of our own. */
+export const ItemStatus = z.enum(["backlog", "doing", "in_review", "done"]);
+export type ItemStatus = z.infer<typeof ItemStatus>;
+
+export const ITEM_STATUS_NAME: Record<ItemStatus, string> = {
+  backlog: "Backlog",
+  doing: "In Progress",
+  in_review: "In Review",
+  done: "Done",
+};
