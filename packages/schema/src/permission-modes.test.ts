@@ -47,6 +47,7 @@ test("no chosen mode means the repository's", () => {
 test.each([
   { reason: "Needs a newer plan. ", why: " (Needs a newer plan)" },
   { reason: undefined, why: "" },
+  { reason: " ... ", why: "" },
 ])("a run in another mode says why: $reason", ({ reason, why }) => {
   expect(runModeFallbackLine("claude-code", "auto", "acceptEdits", reason)).toBe(
     `Auto is not available here${why}. This run uses Accept edits: edits files on its own, asks before commands.`,

@@ -189,7 +189,8 @@ export function runModeFallbackLine(
 ): string {
   const asked = permissionModeLabel(harness, requested);
   const used = permissionModeLabel(harness, mode);
-  const why = reason ? ` (${withoutClosingStops(reason)})` : "";
+  const given = withoutClosingStops(reason ?? "");
+  const why = given ? ` (${given})` : "";
   const meaning = modeOf(harness, mode)?.meaning ?? mode;
   return `${asked} is not available here${why}. This run uses ${used}: ${meaning}.`;
 }

@@ -85,14 +85,20 @@ const shortToken = (limit: number) =>
     .max(limit)
     .regex(/^[A-Za-z0-9._-]+$/);
 
-const install = {
+const installAndDay = {
   installId: z.guid(),
   /** The local date. */
   day: z.string().regex(/^\d{4}-\d{2}-\d{2}$/),
+};
+
+const build = {
   client: z.enum(USAGE_CLIENTS),
   version: shortToken(32),
   os: shortToken(16),
   arch: shortToken(16),
+};
+
+const anonymousIds = {
   /** One of the maker's own computers. */
   internal: z.literal(true).optional(),
   machineId: AnonymousId.optional(),
@@ -101,9 +107,11 @@ const install = {
 
 /** "Used today." An unknown field refuses the ping, so that no client can start to send more. */
 export const UsageActivePing = z.strictObject({
-  ...install,
+  ...installAndDay,
   source: z.enum(USAGE_SOURCES),
+  ...build,
   agent: z.enum(KNOWN_AGENTS).optional(),
+  ...anonymousIds,
 });
 export type UsageActivePing = z.infer<typeof UsageActivePing>;
 
@@ -119,7 +127,9 @@ export type UsageStoreMove = z.infer<typeof UsageStoreMove>;
 
 /** One day's totals. */
 export const UsageDailyPing = z.strictObject({
-  ...install,
+  ...installAndDay,
+  ...build,
+  ...anonymousIds,
   sessionsSaved: UsageCount,
   memoriesWritten: UsageCount,
   teamContextDelivered: UsageCount,

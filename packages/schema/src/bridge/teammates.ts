@@ -23,7 +23,7 @@ export interface TeammateSessionList {
 }
 
 /** A published session, read whole. */
-export interface TeammateSessionCopy {
+export interface SharedSessionCopy {
   summary: Pick<TeammatePublishedRow, "by" | "title" | "agent" | "repo" | "createdAt" | "endedAt">;
   tail: TailAnswer;
 }
