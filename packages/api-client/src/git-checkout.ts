@@ -1,0 +1,65 @@
+import { execFile, execFileSync } from "node:child_process";
+import { existsSync, realpathSync } from "node:fs";
+import { basename, dirname } from "node:path";
+import { promisify } from "node:util";
+
+const TIME_LIMIT_MS = 2_000;
+const COMMON_FOLDER = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
+const ORIGIN = ["remote", "get-url", "origin"];
+
+/**
+ * The main checkout that a folder belongs to, also from inside a linked worktree. Blocks the thread
+ * while git runs.
+ */
+export function gitCheckoutRoot(folder: string): string | undefined {
+  const commonFolder = existsSync(folder) ? askGit(folder, COMMON_FOLDER) : undefined;
+  return commonFolder && rootOfCommonFolder(commonFolder);
+}
+
+/** `gitCheckoutRoot` for callers that must keep their event loop free. */
+export async function findGitCheckoutRoot(folder: string): Promise<string | undefined> {
+  const options = { cwd: folder, timeout: TIME_LIMIT_MS, windowsHide: true };
+  try {
+    const { stdout } = await promisify(execFile)("git", COMMON_FOLDER, options);
+    return rootOfCommonFolder(stdout.trim());
+  } catch {
+    return undefined;
+  }
+}
+
+/** The owner of a repository's `origin` remote. */
+export function remoteOwner(root: string): string | undefined {
+  const remote = askGit(root, ORIGIN);
+  return remote && ownerFromRemote(remote);
+}
+
+/** "git@host:owner/name" and "https://host/owner/name" have an owner. */
+export function ownerFromRemote(remote: string): string | undefined {
+  const short = /^[^\s/:@]+@[^\s/:]+:([^\s/]+)\/[^\s/]+$/.exec(remote)?.[1];
+  if (short) return short;
+  const [owner, name] = URL.parse(remote)?.pathname.split("/").filter(Boolean) ?? [];
+  return name ? owner : undefined;
+}
+
+function rootOfCommonFolder(commonFolder: string): string | undefined {
+  try {
+    return realpathSync(basename(commonFolder) === ".git" ? dirname(commonFolder) : commonFolder);
+  } catch {
+    return undefined;
+  }
+}
+
+function askGit(folder: string, question: string[]): string | undefined {
+  try {
+    const answer = execFileSync("git", question, {
+      cwd: folder,
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+      timeout: TIME_LIMIT_MS,
+      windowsHide: true,
+    });
+    return answer.trim() || undefined;
+  } catch {
+    return undefined;
+  }
+}

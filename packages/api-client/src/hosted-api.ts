@@ -1,0 +1,111 @@
+import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
+import { z } from "zod";
+import type { RetryPolicy } from "./authed-fetch.ts";
+import { type ApiClient, createApiClient } from "./client.ts";
+import { clientHeaderValue } from "./client-identity.ts";
+import { applyClientVerdict } from "./client-verdict.ts";
+import { LOCAL_API_URL, localModeActive } from "./local-device.ts";
+import { RELEASE, type ReleaseRecord } from "./release.ts";
+import type { Fetch } from "./socket-fetch.ts";
+import {
+  type RootFinder,
+  routeFor,
+  routeHeader,
+  type WorkspaceRoute,
+  WorkspaceUnchosenError,
+} from "./workspace-route.ts";
+
+const CLI_CONFIG_TIMEOUT_MS = 10_000;
+const CliConfigAnswer = z.object({
+  result: z.object({
+    data: z.object({
+      issuer: z.string(),
+      clientId: z.string(),
+      callbackUrl: z.string().optional().catch(undefined),
+    }),
+  }),
+});
+
+/** The API that this computer's clients talk to for work. */
+export function configuredApiUrl(
+  env: Environment,
+  release: ReleaseRecord | undefined = RELEASE,
+): string | undefined {
+  return localModeActive(env) ? LOCAL_API_URL : hostedApiUrl(env, release);
+}
+
+/** The hosted API that this computer signs in to, whatever backend holds its work. */
+export function hostedApiUrl(
+  env: Environment,
+  release: ReleaseRecord | undefined = RELEASE,
+): string | undefined {
+  const given = env.QUILLMERE_API_URL?.trim();
+  return given ? normalizeApiUrl(given) : (readClientConfig(env)?.apiUrl ?? release?.apiUrl);
+}
+
+/** The workspace of a folder for the person who is signed in here. */
+export function workspaceRouteFor(
+  env: Environment,
+  folder: string | undefined,
+  rootOf?: RootFinder,
+): WorkspaceRoute {
+  return routeFor(env, folder, { userId: readCredentials(credentialsPath(env))?.userId, rootOf });
+}
+
+/** What a client names for a route. The error makes each of its requests fail. */
+export function clientWorkspace(route: WorkspaceRoute): string | null | WorkspaceUnchosenError {
+  return route.kind === "unchosen" ? new WorkspaceUnchosenError(route.root) : routeHeader(route);
+}
+
+export interface HostedApi {
+  url: string;
+  client: ApiClient;
+  route: WorkspaceRoute;
+}
+
+/** The hosted API with the cached sign-in, or nothing when this computer knows none. */
+export function openHostedApi({
+  env,
+  cwd,
+  workspace,
+  ...request
+}: {
+  env: Environment;
+  /** The folder whose workspace the requests are for. */
+  cwd?: string;
+  workspace?: string;
+  retry?: RetryPolicy;
+  timeoutMs?: number;
+  fetch?: Fetch;
+}): HostedApi | undefined {
+  const url = hostedApiUrl(env);
+  if (!url) return undefined;
+  const route = workspaceRouteFor(env, cwd);
+  const client = createApiClient({
+    url,
+    workspace: workspace || clientWorkspace(route),
+    tokens: createCredentialTokenSource({ env, apiUrl: url }),
+    ...request,
+  });
+  return { url, client, route };
+}
+
+/** How to sign in to an API, or nothing when it takes no sign-in from apps. */
+export async function fetchCliAuthConfig(
+  apiUrl: string,
+  fetch: Fetch = globalThis.fetch,
+): Promise<CliConfig | undefined> {
+  const response = await fetch(`${normalizeApiUrl(apiUrl)}/trpc/auth.cliConfig`, {
+    headers: { "x-quillmere-client": clientHeaderValue() },
+    signal: AbortSignal.timeout(CLI_CONFIG_TIMEOUT_MS),
+  });
+  applyClientVerdict(response);
+  if (!response.ok) {
+    throw new Error(`the API at ${apiUrl} answered ${response.status} for its login settings`);
+  }
+  return CliConfigAnswer.safeParse(await response.json()).data?.result.data;
+}

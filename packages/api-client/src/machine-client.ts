@@ -1,0 +1,39 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import {
+  createCredentialTokenSource,
+  staticTokenSource,
+} from "@quillmere/auth-client/token-source.ts";
+import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { type ApiClient, createApiClient } from "./client.ts";
+import { hostedApiUrl } from "./hosted-api.ts";
+import { LOCAL_API_URL, localModeActive, localPaths, localToken } from "./local-device.ts";
+import { socketFetch } from "./socket-fetch.ts";
+
+/**
+ * The procedures that capture, the tool and a machine's runtime call. They write the log itself, so
+ * no window reaches them. Goes to the backend that this computer uses.
+ */
+export function machineClient(
+  env: Environment,
+  workspace?: string | null,
+): ApiClient<MachineContract> {
+  if (localModeActive(env)) {
+    return createApiClient({
+      url: `${LOCAL_API_URL}/machine`,
+      fetch: socketFetch(localPaths(env).socket),
+      tokens: staticTokenSource(localToken(env)),
+      workspace,
+    });
+  }
+  const url = hostedApiUrl(env);
+  if (!url) {
+    throw new Error(
+      "This computer is not connected to a Quillmere service. Connect it with quillmere login --api <address>.",
+    );
+  }
+  return createApiClient({
+    url: `${url}/machine`,
+    tokens: createCredentialTokenSource({ env, apiUrl: url }),
+    workspace,
+  });
+}

@@ -1,0 +1,64 @@
+import { basename, resolve } from "node:path";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { readEnabledRoots } from "./enabled-repositories.ts";
+import { gitCheckoutRoot } from "./git-checkout.ts";
+import { listedFor, readWorkspacesFile } from "./hosted-workspaces.ts";
+import { closestRoot, realPath } from "./path-within.ts";
+
+/** Which hosted workspace the work in a folder belongs to. */
+export type WorkspaceRoute =
+  /** The sign-in's own. */
+  | { kind: "default"; reason: "one-workspace" | "no-folder" | "outside-git" | "kept" }
+  | { kind: "recorded"; orgId: string; name: string; root: string; previous?: unknown }
+  /** The person has several and chose none for this repository: nothing may be sent. */
+  | { kind: "unchosen"; root: string };
+
+/** Finds the root of the checkout around a folder. */
+export type RootFinder = (folder: string) => string | undefined;
+
+export function routeFor(
+  env: Environment,
+  folder: string | undefined,
+  { userId, rootOf = gitCheckoutRoot }: { userId?: string; rootOf?: RootFinder } = {},
+): WorkspaceRoute {
+  const file = readWorkspacesFile(env);
+  const hasSeveral = listedFor(file, userId).filter(({ localTeam }) => !localTeam).length > 1;
+  const recordedRoots = Object.keys(file.repositories);
+  if (!hasSeveral && recordedRoots.length === 0) return byDefault("one-workspace");
+  if (!folder) return byDefault("no-folder");
+
+  const root = rootOf(resolve(folder)) ?? closestRoot(recordedRoots, realPath(folder));
+  const record = root === undefined ? undefined : file.repositories[root];
+  if (root !== undefined && record) {
+    const { orgId, name, previous } = record;
+    return { kind: "recorded", orgId, name, root, ...(previous !== undefined && { previous }) };
+  }
+  if (!hasSeveral) return byDefault("one-workspace");
+  if (root === undefined) return byDefault("outside-git");
+  if (file.pending?.includes(root)) return { kind: "unchosen", root };
+  return readEnabledRoots(env).includes(root) ? byDefault("kept") : { kind: "unchosen", root };
+}
+
+function byDefault(reason: Extract<WorkspaceRoute, { kind: "default" }>["reason"]): WorkspaceRoute {
+  return { kind: "default", reason };
+}
+
+/** What the workspace header names for a route. */
+export function routeHeader(route: WorkspaceRoute): string | null {
+  return route.kind === "recorded" ? route.orgId : null;
+}
+
+/** Refuses every request of a repository that has no workspace yet. */
+export class WorkspaceUnchosenError extends Error {
+  override readonly name = "WorkspaceUnchosenError";
+  readonly root: string;
+
+  constructor(root: string) {
+    super(unchosenMessage(root));
+    this.root = root;
+  }
+}
+
+export function unchosenMessage(root: string): string {
+  return `This repository (${basename(root)}) has no Quillmere workspace yet, and you belong to several, so nothing from it is sent anywhere. Run \`quillmere enable\` in it to choose one.`;
+}

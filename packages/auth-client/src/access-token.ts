@@ -1,0 +1,70 @@
+import { createPublicKey, verify } from "node:crypto";
+import { z } from "zod";
+import type { Credential } from "./credential.ts";
+
+const TokenHeader = z.object({ alg: z.literal("RS256"), kid: z.string().optional() });
+const TokenClaims = z.object({ iss: z.string(), sub: z.string().min(1), exp: z.number() });
+const SigningKeys = z.object({ keys: z.array(z.unknown()) });
+const SigningKey = z.looseObject({
+  kty: z.literal("RSA"),
+  kid: z.string().optional(),
+  n: z.string(),
+  e: z.string(),
+});
+
+export interface VerifiedToken {
+  userId: string;
+  /** Not checked here: an expired token still says who was signed in. */
+  expiresAtMs: number;
+}
+
+/** Whether a token has the form of a JSON Web Token, the only kind that can be checked offline. */
+export function isJsonWebToken(token: string): boolean {
+  const [header, claims, signature] = token.split(".");
+  return Boolean(signature) && isRecord(decode(header)) && isRecord(decode(claims));
+}
+
+/** Checks signature and issuer without the network. */
+export function verifyAccessToken(
+  token: string,
+  { issuer, jwks }: Pick<Credential, "issuer" | "jwks">,
+): VerifiedToken | undefined {
+  const [head = "", body = "", signature = ""] = token.split(".");
+  const header = TokenHeader.safeParse(decode(head)).data;
+  const claims = TokenClaims.safeParse(decode(body)).data;
+  if (!header || !claims || withoutSlash(claims.iss) !== withoutSlash(issuer)) return undefined;
+  const signed = Buffer.from(`${head}.${body}`);
+  const isSigned = signingKeys(jwks, header.kid).some((key) => {
+    try {
+      const publicKey = createPublicKey({ key, format: "jwk" });
+      return verify("RSA-SHA256", signed, publicKey, Buffer.from(signature, "base64url"));
+    } catch {
+      return false;
+    }
+  });
+  return isSigned ? { userId: claims.sub, expiresAtMs: claims.exp * 1_000 } : undefined;
+}
+
+function signingKeys(jwks: Credential["jwks"], kid: string | undefined) {
+  const keys = SigningKeys.safeParse(jwks).data?.keys ?? [];
+  return keys.flatMap((candidate) => {
+    const key = SigningKey.safeParse(candidate).data;
+    return key && (kid === undefined || key.kid === kid) ? [key] : [];
+  });
+}
+
+function decode(part: string | undefined): unknown {
+  try {
+    return JSON.parse(Buffer.from(part ?? "", "base64url").toString());
+  } catch {
+    return undefined;
+  }
+}
+
+function isRecord(value: unknown): boolean {
+  return typeof value === "object" && value !== null;
+}
+
+function withoutSlash(url: string): string {
+  return url.replace(/\/+$/, "");
+}

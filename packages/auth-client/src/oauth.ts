@@ -1,0 +1,166 @@
+import { createHash, randomBytes } from "node:crypto";
+import { z } from "zod";
+import type { KeySet } from "./credential.ts";
+
+export type Fetch = typeof globalThis.fetch;
+
+/** No request to the issuer may hold up a sign-in or a refresh for longer. */
+const TIMEOUT_MS = 10_000;
+
+/** The issuer refused what it was given: asking again with the same will not help. */
+export class OAuthRejectedError extends Error {
+  override readonly name = "OAuthRejectedError";
+}
+
+const Tokens = z.object({
+  access_token: z.string().min(1),
+  refresh_token: z.string().min(1).optional(),
+});
+const Refusal = z.object({ error: z.string(), error_description: z.string().optional() });
+const UserInfo = z.object({
+  sub: z.string(),
+  name: z.string().min(1).optional().catch(undefined),
+  email: z.string().min(1).optional().catch(undefined),
+});
+
+export interface IssuedTokens {
+  accessToken: string;
+  refreshToken?: string;
+}
+
+/** A secret that stays here, and its digest that goes along with the person's browser. */
+export function makePkcePair(): { verifier: string; challenge: string } {
+  const verifier = randomBytes(32).toString("base64url");
+  return { verifier, challenge: createHash("sha256").update(verifier).digest("base64url") };
+}
+
+export function makeState(): string {
+  return randomBytes(24).toString("base64url");
+}
+
+export function authorizationUrl({
+  issuer,
+  clientId,
+  redirectUri,
+  challenge,
+  state,
+  prompt,
+}: {
+  issuer: string;
+  clientId: string;
+  redirectUri: string;
+  challenge: string;
+  state: string;
+  prompt?: string;
+}): string {
+  const query = new URLSearchParams({
+    response_type: "code",
+    client_id: clientId,
+    redirect_uri: redirectUri,
+    scope: "openid profile email offline_access",
+    code_challenge: challenge,
+    code_challenge_method: "S256",
+    state,
+    ...(prompt && { prompt }),
+  });
+  return `${issuer}/oauth/authorize?${query}`;
+}
+
+export function exchangeCode({
+  issuer,
+  clientId,
+  code,
+  verifier,
+  redirectUri,
+  fetchImpl,
+}: {
+  issuer: string;
+  clientId: string;
+  code: string;
+  verifier: string;
+  redirectUri: string;
+  fetchImpl: Fetch;
+}): Promise<IssuedTokens> {
+  const grant = { grant_type: "authorization_code", code, redirect_uri: redirectUri };
+  return requestTokens(
+    issuer,
+    { ...grant, client_id: clientId, code_verifier: verifier },
+    fetchImpl,
+  );
+}
+
+/** Throws `OAuthRejectedError` when the issuer refuses the refresh token. */
+export function refreshAccessToken({
+  issuer,
+  clientId,
+  refreshToken,
+  fetchImpl,
+}: {
+  issuer: string;
+  clientId: string;
+  refreshToken: string;
+  fetchImpl: Fetch;
+}): Promise<IssuedTokens> {
+  const grant = { grant_type: "refresh_token", refresh_token: refreshToken, client_id: clientId };
+  return requestTokens(issuer, grant, fetchImpl);
+}
+
+async function requestTokens(
+  issuer: string,
+  grant: Record<string, string>,
+  fetchImpl: Fetch,
+): Promise<IssuedTokens> {
+  const response = await fetchImpl(`${issuer}/oauth/token`, {
+    method: "POST",
+    body: new URLSearchParams(grant),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
+  });
+  const answer: unknown = await response.json().catch(() => undefined);
+  const refusal = Refusal.safeParse(answer).data;
+  if (refusal && (response.status === 400 || response.status === 401)) {
+    throw new OAuthRejectedError(refusalText(refusal, Object.values(grant)));
+  }
+  const tokens = response.ok ? Tokens.safeParse(answer).data : undefined;
+  if (!tokens) throw new Error(`the sign-in service answered ${response.status}`);
+  return { accessToken: tokens.access_token, refreshToken: tokens.refresh_token };
+}
+
+/** An issuer may quote what it refused; that never reaches a file or a screen. */
+function refusalText({ error, error_description }: z.infer<typeof Refusal>, sent: string[]) {
+  const text = error_description ? `${error}: ${error_description}` : error;
+  return sent
+    .filter((value) => value.length > 20)
+    .reduce((kept, value) => kept.replaceAll(value, "…"), text);
+}
+
+export async function fetchJwks(issuer: string, fetchImpl: Fetch): Promise<KeySet> {
+  const keys = await fetchJson(`${issuer}/.well-known/jwks.json`, fetchImpl);
+  return z.looseObject({ keys: z.array(z.unknown()) }).parse(keys);
+}
+
+export interface Profile {
+  userId: string;
+  displayName?: string;
+  email?: string;
+}
+
+export async function fetchUserInfo(
+  issuer: string,
+  accessToken: string,
+  fetchImpl: Fetch,
+): Promise<Profile> {
+  const headers = { authorization: `Bearer ${accessToken}` };
+  const answer = await fetchJson(`${issuer}/oauth/userinfo`, fetchImpl, headers);
+  const { sub, name, email } = UserInfo.parse(answer);
+  return { userId: sub, displayName: name, email };
+}
+
+async function fetchJson(
+  url: string,
+  fetchImpl: Fetch,
+  headers?: Record<string, string>,
+): Promise<unknown> {
+  const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) });
+  if (!response.ok) throw new Error(`the sign-in service answered ${response.status}`);
+  return response.json();
+}
