@@ -17,6 +17,7 @@ interface Incoming {
 }
 
 interface Waiting {
+  sessionId: string;
   resolve(result: never): void;
   reject(error: Error): void;
 }
@@ -52,6 +53,12 @@ export class DevTools {
     return session;
   }
 
+  /** The page or worker is gone: the browser answers none of its commands any more. */
+  endSession(id: string): void {
+    this.#sessions.delete(id);
+    this.#fail((waiting) => waiting.sessionId === id, "the page is gone.");
+  }
+
   #send(sessionId: string, method: string, params: unknown): Promise<never> {
     if (this.#isClosed) return Promise.reject(new Error(`${method}: the browser has ended.`));
     this.#lastId += 1;
@@ -60,6 +67,7 @@ export class DevTools {
     this.#toBrowser.write(`${JSON.stringify(message)}\0`);
     return new Promise((resolve, reject) => {
       this.#waiting.set(id, {
+        sessionId,
         resolve,
         reject: (error) => reject(new Error(`${method}: ${error.message}`, { cause: error })),
       });
@@ -79,10 +87,15 @@ export class DevTools {
 
   #close(): void {
     this.#isClosed = true;
-    for (const waiting of this.#waiting.values()) {
-      waiting.reject(new Error("the browser has ended."));
+    this.#fail(() => true, "the browser has ended.");
+  }
+
+  #fail(concerns: (waiting: Waiting) => boolean, why: string): void {
+    for (const [id, waiting] of this.#waiting) {
+      if (!concerns(waiting)) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new Error(why));
     }
-    this.#waiting.clear();
   }
 }
 

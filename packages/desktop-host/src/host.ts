@@ -10,8 +10,10 @@ export interface HostOptions {
   name: string; // "Quillmere"
   scheme: string; // "quillmere"
   pages: string; // folder of the built pages
-  bridgeScript: string; // built bridge script, one classic script
+  bridgeScript: string; // file of the built bridge script, one classic script; see BridgeScope
   devServer?: string; // page server address, development only
+  icon: Uint8Array; // the app's icon as PNG, for notifications and the desktop entry
+  env: NodeJS.ProcessEnv;
 }
 
 export interface DesktopHost {

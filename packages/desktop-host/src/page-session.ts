@@ -11,69 +11,111 @@ export interface WorldScript {
   /** The global function through which the script sends texts to the host. */
   binding: string;
   /** Gets those texts, but only from the page's top frame. */
-  hear(text: string): void;
+  hear(text: string, from: World): void;
+}
+
+/** One world of the top frame in one document. */
+export interface World {
+  /**
+   * Calls a function, given as source text, and answers what it answers (awaited). Rejects when
+   * it throws or when the document is gone.
+   */
+  call<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer>;
 }
 
 /** One page that the host is attached to. */
 export class PageSession {
   readonly targetId: string;
   readonly devtools: DevToolsSession;
+  /** Empty before the first document. */
+  url = "";
   /** The top frame's worlds in its present document, by name. */
-  readonly #contexts = new Map<string, { id: number; uniqueId: string }>();
+  readonly #worlds = new Map<string, PageWorld>();
 
   constructor(targetId: string, devtools: DevToolsSession) {
     this.targetId = targetId;
     this.devtools = devtools;
+    devtools.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === targetId) this.url = frame.url + (frame.urlFragment ?? "");
+    });
+    devtools.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === targetId) this.url = url;
+    });
     devtools.on("Runtime.executionContextCreated", ({ context }) => {
       // The top frame has the page's own id.
       if (context.auxData?.frameId !== targetId) return;
       const world = context.auxData.isDefault ? PAGE_WORLD : context.name;
-      this.#contexts.set(world, { id: context.id, uniqueId: context.uniqueId });
+      this.#worlds.set(world, new PageWorld(devtools, context));
     });
     devtools.on("Runtime.executionContextDestroyed", ({ executionContextUniqueId }) => {
-      for (const [world, context] of this.#contexts) {
-        if (context.uniqueId === executionContextUniqueId) this.#contexts.delete(world);
+      for (const [name, world] of this.#worlds) {
+        if (world.uniqueId === executionContextUniqueId) this.#worlds.delete(name);
       }
     });
-    devtools.on("Runtime.executionContextsCleared", () => this.#contexts.clear());
+    devtools.on("Runtime.executionContextsCleared", () => this.#worlds.clear());
   }
 
-  /** Lets a new page begin. The scripts added before go first. */
-  async resume(): Promise<void> {
-    await Promise.all([
+  /** Before `resume`. The script then runs in every document that the page ever shows. */
+  addScript({ world, source, binding, hear }: WorldScript): void {
+    this.devtools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const from = this.#worlds.get(world);
+      if (name === binding && from?.id === executionContextId) hear(payload, from);
+    });
+    const isPages = world === PAGE_WORLD;
+    this.#prepare([
+      this.devtools.send("Runtime.addBinding", {
+        name: binding,
+        ...(isPages ? {} : { executionContextName: world }),
+      }),
+      this.devtools.send("Page.addScriptToEvaluateOnNewDocument", {
+        source,
+        ...(isPages ? {} : { worldName: world }),
+      }),
+    ]);
+  }
+
+  /** Lets a new page begin. */
+  resume(): void {
+    this.#prepare([
       this.devtools.send("Page.enable"),
       this.devtools.send("Runtime.enable"),
       this.devtools.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }
 
-  /** For a page that has not begun: call it before `resume`, there is no need to wait between. */
-  async addScript({ world, source, binding, hear }: WorldScript): Promise<void> {
-    this.devtools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      if (name !== binding) return;
-      if (this.#contexts.get(world)?.id === executionContextId) hear(payload);
-    });
-    const named = world === PAGE_WORLD ? {} : { executionContextName: world };
-    await Promise.all([
-      this.devtools.send("Runtime.addBinding", { name: binding, ...named }),
-      this.devtools.send("Page.addScriptToEvaluateOnNewDocument", {
-        source,
-        ...(world === PAGE_WORLD ? {} : { worldName: world }),
-      }),
-    ]);
+  /** The browser keeps the order of commands. They fail only when the page is gone already. */
+  #prepare(commands: Promise<unknown>[]): void {
+    Promise.all(commands).catch(() => {});
   }
 
-  /**
-   * Calls a function, given as source text, in a world of the top frame and answers what it
-   * answers (awaited). Rejects when it throws or when the document is gone.
-   */
-  async call(world: string, source: string, ...values: unknown[]): Promise<unknown> {
-    const context = this.#contexts.get(world);
-    if (!context) throw new Error("The page has no document.");
-    const { result, exceptionDetails } = await this.devtools.send("Runtime.callFunctionOn", {
+  /** Calls a function in a world of the present document; see `World`. */
+  async call<Answer = unknown>(
+    world: string,
+    source: string,
+    ...values: unknown[]
+  ): Promise<Answer> {
+    const present = this.#worlds.get(world);
+    if (!present) throw new Error("The page has no document.");
+    return present.call(source, ...values);
+  }
+}
+
+class PageWorld implements World {
+  readonly id: number;
+  readonly uniqueId: string;
+  readonly #devtools: DevToolsSession;
+
+  constructor(devtools: DevToolsSession, context: { id: number; uniqueId: string }) {
+    this.#devtools = devtools;
+    this.id = context.id;
+    this.uniqueId = context.uniqueId;
+  }
+
+  async call<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
+    const { result, exceptionDetails } = await this.#devtools.send("Runtime.callFunctionOn", {
       functionDeclaration: source,
       arguments: values.map((value) => ({ value })),
-      uniqueContextId: context.uniqueId,
+      uniqueContextId: this.uniqueId,
       returnByValue: true,
       awaitPromise: true,
     });

@@ -1,0 +1,177 @@
+import type { bridgeValues } from "./bridge-values.ts";
+
+/** What the app's bridge script finds as its variables. */
+export interface BridgeScope {
+  /** Asks a channel and answers what its handler answers; rejects with the handler's sentence. */
+  request(channel: string, ...args: unknown[]): Promise<unknown>;
+  send(channel: string, ...args: unknown[]): void;
+  /** Hears each push on a channel; answers a function that removes exactly this listener. */
+  on(channel: string, listener: (...args: unknown[]) => void): () => void;
+  /** Gives the page a frozen object under a global name. */
+  expose(name: string, object: object): void;
+  startArguments: string[];
+  platform: string;
+}
+
+/** From the page: `n` numbers a request that waits for its answer. */
+export interface PageMessage {
+  n?: number;
+  c: string;
+  a: unknown[];
+}
+
+/** To the page: an answer, its value perhaps waiting at the path `at`, or a push. */
+export type HostMessage =
+  | { n: number; ok: true; v: unknown }
+  | { n: number; ok: true; at: string }
+  | { n: number; ok: false; e: string }
+  | { c: string; a: unknown[] };
+
+export interface BridgeSettings {
+  binding: string;
+  /** The name of the event that brings the host's messages: unknown to the page. */
+  event: string;
+  startArguments: string[];
+  platform: string;
+  /** Longer texts go in pieces, so that other messages pass between them. */
+  pieceLength: number;
+}
+
+/** Channels of the host's own, which no handler of the app can take. */
+export const HOST_CHANNELS = { frame: "host:first-frame", link: "host:link" } as const;
+
+/**
+ * The page's end of the bridge. The browser runs its source text before the page's first script:
+ * it uses nothing from outside, and keeps its own references to what a page could change.
+ */
+export function bridgePage(
+  settings: BridgeSettings,
+  channels: typeof HOST_CHANNELS,
+  makeValues: typeof bridgeValues,
+  runScript: (scope: BridgeScope) => void,
+): void {
+  const binding: unknown = Reflect.get(window, settings.binding);
+  Reflect.deleteProperty(window, settings.binding);
+  if (window !== window.top || typeof binding !== "function") return;
+  const tell = (text: string) => binding(text);
+
+  const values = makeValues({
+    encode: (bytes) => bytes.toBase64(),
+    decode: (text) => Uint8Array.fromBase64(text),
+  });
+  const { parse, stringify } = JSON;
+  const load = window.fetch.bind(window);
+  const later = window.setTimeout.bind(window);
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
+  const listeners = new Map<string, Set<{ listener: (...args: unknown[]) => void }>>();
+  let requests = 0;
+  let texts = 0;
+  /** One-way messages keep their order, also behind a long one. */
+  let sending: Promise<void> | undefined;
+
+  function post(text: string): Promise<void> | undefined {
+    if (text.length <= settings.pieceLength) {
+      tell(text);
+      return undefined;
+    }
+    texts += 1;
+    return postPieces(text, texts);
+  }
+
+  async function postPieces(text: string, id: number): Promise<void> {
+    for (let from = 0; from < text.length; from += settings.pieceLength) {
+      const to = from + settings.pieceLength;
+      tell(`${to < text.length ? "+" : "."}${id}:${text.slice(from, to)}`);
+      await new Promise((resolve) => later(resolve, 0));
+    }
+  }
+
+  function request(channel: string, ...args: unknown[]): Promise<unknown> {
+    requests += 1;
+    const n = requests;
+    return new Promise((resolve, reject) => {
+      const text = stringify({ n, c: channel, a: values.mark(args) });
+      waiting.set(n, { resolve, reject });
+      void post(text);
+    });
+  }
+
+  function send(channel: string, ...args: unknown[]): void {
+    const text = stringify({ c: channel, a: values.mark(args) });
+    const sent = sending ? sending.then(() => post(text)) : post(text);
+    if (!sent) return;
+    const done = sent.then(() => {
+      if (sending === done) sending = undefined;
+    });
+    sending = done;
+  }
+
+  function on(channel: string, listener: (...args: unknown[]) => void): () => void {
+    const entry = { listener };
+    const entries = listeners.get(channel) ?? new Set();
+    listeners.set(channel, entries.add(entry));
+    return () => entries.delete(entry);
+  }
+
+  function expose(name: string, object: object): void {
+    Object.defineProperty(window, name, { value: frozen(object), enumerable: true });
+  }
+
+  function frozen(object: object): object {
+    for (const member of Object.values(object)) {
+      if (member !== null && typeof member === "object") frozen(member);
+    }
+    return Object.freeze(object);
+  }
+
+  function take(message: HostMessage): void {
+    if ("c" in message) {
+      const args = message.a.map(values.unmark);
+      for (const { listener } of [...(listeners.get(message.c) ?? [])]) listener(...args);
+      return;
+    }
+    const asked = waiting.get(message.n);
+    waiting.delete(message.n);
+    if (!asked) return;
+    if (!message.ok) asked.reject(new Error(message.e));
+    else if (!("at" in message)) asked.resolve(values.unmark(message.v));
+    else {
+      load(message.at)
+        .then((answer) => answer.json())
+        .then((value) => asked.resolve(values.unmark(value)))
+        .catch(asked.reject);
+    }
+  }
+
+  window.addEventListener(settings.event, (event) => {
+    event.stopImmediatePropagation();
+    if (event instanceof CustomEvent) take(parse(event.detail));
+  });
+
+  // The page is one window: what would open another goes to the host.
+  window.open = (url) => {
+    if (url) send(channels.link, new URL(url, document.baseURI).href, "new-window");
+    return null;
+  };
+  const followLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    if (event.defaultPrevented || event.button > 1 || !link?.href || link.download) return;
+    const opensWindow =
+      event.button === 1 ||
+      event.ctrlKey ||
+      event.metaKey ||
+      event.shiftKey ||
+      !["", "_self", "_top", "_parent"].includes(link.target.toLowerCase());
+    // Other schemes would bring up a question of the browser's own.
+    if (!opensWindow && /^https?:$/.test(link.protocol)) return;
+    event.preventDefault();
+    send(channels.link, link.href, opensWindow ? "new-window" : "navigation");
+  };
+  window.addEventListener("click", followLink);
+  window.addEventListener("auxclick", followLink);
+
+  // In the second frame the first one has been painted.
+  requestAnimationFrame(() => requestAnimationFrame(() => send(channels.frame)));
+
+  runScript({ request, send, on, expose, ...settings });
+}

@@ -1,0 +1,193 @@
+import type { Companion } from "./companion.ts";
+import type { Rect } from "./host.ts";
+import type { Target, Targets } from "./targets.ts";
+import type {
+  OpenWindow,
+  WindowEvents,
+  WindowReport,
+  WindowRequest,
+  WindowSystem,
+} from "./window-system.ts";
+
+/** A window as the companion names it. */
+interface BrowserWindow {
+  id: number;
+  left: number;
+  top: number;
+  width: number;
+  height: number;
+  state: "normal" | "minimized" | "maximized" | "fullscreen";
+}
+
+/** An event comes for every step of an animation. */
+const SETTLED_MS = 50;
+
+/** Windows with the system's frame, made and moved by the browser itself. Works everywhere. */
+export class BrowserWindows implements WindowSystem {
+  readonly drawsFrame = false;
+  readonly #companion: Companion;
+  readonly #targets: Targets;
+  readonly #unseen: boolean;
+
+  constructor(options: { companion: Companion; targets: Targets; unseen: boolean }) {
+    this.#companion = options.companion;
+    this.#targets = options.targets;
+    this.#unseen = options.unseen;
+  }
+
+  async open({ url, bounds }: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
+    // On a screen it would show before its page does: it waits in the taskbar.
+    const shape = this.#unseen ? placeOf(bounds) : { state: "minimized" };
+    const { id, target } = await makeWindow(this.#companion, this.#targets, url, shape, events);
+    const window = new PlainWindow(this.#companion, id, bounds, events);
+    if (this.#unseen) await window.restore();
+    window.watch(target);
+    return window;
+  }
+}
+
+/** Windows are made one after another: the next page at `url` is the new window's. */
+export async function makeWindow(
+  companion: Companion,
+  targets: Targets,
+  url: string,
+  shape: object,
+  events: WindowEvents,
+): Promise<{ id: number; target: Target }> {
+  const page = targets.next((info) => info.type === "page" && info.url === url);
+  const made = companion.call<number>(MAKE, { url, type: "popup", ...shape });
+  const [target, id] = await Promise.all([
+    page.then((target) => {
+      events.onPage(target);
+      return target;
+    }),
+    made,
+  ]);
+  return { id, target };
+}
+
+class PlainWindow implements OpenWindow {
+  readonly #companion: Companion;
+  readonly #id: number;
+  readonly #events: WindowEvents;
+  /** Where it goes when it is first shown. */
+  #bounds: Rect | undefined;
+  #settling: NodeJS.Timeout | undefined;
+
+  constructor(companion: Companion, id: number, bounds: Rect, events: WindowEvents) {
+    this.#companion = companion;
+    this.#id = id;
+    this.#bounds = bounds;
+    this.#events = events;
+  }
+
+  watch(target: Target): void {
+    const offs = [
+      this.#companion.on("window-bounds", ({ id }: BrowserWindow) => {
+        if (id !== this.#id) return;
+        clearTimeout(this.#settling);
+        this.#settling = setTimeout(() => this.#refresh(), SETTLED_MS);
+      }),
+      this.#companion.on("window-focus", (id: number) => this.#events.onFocus(id === this.#id)),
+    ];
+    void target.gone.then(() => {
+      clearTimeout(this.#settling);
+      for (const off of offs) off();
+    });
+  }
+
+  async show(how: "focus" | "inactive"): Promise<void> {
+    await this.#update({ state: "normal", focused: how === "focus" });
+    if (this.#bounds) await this.#update(placeOf(this.#bounds));
+    this.#bounds = undefined;
+  }
+
+  hide(): Promise<void> {
+    return this.minimize();
+  }
+
+  focus(): Promise<void> {
+    return this.#update({ focused: true });
+  }
+
+  minimize(): Promise<void> {
+    return this.#update({ state: "minimized" });
+  }
+
+  restore(): Promise<void> {
+    return this.#update({ state: "normal" });
+  }
+
+  maximize(on: boolean): Promise<void> {
+    return this.#update({ state: on ? "maximized" : "normal" });
+  }
+
+  setFullScreen(on: boolean): Promise<void> {
+    return this.#update({ state: on ? "fullscreen" : "normal" });
+  }
+
+  place(bounds: Rect): Promise<void> {
+    if (this.#bounds) this.#bounds = bounds;
+    return this.#update(placeOf(bounds));
+  }
+
+  /** The page's own ground is all there is to colour. */
+  async setBackground(): Promise<void> {}
+
+  async zoom(factor: number): Promise<void> {
+    await zoomWindow(this.#companion, this.#id, factor);
+  }
+
+  /** The system's frame does it. */
+  async drag(): Promise<void> {}
+
+  async #update(change: object): Promise<void> {
+    this.#report(await this.#companion.call<BrowserWindow>(UPDATE, this.#id, change));
+  }
+
+  #refresh(): void {
+    this.#companion.call<BrowserWindow>(READ, this.#id).then(
+      (window) => this.#report(window),
+      () => {}, // closed meanwhile
+    );
+  }
+
+  #report(window: BrowserWindow): void {
+    this.#events.onReport(reportOf(window));
+  }
+}
+
+export async function zoomWindow(companion: Companion, id: number, factor: number): Promise<void> {
+  await companion.call(ZOOM, id, factor);
+}
+
+function placeOf({ x, y, width, height }: Rect) {
+  return { left: x, top: y, width, height };
+}
+
+function reportOf({ left, top, width, height, state }: BrowserWindow): WindowReport {
+  return {
+    bounds: { x: left, y: top, width, height },
+    minimized: state === "minimized",
+    maximized: state === "maximized",
+    fullScreen: state === "fullscreen",
+  };
+}
+
+const MAKE = `async function (options) {
+  return (await chrome.windows.create(options)).id;
+}`;
+
+const UPDATE = `function (id, change) {
+  return chrome.windows.update(id, change);
+}`;
+
+const READ = `function (id) {
+  return chrome.windows.get(id);
+}`;
+
+const ZOOM = `async function (windowId, factor) {
+  const [tab] = await chrome.tabs.query({ windowId });
+  await chrome.tabs.setZoomSettings(tab.id, { scope: "per-tab" });
+  await chrome.tabs.setZoom(tab.id, factor);
+}`;

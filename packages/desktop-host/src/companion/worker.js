@@ -1,0 +1,11 @@
+// The host evaluates its calls in here; this file only passes the browser's events on. The
+// function `tellHost` is the host's, and it is there before this script runs.
+const events = {
+  "window-bounds": chrome.windows.onBoundsChanged,
+  "window-focus": chrome.windows.onFocusChanged,
+  displays: chrome.system.display.onDisplayChanged,
+  "notification-click": chrome.notifications.onClicked,
+};
+for (const [name, event] of Object.entries(events)) {
+  event.addListener((detail) => globalThis.tellHost?.(JSON.stringify([name, detail])));
+}

@@ -1,0 +1,208 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { happens, inPage, startTestHost, TEST_PAGES } from "./test-host.ts";
+
+/** What a program started by a test needs of ours. */
+const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
+
+describe("windows without a screen", () => {
+  let host: Awaited<ReturnType<typeof startTestHost>>;
+  beforeAll(async () => {
+    host = await startTestHost({ env, unseen: true });
+    host.windows.answer("echo", (_from, ...args) => args);
+    host.windows.answer("who", ({ url, window }) => [url, window?.id]);
+    host.windows.answer("fail", () => {
+      throw new Error("There is no such place.");
+    });
+  });
+  afterAll(() => host.stop());
+
+  test("a page finds the bridge in its first script, and is known by its file", async () => {
+    const window = await host.openWindow({
+      query: { window: "secondary" },
+      startArguments: ["--quillmere-version=1.2.3"],
+    });
+    const seen = await inPage(
+      window,
+      `async () => ({
+        found: window.found,
+        text: document.body.innerText.trim(),
+        startArguments: quillmere.startArguments,
+        isFrozen: Object.isFrozen(quillmere.groups.deep),
+        binding: typeof quillmereHost,
+        who: await quillmere.request("who"),
+      })`,
+    );
+    expect(seen).toEqual({
+      found: "object",
+      text: "Grüße aus der Seite",
+      startArguments: ["--quillmere-version=1.2.3"],
+      isFrozen: true,
+      binding: "undefined",
+      who: [`file://${TEST_PAGES}/index.html?window=secondary`, window.id],
+    });
+  });
+
+  test("values cross the bridge whole, however long", async () => {
+    const window = await host.openWindow();
+    const outcome = await inPage(
+      window,
+      `async () => {
+        const bytes = new Uint8Array(3_000_000).map((_, at) => at);
+        const sent = [undefined, null, { $: "b", v: "x", u: undefined }, "🪶\\u2028", "x".repeat(1_500_000)];
+        const [back, ...values] = await quillmere.request("echo", bytes, ...sent);
+        return {
+          bytes: back.length === bytes.length && back.every((byte, at) => byte === bytes[at]),
+          values: values.map((value, at) => JSON.stringify(value) === JSON.stringify(sent[at])),
+          hasUndefined: "u" in values[2],
+        };
+      }`,
+    );
+    expect(outcome).toEqual({
+      bytes: true,
+      values: [true, true, true, true, true],
+      hasUndefined: true,
+    });
+  });
+
+  test("a refused request names its channel and the sentence", async () => {
+    const window = await host.openWindow();
+    const message = `(error) => error.message`;
+    expect(await inPage(window, `() => quillmere.request("fail").catch(${message})`)).toBe(
+      "Error invoking remote method 'fail': Error: There is no such place.",
+    );
+    expect(await inPage(window, `() => quillmere.request("none").catch(${message})`)).toMatch(
+      "No handler registered",
+    );
+  });
+
+  test("an answer never reaches the page that was loaded after the question", async () => {
+    const window = await host.openWindow();
+    let answerSlowly = (_value: string) => {};
+    host.windows.answer("slow", () => new Promise((resolve) => (answerSlowly = resolve)));
+    await inPage(window, `() => void quillmere.request("slow")`);
+    const isLoaded = happens(window, "loaded");
+    await inPage(window, `() => location.reload()`);
+    await isLoaded;
+    const answer = inPage(window, `() => quillmere.request("echo", "new")`);
+    answerSlowly("old");
+    expect(await answer).toEqual(["new"]);
+  });
+
+  test("pushes come in order, and a listener that is removed hears no more", async () => {
+    const window = await host.openWindow();
+    await inPage(
+      window,
+      `() => {
+        window.heard = [];
+        const off = quillmere.on("news", (n) => { heard.push("first " + n); off(); });
+        quillmere.on("news", (n) => heard.push("second " + n));
+      }`,
+    );
+    for (const n of [1, 2, 3]) window.send("news", n);
+    await vi.waitFor(async () =>
+      expect(await inPage(window, `() => heard`)).toEqual([
+        "first 1",
+        "second 1",
+        "second 2",
+        "second 3",
+      ]),
+    );
+  });
+
+  test.each([
+    { does: `location.href = "https://example.com/a"`, url: "https://example.com/a" },
+    { does: `location.href = "quillmere:sessions"`, url: "quillmere:sessions" },
+    { does: `location.href = "/missing.html"`, url: `file://${TEST_PAGES}/missing.html` },
+    { does: `location.href = "/../../package.json"`, url: `file://${TEST_PAGES}/package.json` },
+    { does: `location.href = "/..%2f..%2fpackage.json"` },
+    { does: `location.href = "/look.css"`, url: `file://${TEST_PAGES}/look.css` },
+    { does: `window.open("https://example.com/b")`, url: "https://example.com/b" },
+    { does: `clickLink("https://example.com/c", "_blank")`, url: "https://example.com/c" },
+    { does: `clickLink("mailto:someone@example.com", "")`, url: "mailto:someone@example.com" },
+  ])("the page stays when it does $does", async ({ does, url }) => {
+    const window = await host.openWindow();
+    const link = new Promise<string>((resolve) => window.onLink(resolve));
+    await inPage(
+      window,
+      `() => {
+        window.clickLink = (href, target) => {
+          const link = Object.assign(document.createElement("a"), { href, target });
+          document.body.append(link);
+          link.click();
+        };
+        ${does};
+      }`,
+    );
+    if (url) expect(await link).toBe(url);
+    else await link;
+    expect(await inPage(window, `() => document.title`)).toBe("First page");
+    expect(host.windows.all()).toContain(window);
+    window.close();
+  });
+
+  test("a page reaches nothing but its own origin and runs no inline script", async () => {
+    const window = await host.openWindow({ page: "other.html" });
+    const reached = await inPage(
+      window,
+      `async () => [
+        window.inlineRan,
+        await fetch("https://example.com").catch(() => "refused"),
+        (await fetch("/..%2f..%2fpackage.json")).status,
+        (await fetch("/look.css")).status,
+      ]`,
+    );
+    expect(reached).toEqual([null, "refused", 404, 200]);
+  });
+
+  test("another frame has no bridge and no binding", async () => {
+    const window = await host.openWindow();
+    const found = await inPage(
+      window,
+      `() => new Promise((resolve) => {
+        const frame = document.createElement("iframe");
+        frame.src = "/other.html";
+        frame.onload = () => resolve(["quillmere", "quillmereHost"].map((name) => typeof frame.contentWindow[name]));
+        document.body.append(frame);
+      })`,
+    );
+    expect(found).toEqual(["undefined", "undefined"]);
+  });
+
+  test("a window tells of its size and states, and closes", async () => {
+    const window = await host.openWindow();
+    expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
+    const isFull = happens(window, "full-screen");
+    window.setFullScreen(true);
+    await isFull;
+    expect(window.state.fullScreen).toBe(true);
+    expect(window.normalBounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
+    const { png, width, height } = await window.picture();
+    expect([png.length > 100, width, height]).toEqual([true, 1600, 1000]);
+    const order: string[] = [];
+    window.on("close", () => order.push(`close ${window.state.destroyed}`));
+    window.on("closed", () => order.push(`closed ${window.state.destroyed}`));
+    window.close();
+    await happens(window, "closed");
+    expect(order).toEqual(["close false", "closed true"]);
+    expect(host.windows.all()).not.toContain(window);
+  });
+
+  test("a forced theme holds for open and new pages", async () => {
+    const isDark = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
+    const open = await host.openWindow();
+    host.system.forceTheme("dark");
+    expect(host.system.dark).toBe(true);
+    await vi.waitFor(async () => expect(await inPage(open, isDark)).toBe(true));
+    expect(await inPage(await host.openWindow(), isDark)).toBe(true);
+    host.system.forceTheme(null);
+    await vi.waitFor(async () => expect(await inPage(open, isDark)).toBe(false));
+  });
+
+  test("a page that crashes is loaded anew", async () => {
+    const window = await host.openWindow();
+    const isLoaded = happens(window, "loaded");
+    window.page?.session.devtools.send("Page.crash").catch(() => {});
+    await isLoaded;
+    expect(await inPage(window, `() => quillmere.request("echo", "again")`)).toEqual(["again"]);
+  });
+});

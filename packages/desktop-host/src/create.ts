@@ -1,0 +1,99 @@
+import { userInfo } from "node:os";
+import path from "node:path";
+import { Bridge } from "./bridge.ts";
+import type { BrowserRun } from "./browser-run.ts";
+import { BrowserKeeper } from "./browser-run.ts";
+import { BrowserWindows } from "./browser-windows.ts";
+import { SessionBus } from "./bus.ts";
+import type { Companion } from "./companion.ts";
+import { downloadFolder } from "./download-folder.ts";
+import { appFacts } from "./facts.ts";
+import { findBrowser } from "./find-browser.ts";
+import type { HostOptions, Rect } from "./host.ts";
+import { Pages } from "./pages.ts";
+import { systemProfileFolder } from "./profile-folder.ts";
+import { DesktopSystem } from "./system.ts";
+import { DesktopTheme } from "./theme.ts";
+import { AppWindows } from "./windows.ts";
+
+export function createDesktopHost(options: HostOptions) {
+  const { env, name } = options;
+  const facts = appFacts(process);
+  const busOnce = once(() => SessionBus.connect(env));
+  const pages = new Pages({
+    folder: options.pages,
+    devServer: options.devServer,
+    onLeave: (frameId, url) => windows.followLink(frameId, url),
+  });
+  const bridge = new Bridge({ pages, scriptFile: options.bridgeScript, platform: facts.platform });
+  const windows = new AppWindows({ pages, bridge, drawFrame: () => {} });
+  const theme = new DesktopTheme(busOnce);
+  let keeper: BrowserKeeper | undefined;
+  let companion = Promise.withResolvers<Companion>();
+
+  async function start({ unseen }: { unseen: boolean }): Promise<void> {
+    const executable = findBrowser(env, facts.platform);
+    if (!executable) {
+      throw new Error(
+        "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.",
+      );
+    }
+    keeper = new BrowserKeeper({
+      browser: {
+        executable,
+        profile: path.join(system.profileFolder, "browser"),
+        name,
+        ownSchemes: [options.scheme, "mailto"],
+        unseen,
+        env,
+        isRoot: process.getuid?.() === 0,
+      },
+      pages,
+      downloads: downloadFolder(env, env.HOME || userInfo().homedir),
+      onRun: (run) => use(run, unseen),
+      onEnd: () => {
+        companion = Promise.withResolvers();
+        windows.pause();
+      },
+    });
+    await keeper.start();
+  }
+
+  async function use(run: BrowserRun, unseen: boolean): Promise<void> {
+    const readAreas = async () => {
+      windows.setWorkAreas(await run.companion.call<Rect[]>(WORK_AREAS));
+    };
+    run.companion.on("displays", () => void readAreas());
+    await Promise.all([readAreas(), theme.readFrom(run.companion)]);
+    companion.resolve(run.companion);
+    windows.runIn(new BrowserWindows({ ...run, unseen }));
+  }
+
+  const system = new DesktopSystem({
+    host: options,
+    facts,
+    profileFolder: systemProfileFolder(name, facts.platform),
+    bus: busOnce,
+    theme,
+    companion: () => companion.promise,
+    start,
+    forceTheme: (forced) => windows.forceTheme(forced),
+    idleSeconds: async () => undefined,
+  });
+  return { windows, system, stop: async () => keeper?.stop() };
+}
+
+function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined;
+  return () => {
+    made ??= { value: make() };
+    return made.value;
+  };
+}
+
+const WORK_AREAS = `async () => {
+  const displays = await chrome.system.display.getInfo();
+  return displays
+    .sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
+    .map(({ workArea: { left, top, width, height } }) => ({ x: left, y: top, width, height }));
+}`;

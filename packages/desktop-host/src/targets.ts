@@ -1,0 +1,73 @@
+import type { Protocol } from "devtools-protocol";
+import type { DevTools, DevToolsSession } from "./devtools.ts";
+
+type TargetInfo = Protocol.Target.TargetInfo;
+
+/** A page or worker that has just appeared. It waits until it is told to run. */
+export interface Target {
+  info: TargetInfo;
+  devtools: DevToolsSession;
+  gone: Promise<"closed" | "browser-ended">;
+}
+
+interface Expected {
+  matches(info: TargetInfo): boolean;
+  resolve(target: Target): void;
+}
+
+/** The host's own pages. Others that a page brings up, but for the browser's own, are closed. */
+const FOREIGN_PAGE = /^(https?|about|blob|data|file):/;
+
+/** Attaches to every page and worker of the browser before its first script. */
+export class Targets {
+  readonly #devtools: DevTools;
+  readonly #expected = new Set<Expected>();
+  readonly #gone = new Map<string, (why: Awaited<Target["gone"]>) => void>();
+
+  constructor(devtools: DevTools, ended: Promise<void>) {
+    this.#devtools = devtools;
+    devtools.browser.on("Target.attachedToTarget", (event) => this.#take(event));
+    devtools.browser.on("Target.detachedFromTarget", ({ sessionId }) =>
+      this.#lose(sessionId, "closed"),
+    );
+    void ended.then(() => {
+      for (const sessionId of [...this.#gone.keys()]) this.#lose(sessionId, "browser-ended");
+    });
+  }
+
+  async watch(): Promise<void> {
+    await this.#devtools.browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+    });
+  }
+
+  /** The next target of a kind. Ask before you do what brings it up. */
+  next(matches: (info: TargetInfo) => boolean): Promise<Target> {
+    return new Promise((resolve) => this.#expected.add({ matches, resolve }));
+  }
+
+  #take({ sessionId, targetInfo }: Protocol.Target.AttachedToTargetEvent): void {
+    const devtools = this.#devtools.session(sessionId);
+    const expected = [...this.#expected].find(({ matches }) => matches(targetInfo));
+    if (expected) {
+      this.#expected.delete(expected);
+      const gone: Target["gone"] = new Promise((resolve) => this.#gone.set(sessionId, resolve));
+      expected.resolve({ info: targetInfo, devtools, gone });
+      return;
+    }
+    if (targetInfo.type === "page" && FOREIGN_PAGE.test(targetInfo.url)) {
+      const { targetId } = targetInfo;
+      this.#devtools.browser.send("Target.closeTarget", { targetId }).catch(() => {});
+    }
+    // The browser's own, such as its print dialog, must not be left waiting.
+    devtools.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  }
+
+  #lose(sessionId: string, why: Awaited<Target["gone"]>): void {
+    this.#gone.get(sessionId)?.(why);
+    this.#gone.delete(sessionId);
+    this.#devtools.endSession(sessionId);
+  }
+}

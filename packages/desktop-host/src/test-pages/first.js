@@ -1,0 +1,2 @@
+// The page's first script: what does it find?
+window.found = typeof window.quillmere;
