@@ -1,9 +1,9 @@
 /**
  * An attachment as a message's text cites it, "[Image #1: /path/a.png]". Captures: the kind word,
- * the number and the location. Being global it keeps a position: use it with `matchAll`. No path
- * is longer than the limit, without which a text full of open markers would take minutes.
+ * the number and the location. Being global it keeps a position: use it with `matchAll`. Without
+ * the location's limit, a long text full of open markers would take minutes.
  */
-export const ATTACHMENT_MARKER = /\[(Image|PDF|File) #(\d+): ([^\]\r\n]{1,4096})\]/g;
+export const ATTACHMENT_MARKER = /\[(Image|PDF|File) #(\d+): ([^\]\r\n]{1,1024})\]/g;
 
 const HOSTED_LOCATION = /^attachment:([0-9a-f]{64})\/(.+)$/s;
 
