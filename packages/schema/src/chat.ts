@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { SourceKey } from "./events/envelope.ts";
 import { filled } from "./events/fields.ts";
+import { EMAIL } from "./ids.ts";
 
 /**
  * What an outside chat service reports. A message is known by its channel and its `ts`, a reply
@@ -40,7 +41,7 @@ export type ChatMemberJoined = z.infer<typeof ChatMemberJoined>;
 export const ChatUser = z.object({
   user: SourceKey,
   displayName: filled.optional(),
-  email: z.email().optional(),
+  email: z.string().regex(EMAIL).optional(),
 });
 export type ChatUser = z.infer<typeof ChatUser>;
 

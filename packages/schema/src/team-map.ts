@@ -1,12 +1,14 @@
 import { z } from "zod";
 import { IsoDateTime } from "./events/envelope.ts";
 import { count } from "./events/fields.ts";
+import { EMAIL } from "./ids.ts";
 import { isAbsolutePath } from "./paths.ts";
 
 const MAX_PATH = 300;
 const MAX_SEGMENTS = 24;
 
-const CONTROL = /(?![\x80-\x9f])\p{Cc}/u;
+/** White space, a backslash, a drive or a control character. */
+const FOREIGN = /\s|\\|^[A-Za-z]:|(?![\x80-\x9f])\p{Cc}/u;
 
 /** One spelling for each file on every system. An absolute path stays, to be refused. */
 export function toTeamMapPath(value: string): string {
@@ -18,8 +20,7 @@ export function toTeamMapPath(value: string): string {
 }
 
 export function isTeamMapPath(value: string): boolean {
-  if (value.length > MAX_PATH || /\s|\\|^[A-Za-z]:/.test(value) || CONTROL.test(value))
-    return false;
+  if (value.length > MAX_PATH || FOREIGN.test(value)) return false;
   const segments = value.split("/");
   return (
     segments.length <= MAX_SEGMENTS &&
@@ -59,7 +60,7 @@ export const TeamPersonRef = z.strictObject({
     .max(80)
     .regex(/^[^\r\n\t]*$/)
     .optional(),
-  emails: z.array(z.email().max(254).toLowerCase()).max(8).default([]),
+  emails: z.array(z.string().regex(EMAIL).max(254).toLowerCase()).max(8).default([]),
   handles: z.array(GitHubHandle).max(4).default([]),
 });
 export type TeamPersonRef = z.infer<typeof TeamPersonRef>;

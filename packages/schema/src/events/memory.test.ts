@@ -63,7 +63,7 @@ test("a git import without content lists none", () => {
   expect(imported).toMatchObject({ sessions: {}, memories: [], refused: [] });
 });
 
-test("a month's spending limit is at most 1000 dollars", () => {
+test("a spending limit is at most 1000 dollars", () => {
   expect(problemIn("quillmere.model.spend_limit_set", { usd: 1000 })).toBeUndefined();
   expect(problemIn("quillmere.model.spend_limit_set", { usd: 1000.5 })).toBeDefined();
 });

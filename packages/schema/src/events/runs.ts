@@ -156,11 +156,14 @@ export const RunBackgroundPayload = z.object({
 });
 export type RunBackgroundPayload = z.infer<typeof RunBackgroundPayload>;
 
+export const PermissionOptionKind = z.enum(["allow_once", "allow_always", "deny"]);
+export type PermissionOptionKind = z.infer<typeof PermissionOptionKind>;
+
 /** An answer that an ask offers. Its meaning is in `kind`, never in `label`. */
 export const PermissionOption = z.object({
   id: z.string().min(1).max(40),
   label: z.string().min(1).max(120),
-  kind: z.enum(["allow_once", "allow_always", "deny"]),
+  kind: PermissionOptionKind,
 });
 export type PermissionOption = z.infer<typeof PermissionOption>;
 
