@@ -1,0 +1,37 @@
+import { Refusal } from "@quillmere/backend/refusal.ts";
+import type { Directory, Person, Workspace } from "./directory.ts";
+import type { Issuer } from "./issuer.ts";
+
+/** Who asks, and for which of their workspaces. */
+export interface HostedCaller {
+  person: Person;
+  workspace: Workspace;
+}
+
+/** Reads bearer and workspace header of a request. Refuses whoever has no business here. */
+export function callerOf(request: Request, issuer: Issuer, directory: Directory): HostedCaller {
+  const signIn = issuer.signInOf(request);
+  const person = directory.person(signIn?.userId ?? "");
+  if (!signIn || !person) {
+    throw new Refusal("UNAUTHORIZED", "Your sign-in has ended. Sign in again.");
+  }
+  const own = directory.workspacesOf(person.userId);
+  const named = request.headers.get("x-quillmere-workspace");
+  const workspace = own.find(({ orgId }) => orgId === (named ?? signIn.orgId));
+  if (workspace) return { person, workspace };
+  if (named) {
+    throw new Refusal("FORBIDDEN", "You are not a member of this workspace.", "not_member");
+  }
+  if (signIn.orgId) {
+    throw new Refusal(
+      "FORBIDDEN",
+      "Your access to this workspace has ended. Ask its admin to invite you again.",
+      "access_ended",
+    );
+  }
+  throw new Refusal(
+    "FORBIDDEN",
+    "You are in no workspace yet. Ask a teammate to invite you.",
+    "not_invited",
+  );
+}
