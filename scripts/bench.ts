@@ -1,0 +1,59 @@
+import { readdirSync } from "node:fs";
+import path from "node:path";
+import { performance } from "node:perf_hooks";
+import { ensureBrowser } from "./browser.ts";
+import { buildPages } from "./pages.ts";
+
+/** What a file in a package's `bench` folder exports. Both functions do the same amount of work. */
+interface Benchmark {
+  name: string;
+  /** The most that the subject may take, in times of its yardstick. */
+  goal: number;
+  yardstick(): unknown;
+  subject(): unknown;
+}
+
+const ROUNDS = 5;
+const root = path.resolve(import.meta.dirname, "..");
+const wanted = process.argv[2] ?? "";
+
+ensureBrowser();
+await buildPages();
+for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
+  const benchmark: Benchmark = await import(file);
+  const { name, goal } = benchmark;
+  const ratio = await ratioOf(benchmark);
+  const verdict = ratio <= goal ? "" : "   over its goal";
+  console.log(`${name.padEnd(64)} ${ratio.toFixed(2).padStart(7)} of at most ${goal}${verdict}`);
+}
+
+function benchmarkFiles(): string[] {
+  return readdirSync(path.join(root, "packages"))
+    .concat("../src/main")
+    .map((name) => path.join(root, "packages", name, "bench"))
+    .flatMap((folder) => {
+      try {
+        return readdirSync(folder).map((file) => path.join(folder, file));
+      } catch {
+        return [];
+      }
+    })
+    .filter((file) => file.endsWith(".ts"))
+    .sort();
+}
+
+/** The two take turns, so that a busy moment of the machine hits both. The best round counts. */
+async function ratioOf({ yardstick, subject }: Benchmark): Promise<number> {
+  let [yard, own] = [Infinity, Infinity];
+  for (let round = 0; round < ROUNDS; round++) {
+    yard = Math.min(yard, await timeOf(yardstick));
+    own = Math.min(own, await timeOf(subject));
+  }
+  return own / yard;
+}
+
+async function timeOf(work: () => unknown): Promise<number> {
+  const startedAt = performance.now();
+  await work();
+  return performance.now() - startedAt;
+}
