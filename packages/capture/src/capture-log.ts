@@ -1,0 +1,43 @@
+import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
+import type { ActivityPost } from "@quillmere/schema/activity.ts";
+import type { SessionsHeartbeatReport } from "@quillmere/schema/events/session-moves.ts";
+import type {
+  MachineContract,
+  PathAnswer,
+  PathInput,
+} from "@quillmere/schema/procedures/contract.ts";
+import type { AppendAnswer, NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import type { Workspace } from "./writer.ts";
+
+type Handover = PathInput<MachineContract, "capture.takeMessages">;
+type Handed = PathInput<MachineContract, "capture.handed">;
+type Waiting = PathAnswer<MachineContract, "capture.takeMessages">;
+
+/** One workspace's log, as capture needs it. */
+export interface CaptureLog {
+  workspace: Workspace;
+  /** Sessions that began before the repository joined the workspace stay out of it. */
+  addedAt?: string;
+  append(events: NewEvent[]): Promise<AppendAnswer>;
+  heartbeat(report: SessionsHeartbeatReport): Promise<unknown>;
+  activity(post: ActivityPost): Promise<unknown>;
+  takeMessages(input: Handover): Promise<Waiting>;
+  handed(input: Handed): Promise<unknown>;
+}
+
+/** The log behind a client of the machine's own procedures. */
+export function logBehind(
+  client: Pick<ProcedureCalls<MachineContract>, "mutate">,
+  workspace: Workspace,
+  addedAt?: string,
+): CaptureLog {
+  return {
+    workspace,
+    addedAt,
+    append: (events) => client.mutate("log.append", { events, from: "capture" }),
+    heartbeat: (report) => client.mutate("capture.heartbeat", report),
+    activity: (post) => client.mutate("capture.activity", post),
+    takeMessages: (input) => client.mutate("capture.takeMessages", input),
+    handed: (input) => client.mutate("capture.handed", input),
+  };
+}

@@ -1,0 +1,47 @@
+import type { Dirent } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { join, relative } from "node:path";
+import type { Place } from "./harness/fact.ts";
+
+export interface FoundFile {
+  path: string;
+  size: number;
+  changedAt: number;
+}
+
+export interface Found {
+  files: FoundFile[];
+  /** Every folder below a place, to be watched for new files. */
+  folders: string[];
+}
+
+/** Lists the session files below some places. What cannot be read is not there. */
+export async function findFiles(places: readonly Place[]): Promise<Found> {
+  const found: Found = { files: [], folders: [] };
+  for (const { folder, file } of places) await look(folder, folder, file, found);
+  const plain = new Set(found.files.map(({ path }) => path));
+  return {
+    ...found,
+    files: found.files.filter(
+      ({ path }) => !plain.has(path.replace(/\.zst$/, "")) || !path.endsWith(".zst"),
+    ),
+  };
+}
+
+async function look(top: string, folder: string, pattern: RegExp, found: Found): Promise<void> {
+  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  if (entries.length > 0) found.folders.push(folder);
+  for (const entry of entries) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory()) await look(top, path, pattern, found);
+    else if (pattern.test(relative(top, path))) {
+      const file = await fileAt(path);
+      if (file) found.files.push(file);
+    }
+  }
+}
+
+export async function fileAt(path: string): Promise<FoundFile | undefined> {
+  const facts = await stat(path).catch(() => undefined);
+  return facts && { path, size: facts.size, changedAt: facts.mtimeMs };
+}

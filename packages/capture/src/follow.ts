@@ -1,0 +1,149 @@
+import { type AdmissionOptions, admit } from "./admission.ts";
+import { breather } from "./breath.ts";
+import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
+import type { Outlet } from "./outlet.ts";
+import type { Positions } from "./positions.ts";
+import { redacted } from "./redact.ts";
+import type { Source, SourcePiece } from "./source.ts";
+import { type Draft, emptyWriter, type WriterState, withSession, write } from "./writer.ts";
+
+/** Events wait for each other up to this number before they are handed over. */
+const MOST_DRAFTS = 200;
+
+export interface FollowOptions extends AdmissionOptions {
+  positions: Positions;
+  outlet: Outlet;
+  log(line: string): void;
+  /** Hears what was new, after it was saved. */
+  onNews(repository: string, harness: string, facts: Fact[]): Promise<void>;
+}
+
+interface SavedState {
+  reader: string;
+  writer: WriterState;
+  repository: string;
+}
+
+/** "later": nothing of it could be read now; it is to be asked again. */
+export type Followed = "done" | "foreign" | "later";
+
+/**
+ * Reads what is new in a source. Events are handed over first and the position is saved after: a
+ * crash in between repeats some events, and the log knows them.
+ */
+export async function follow(source: Source, options: FollowOptions): Promise<Followed> {
+  const row = options.positions.file(source.key);
+  if (row?.isForeign) return "foreign";
+  const saved: SavedState | undefined = row && JSON.parse(row.state);
+  if (saved?.repository && !options.holds(saved.repository)) return "later";
+  const opened = await source.open(
+    row && saved && { position: row.position, reader: saved.reader },
+  );
+  const reading = new SourceReading(source, options, opened.isFresh ? undefined : saved);
+  for await (const piece of opened.pieces) {
+    const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
+    if (outcome !== "done") return outcome;
+    await reading.save(await piece.position(), opened.fold.saved());
+  }
+  return "done";
+}
+
+class SourceReading {
+  readonly #source: Source;
+  readonly #options: FollowOptions;
+  readonly #breathe = breather();
+  #writer: WriterState;
+  #repository: string;
+  #drafts: Draft[] = [];
+  #news: Fact[] = [];
+  #hasLogged = false;
+
+  constructor(source: Source, options: FollowOptions, saved: SavedState | undefined) {
+    this.#source = source;
+    this.#options = options;
+    this.#writer = saved?.writer ?? emptyWriter;
+    this.#repository = saved?.repository ?? "";
+  }
+
+  async take(
+    { records, broken }: SourcePiece,
+    read: (record: SourcePiece["records"][number]["record"], offset: number) => Fact[],
+  ): Promise<Followed> {
+    this.#logBroken(broken);
+    for (const { record, offset } of records) {
+      for (const fact of read(record, offset)) {
+        const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
+        if (outcome !== "done") return outcome;
+      }
+      if (this.#drafts.length >= MOST_DRAFTS) await this.#handOver();
+      await this.#breathe();
+    }
+    await this.#handOver();
+    return "done";
+  }
+
+  async save(position: string, reader: string): Promise<void> {
+    const state: SavedState = { reader, writer: this.#writer, repository: this.#repository };
+    const { positions } = this.#options;
+    positions.saveFile(this.#source.key, {
+      position,
+      state: JSON.stringify(state),
+      isForeign: false,
+    });
+    const news = this.#news;
+    this.#news = [];
+    if (news.length > 0) await this.#options.onNews(this.#repository, this.#source.harness, news);
+  }
+
+  /** The first session of a file decides for the file. */
+  async #begin(fact: SessionFact): Promise<Followed> {
+    const isFirst = Object.keys(this.#writer.sessions).length === 0;
+    const admission = await admit(fact, this.#source.harness, this.#options);
+    if (admission.kind === "ours") {
+      this.#writer = withSession(this.#writer, admission.origin);
+      if (isFirst) this.#repository = admission.repository;
+      return "done";
+    }
+    if (!isFirst) return "done";
+    if (admission.kind === "foreign") {
+      const nothing = { position: "", state: "{}", isForeign: true };
+      this.#options.positions.saveFile(this.#source.key, nothing);
+    }
+    return admission.kind;
+  }
+
+  #write(fact: Exclude<Fact, SessionFact>): Followed {
+    if (fact.kind === "spawn") this.#options.positions.saveSpawn(safeSpawn(fact));
+    const { state, drafts } = write(this.#writer, fact, this.#options.now());
+    this.#writer = state;
+    this.#drafts.push(...drafts);
+    if (fact.kind !== "title") this.#news.push(fact);
+    return "done";
+  }
+
+  async #handOver(): Promise<void> {
+    const drafts = this.#drafts;
+    this.#drafts = [];
+    for (const draft of drafts) this.#noteStart(draft);
+    await this.#options.outlet.append(this.#repository, drafts);
+  }
+
+  #noteStart({ type, session, occurredAt }: Draft): void {
+    if (type !== "quillmere.session.created") return;
+    const notes = this.#options.positions.notes(session);
+    if (notes) this.#options.positions.note(session, { ...notes, startedAt: occurredAt });
+  }
+
+  #logBroken(broken: number[]): void {
+    const [first] = broken;
+    if (first === undefined || this.#hasLogged) return;
+    this.#hasLogged = true;
+    this.#options.log(
+      `${this.#source.key} has a line that cannot be read, at byte ${first}. Skipped it.`,
+    );
+  }
+}
+
+function safeSpawn(fact: SpawnFact): SpawnFact {
+  return { ...fact, description: fact.description && redacted(fact.description) };
+}

@@ -1,0 +1,43 @@
+import { type Json, recordsOf, textOf } from "./json.ts";
+
+/** A question that waits for its answer. */
+export interface Asked {
+  id?: string;
+  question: string;
+  /** Its short name, else the question itself. */
+  label: string;
+}
+
+export function askedIn(input: Json): Asked[] {
+  return recordsOf(input.questions).flatMap((entry) => {
+    const question = textOf(entry.question);
+    const label = textOf(entry.header) ?? question;
+    return question && label ? [{ id: textOf(entry.id), question, label }] : [];
+  });
+}
+
+/** The answers as the window shows them, one line a question; nothing when none is known. */
+export function answerLines(
+  asked: Asked[],
+  answerTo: (asked: Asked, index: number) => string | undefined,
+): string | undefined {
+  const lines = asked.flatMap((one, index) => {
+    const answer = answerTo(one, index);
+    return answer ? [`${one.label}: ${answer}`] : [];
+  });
+  return lines.length > 0 ? lines.join("\n") : undefined;
+}
+
+/** Reads `… "Which one?"="The first", "Why?"="Because". …` for one question. */
+export function quotedAnswer(text: string, question: string): string | undefined {
+  const start = text.indexOf(`"${question}"="`);
+  if (start === -1) return undefined;
+  const answer = text.slice(start + question.length + 4);
+  return /^([\s\S]*?)"(?:, "|\.|\s*$)/.exec(answer)?.[1];
+}
+
+export function planAnswer(isError: boolean, result: string): string {
+  if (!isError) return "Approved";
+  const words = /the user said:\s*([\s\S]+)$/.exec(result)?.[1]?.trim();
+  return `Changes requested: ${words ?? ""}`.trim();
+}

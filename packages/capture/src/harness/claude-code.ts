@@ -1,0 +1,283 @@
+import { basename, join } from "node:path";
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { UUID } from "@quillmere/schema/ids.ts";
+import { madeSessionId, sessionIdOf } from "../session-id.ts";
+import { askedIn } from "./answers.ts";
+import { type OpenCall, toolResult } from "./claude-results.ts";
+import { isInterruption, personsWords, textsOf } from "./claude-words.ts";
+import type { Fact, Harness, Parent, Reading, SessionFile } from "./fact.ts";
+import { type Json, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
+
+const ID = "claude-code";
+
+/** Titles by worth: the person's, the model's, and that of a compaction. The last of a kind counts. */
+const TITLES = ["summary", "aiTitle", "customTitle"];
+
+interface State {
+  /** The session of the file; older versions write subagents into it too. */
+  main: string;
+  /** What the file of a subagent says of itself. */
+  agent?: { id: string; type?: string; toolUseId?: string; parentId?: string };
+  /** Sessions that have been told. */
+  told: string[];
+  at: string;
+  /** How much the title is worth that the session has now. */
+  titled: number;
+  /** Reasoning goes along with the next message of its session. */
+  thought?: { session: string; text: string };
+  open: Record<string, OpenCall>;
+  /** The plan of a session that keeps it in a file, as last written there. */
+  plan?: string;
+  /** The newest records of older subagents, with the first record of each one's chain. */
+  chains: Record<string, string>;
+}
+
+/** Follows the files of Claude Code: one compact JSON object a line, one answer over several lines. */
+export const claudeCode: Harness<State> = {
+  id: ID,
+  places: (home, env) => [
+    {
+      folder: join(env.CLAUDE_CONFIG_DIR || join(home, ".claude"), "projects"),
+      file: /\.jsonl$/,
+    },
+  ],
+  beside: (path) => (isSubagentFile(path) ? [aboutPath(path)] : []),
+  recordStarts: ['{"parentUuid":', '{"type":'],
+  start,
+  read: (state, record) => {
+    const titled = withTitle(state, record);
+    return titled ?? withMessage(state, record);
+  },
+};
+
+function isSubagentFile(path: string): boolean {
+  return /[\\/]subagents[\\/]/.test(path) && basename(path).startsWith("agent-");
+}
+
+function aboutPath(path: string): string {
+  return path.replace(/\.jsonl$/, ".meta.json");
+}
+
+function start({ path, beside }: SessionFile): State {
+  const state: State = { main: "", told: [], at: "", titled: -1, open: {}, chains: {} };
+  const name = basename(path, ".jsonl");
+  if (!isSubagentFile(path)) return { ...state, main: UUID.test(name) ? name.toLowerCase() : "" };
+  const about = recordOf(jsonOf(beside[aboutPath(path)]));
+  return {
+    ...state,
+    agent: {
+      id: name.slice("agent-".length),
+      type: textOf(about.agentType),
+      toolUseId: textOf(about.toolUseId),
+      parentId: textOf(about.parentAgentId),
+    },
+  };
+}
+
+function jsonOf(text: string | undefined): unknown {
+  try {
+    return JSON.parse(text ?? "");
+  } catch {
+    return undefined;
+  }
+}
+
+function withTitle(state: State, record: Json): Reading<State> | undefined {
+  const worth = TITLES.findLastIndex((field) => textOf(record[field]));
+  const title = textOf(record[TITLES[worth] ?? ""]);
+  if (!title || record.message) return undefined;
+  const main = state.main || mainSession(record);
+  if (worth < state.titled || !main || state.agent) return { state, facts: [] };
+  return {
+    state: { ...state, main, titled: worth },
+    facts: [{ kind: "title", session: main, title }],
+  };
+}
+
+function mainSession(record: Json): string {
+  const id = textOf(record.sessionId);
+  return id ? sessionIdOf(ID, id) : "";
+}
+
+function withMessage(before: State, record: Json): Reading<State> {
+  const id = textOf(record.uuid);
+  const isMessage = record.type === "user" || record.type === "assistant";
+  if (!id) return { state: before, facts: [] };
+  const main = before.main || mainSession(record);
+  const chain = record.isSidechain && !before.agent ? chainOf(before, record, id) : undefined;
+  const state: State = {
+    ...before,
+    main,
+    at: timeOf(record.timestamp, before.at),
+    chains: chain ? newest({ ...before.chains, [id]: chain }, 500) : before.chains,
+  };
+  const session = chain
+    ? madeSessionId(ID, chain)
+    : state.agent
+      ? madeSessionId(ID, state.agent.id)
+      : main;
+  if (!isMessage || !session) return { state, facts: [] };
+  const told = tell(state, record, session, chain);
+  if (!told) return { state, facts: [] };
+  const said =
+    record.type === "user"
+      ? userRecord(told.state, record, session, id)
+      : assistantRecord(told.state, record, session, id);
+  return { state: said.state, facts: [...told.facts, ...said.facts] };
+}
+
+function chainOf(state: State, record: Json, id: string): string {
+  return state.chains[textOf(record.parentUuid) ?? ""] ?? id;
+}
+
+function newest<Value>(entries: Record<string, Value>, limit: number): Record<string, Value> {
+  const all = Object.entries(entries);
+  return all.length > limit * 2 ? Object.fromEntries(all.slice(-limit)) : entries;
+}
+
+/** Nothing can be said of a session before its folder is known. */
+function tell(
+  state: State,
+  record: Json,
+  session: string,
+  chain: string | undefined,
+): Reading<State> | undefined {
+  if (state.told.includes(session)) return { state, facts: [] };
+  const folder = textOf(record.cwd);
+  if (!folder) return undefined;
+  const agentId = chain ?? state.agent?.id;
+  const forkedFrom = textOf(recordOf(record.forkedFrom).sessionId);
+  const fact: Fact = {
+    kind: "session",
+    session,
+    folder,
+    ...(agentId && { parent: parentOf(state, record, agentId) }),
+    ...(forkedFrom && !agentId && { forkedFrom: sessionIdOf(ID, forkedFrom) }),
+  };
+  return { state: { ...state, told: [...state.told, session] }, facts: [fact] };
+}
+
+function parentOf(state: State, record: Json, agentId: string): Parent {
+  const { type, toolUseId, parentId } = state.agent ?? {};
+  return {
+    session: parentId ? madeSessionId(ID, parentId) : state.main,
+    agentId,
+    agentType: type,
+    toolUseId,
+    prompt: textsOf(recordOf(record.message).content).join("\n"),
+    startedAt: state.at,
+  };
+}
+
+function userRecord(state: State, record: Json, session: string, id: string): Reading<State> {
+  const { content } = recordOf(record.message);
+  const { at } = state;
+  const results = recordsOf(content).filter((block) => block.type === "tool_result");
+  if (results.length > 0) {
+    const details = recordOf(record.toolUseResult);
+    const blocks = results.flatMap(
+      (block) => toolResult(block, details, state.open[String(block.tool_use_id)]) ?? [],
+    );
+    const answered = new Set(blocks.map((block) => block.toolUseId));
+    const open = Object.fromEntries(
+      Object.entries(state.open).filter(([toolUseId]) => !answered.has(toolUseId)),
+    );
+    return {
+      state: { ...state, open },
+      facts: [{ kind: "message", session, id, at, role: "assistant", text: "", blocks }],
+    };
+  }
+  if (isInterruption(record, content)) {
+    return { state, facts: [{ kind: "turn", session, id, at, edge: "interrupted" }] };
+  }
+  const text = personsWords(record, content);
+  if (!text) return { state, facts: [] };
+  // A subagent's instructions are the words of the agent that started it.
+  const role = session === state.main ? "user" : "assistant";
+  return {
+    state: { ...state, thought: undefined },
+    facts: [
+      { kind: "turn", session, id, at, edge: "start" },
+      { kind: "message", session, id, at, role, text, blocks: [] },
+    ],
+  };
+}
+
+function assistantRecord(state: State, record: Json, session: string, id: string): Reading<State> {
+  const message = recordOf(record.message);
+  const { at } = state;
+  const text = textsOf(message.content).join("\n");
+  const calls = recordsOf(message.content).filter((block) => block.type === "tool_use");
+  const thinking = recordsOf(message.content).flatMap((block) => textOf(block.thinking) ?? []);
+  const earlier = state.thought?.session === session ? [state.thought.text] : [];
+  const thoughts = [...earlier, ...thinking].join("\n\n");
+  const end: Fact[] =
+    message.stop_reason === "end_turn" ? [{ kind: "turn", session, id, at, edge: "end" }] : [];
+  if (!text && calls.length === 0) {
+    const thought = thoughts ? { session, text: thoughts } : undefined;
+    return { state: { ...state, thought }, facts: end };
+  }
+  const read = calls.reduce(withCall, { state, facts: [], blocks: [] });
+  const blocks: SessionContentBlock[] = thoughts
+    ? [{ kind: "thinking", text: thoughts }, ...read.blocks]
+    : read.blocks;
+  return {
+    state: { ...read.state, thought: undefined },
+    facts: [
+      ...read.facts.map((fact) => ({ ...fact, session })),
+      { kind: "message", session, id, at, role: "assistant", text, blocks },
+      ...end,
+    ],
+  };
+}
+
+interface Calls extends Reading<State> {
+  blocks: SessionContentBlock[];
+}
+
+function withCall({ state, facts, blocks }: Calls, call: Json): Calls {
+  const toolUseId = textOf(call.id);
+  const name = textOf(call.name);
+  if (!toolUseId || !name) return { state, facts, blocks };
+  const given = recordOf(call.input);
+  const input =
+    name === "ExitPlanMode" && !textOf(given.plan) && state.plan
+      ? { ...given, plan: state.plan }
+      : given;
+  const spawns = name === "Task" || name === "Agent";
+  return {
+    state: {
+      ...state,
+      open: opened(state.open, toolUseId, name, input),
+      plan: planAfter(state, name, given),
+    },
+    facts: spawns ? [...facts, spawn(state, toolUseId, input)] : facts,
+    blocks: [...blocks, { kind: "tool_use", toolUseId, name, input }],
+  };
+}
+
+function opened(open: State["open"], toolUseId: string, name: string, input: Json): State["open"] {
+  if (name === "ExitPlanMode") return { ...open, [toolUseId]: "plan" };
+  const asks = name === "AskUserQuestion" ? askedIn(input) : [];
+  return asks.length > 0 ? { ...open, [toolUseId]: { asks } } : open;
+}
+
+/** Newer versions write the plan to a file of theirs, and the call that asks for it stays empty. */
+function planAfter({ plan }: State, name: string, input: Json): string | undefined {
+  if (!/[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/.test(String(input.file_path))) return plan;
+  if (name === "Write") return textOf(input.content);
+  const old = textOf(input.old_string);
+  return name === "Edit" && old ? plan?.replace(old, () => String(input.new_string)) : plan;
+}
+
+function spawn(state: State, toolUseId: string, input: Json): Fact {
+  return {
+    kind: "spawn",
+    session: state.main,
+    toolUseId,
+    at: state.at,
+    agentType: textOf(input.subagent_type) ?? "general-purpose",
+    description: textOf(input.description),
+    prompt: textOf(input.prompt),
+  };
+}

@@ -1,0 +1,64 @@
+import { type Json, recordsOf, textOf } from "./json.ts";
+
+/** What Claude Code writes into the conversation on its own, under the person's name. */
+const INJECTED = [
+  "<session-start-hook>",
+  "<tick>",
+  "<goal>",
+  "<ide_opened_file>",
+  "<ide_selection>",
+  "<task-notification>",
+  "Caveat:",
+  "<system-reminder",
+  "<local-command-stdout",
+  "<local-command-stderr",
+  "<local-command-caveat",
+  "<command-message",
+  "<user-prompt-submit-hook",
+  "<bash-stdout",
+  "<bash-stderr",
+];
+
+/** A message that our own hook handed over; Claude Code may put a line of its own before it. */
+const HANDED_OVER = /^(?:[^\n]*\bhook\b[^\n]*\n)?\W*\[Quillmere message \S+ from [^\n]*\]/i;
+
+const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
+
+export function isInterruption(record: Json, content: unknown): boolean {
+  return record.type === "user" && textsOf(content).some((text) => INTERRUPTED.test(text.trim()));
+}
+
+/** What the person typed, as they typed it; "" when the record holds nothing of theirs. */
+export function personsWords(record: Json, content: unknown): string {
+  if (record.isMeta || record.isCompactSummary) return "";
+  const words = textsOf(content).flatMap((text) => typedText(text) ?? []);
+  const hasImage = recordsOf(content).some((block) => block.type === "image");
+  return words.length === 0 && hasImage ? "(image)" : words.join("\n");
+}
+
+export function textsOf(content: unknown): string[] {
+  if (typeof content === "string") return [content];
+  return recordsOf(content).flatMap((block) =>
+    block.type === "text" ? (textOf(block.text) ?? []) : [],
+  );
+}
+
+function typedText(text: string): string | undefined {
+  const command = elementOf(text, "command-name");
+  if (command) return `${command} ${elementOf(text, "command-args") ?? ""}`.trim();
+  const start = text.trimStart();
+  if (start.startsWith("<bash-input>")) return elementOf(text, "bash-input");
+  if (INJECTED.some((beginning) => start.startsWith(beginning))) return undefined;
+  if (INTERRUPTED.test(text.trim()) || HANDED_OVER.test(start)) return undefined;
+  return textOf(text.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, "").trim());
+}
+
+/** The text of an element that stands at the beginning, or after another element. */
+function elementOf(text: string, name: string): string | undefined {
+  if (!text.trimStart().startsWith("<")) return undefined;
+  const start = text.indexOf(`<${name}>`);
+  const end = text.indexOf(`</${name}>`, start);
+  return start === -1 || end === -1
+    ? undefined
+    : textOf(text.slice(start + name.length + 2, end))?.trim();
+}

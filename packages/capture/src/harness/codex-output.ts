@@ -1,0 +1,53 @@
+import { isRecord, type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
+
+export interface Output {
+  text: string;
+  /** Known for commands only. */
+  exitCode?: number;
+}
+
+/** How a command's result begins: some facts, one a line, then its output. */
+const COMMAND_RESULT =
+  /^(?:[^\n]*\n){0,5}?(?:Process exited with code|Exit code:) (-?\d+)\n(?:[^\n]*\n){0,5}?Output:\n?/;
+
+/** The output alone, whichever of its three forms the version in use writes. */
+export function outputOf(output: unknown): Output {
+  const text = plainText(output);
+  const header = COMMAND_RESULT.exec(text);
+  if (header) return { text: text.slice(header[0].length), exitCode: Number(header[1]) };
+  const record = text.startsWith("{") ? recordOf(parsed(text)) : {};
+  const exitCode = recordOf(record.metadata).exit_code;
+  return typeof record.output === "string" && typeof exitCode === "number"
+    ? { text: record.output, exitCode }
+    : { text };
+}
+
+function plainText(output: unknown): string {
+  if (typeof output === "string") return output;
+  if (isRecord(output)) return plainText(output.content);
+  return recordsOf(output)
+    .map((part) => textOf(part.text) ?? "(image)")
+    .join("\n");
+}
+
+/** The text between the marks of a patch, also when a shell command carries it. */
+export function patchIn(input: unknown): string | undefined {
+  const text = typeof input === "string" ? input : commandOf(recordOf(input));
+  const start = text.indexOf("*** Begin Patch");
+  const end = text.indexOf("*** End Patch", start);
+  if (start === -1) return undefined;
+  return end === -1 ? text.slice(start) : text.slice(start, end + "*** End Patch".length);
+}
+
+/** Whether a shell call does nothing but apply a patch. */
+export function appliesPatch(input: Json): boolean {
+  return /^\s*(?:cd\s+[^&;|]+&&\s*)?(?:apply_patch|applypatch)\b/.test(commandOf(input));
+}
+
+function commandOf({ input, cmd, command }: Json): string {
+  if (typeof input === "string") return input;
+  if (typeof cmd === "string") return cmd;
+  if (Array.isArray(command))
+    return command.filter((word) => !/^-|^(?:\S*\/)?(?:ba|z)?sh$/.test(word)).join(" ");
+  return typeof command === "string" ? command : "";
+}

@@ -1,0 +1,53 @@
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { diffHunks } from "../patch.ts";
+import { answerLines, askedIn, planAnswer } from "./answers.ts";
+import { type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
+
+/** Reads the result that Gemini CLI keeps inside a finished call. */
+export function resultOf(call: Json, name: string, toolUseId: string): SessionContentBlock {
+  const output = recordsOf(call.result)
+    .map((part) => recordOf(recordOf(part.functionResponse).response))
+    .map(({ output, error }) => textOf(output) ?? textOf(error) ?? "")
+    .join("\n");
+  const hasFailed = call.status !== "success";
+  const display = recordOf(call.resultDisplay);
+  const patch = diffHunks(display.fileDiff);
+  const { content, isError } = readable(name, output, hasFailed, recordOf(call.args));
+  return {
+    kind: "tool_result",
+    toolUseId,
+    isError,
+    content,
+    ...(patch && { patch }),
+    ...(display.isNewFile === true && { created: true }),
+  };
+}
+
+function readable(name: string, output: string, hasFailed: boolean, args: Json) {
+  if (name === "Bash" && !hasFailed) return commandResult(output);
+  if (name === "ExitPlanMode") {
+    const isRefused = hasFailed || /^plan (?:was )?(?:rejected|not approved)/i.test(output);
+    return { content: planAnswer(isRefused, output), isError: hasFailed };
+  }
+  if (name === "AskUserQuestion" && !hasFailed) {
+    const answers = recordOf(recordOf(parsed(output)).answers);
+    const lines = answerLines(askedIn(args), (_asked, index) => textOf(answers[index]));
+    return { content: lines ?? output, isError: false };
+  }
+  return { content: output, isError: hasFailed };
+}
+
+/** `Output: …`, then perhaps `Exit Code: 1` and facts about the process. */
+function commandResult(text: string): { content: string; isError: boolean } {
+  const start = /(?:^|\n)Output: /.exec(text);
+  if (!start) return { content: text, isError: false };
+  const [content = "", facts = ""] = splitAtFacts(text.slice(start.index + start[0].length));
+  return { content, isError: /^Exit Code: (?!0$)/m.test(facts) };
+}
+
+function splitAtFacts(output: string): [string, string] {
+  const facts =
+    /\n(?:(?:Error|Exit Code|Signal|Background PIDs|Process Group PGID): [^\n]*(?:\n|$))+$/;
+  const at = output.search(facts);
+  return at === -1 ? [output, ""] : [output.slice(0, at), output.slice(at + 1)];
+}

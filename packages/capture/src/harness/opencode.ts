@@ -1,0 +1,241 @@
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { sessionIdOf } from "../session-id.ts";
+import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
+import type { Fact, MessageFact, Reader, Reading } from "./fact.ts";
+import { type Json, recordOf, textOf, timeOf } from "./json.ts";
+
+const ID = "opencode";
+
+/** Titles that say nothing yet. */
+const PLACEHOLDER = /^(?:New|Child) session - /;
+
+interface Message {
+  role: MessageFact["role"];
+  at: string;
+  /** No part of it changes any more. */
+  isDone: boolean;
+  hasCalls: boolean;
+}
+
+interface State {
+  session: string;
+  isSubagent: boolean;
+  at: string;
+  title: string;
+  messages: Readonly<Record<string, Message>>;
+  /** Texts that may still grow, by the id of their part. */
+  growing: Readonly<Record<string, Json>>;
+  thought: string;
+  /** Records are rewritten while they grow: what has been told is told once. */
+  done: Readonly<Record<string, true>>;
+}
+
+/**
+ * Follows one session of OpenCode, whether it lies in files or in a database. Each record says its
+ * `kind`: the session, then for each message the message, its parts, and the message again as its end.
+ */
+export const opencode: Reader<State> = {
+  id: ID,
+  start: () => ({
+    session: "",
+    isSubagent: false,
+    at: "",
+    title: "",
+    messages: {},
+    growing: {},
+    thought: "",
+    done: {},
+  }),
+  read: (state, record) => {
+    if (record.kind === "session") return head(state, record);
+    if (!state.session) return { state, facts: [] };
+    if (record.kind === "part") return part(state, record);
+    return record.kind === "message" ? message(state, record) : messageEnd(state, record);
+  },
+};
+
+function head(before: State, record: Json): Reading<State> {
+  const id = textOf(record.id);
+  const folder = textOf(record.directory);
+  if (!id || !folder) return { state: before, facts: [] };
+  const session = sessionIdOf(ID, id);
+  const parent = textOf(record.parentID);
+  const at = timeOf(recordOf(record.time).created, before.at);
+  const title = textOf(record.title) ?? "";
+  const isTitled = title !== "" && title !== before.title && !PLACEHOLDER.test(title);
+  const facts: Fact[] = isTitled ? [{ kind: "title", session, title }] : [];
+  if (before.session) return { state: { ...before, title }, facts };
+  const fact: Fact = {
+    kind: "session",
+    session,
+    folder,
+    ...(parent && {
+      parent: { session: sessionIdOf(ID, parent), agentId: id, startedAt: at },
+    }),
+  };
+  return {
+    state: { ...before, session, isSubagent: parent !== undefined, at, title },
+    facts: [fact, ...facts],
+  };
+}
+
+function message(before: State, record: Json): Reading<State> {
+  const id = String(record.id);
+  const time = recordOf(record.time);
+  const at = timeOf(time.created, before.at);
+  const isPerson = record.role === "user";
+  const isDone = isPerson || typeof time.completed === "number";
+  const role = isPerson && !before.isSubagent ? "user" : "assistant";
+  const known = before.messages[id];
+  const owner = { role, at, isDone, hasCalls: known?.hasCalls ?? false } as const;
+  const state = { ...before, at, messages: { ...before.messages, [id]: owner } };
+  if (!isPerson || known) return { state, facts: [] };
+  return { state, facts: [{ kind: "turn", session: state.session, id, at, edge: "start" }] };
+}
+
+/** Texts that were still growing are whole now. */
+function messageEnd(before: State, record: Json): Reading<State> {
+  const id = String(record.id);
+  const owner = before.messages[id];
+  if (!owner?.isDone || record.role === "user") return { state: before, facts: [] };
+  const grown = Object.values(before.growing).filter((one) => one.messageID === id);
+  const { state, facts } = all(before, grown);
+  const edge = edgeOf(record, owner);
+  if (state.done[id] || !edge) return { state, facts };
+  const at = timeOf(recordOf(record.time).completed, owner.at);
+  return {
+    state: { ...state, done: { ...state.done, [id]: true } },
+    facts: [...facts, { kind: "turn", session: state.session, id, at, edge }],
+  };
+}
+
+/** The agent's turn ends with an answer that calls nothing. */
+function edgeOf(record: Json, owner: Message): "end" | "interrupted" | undefined {
+  if (recordOf(record.error).name === "MessageAbortedError") return "interrupted";
+  return owner.hasCalls ? undefined : "end";
+}
+
+function all(state: State, parts: Json[]): Reading<State> {
+  return parts.reduce(
+    (before: Reading<State>, one) => {
+      const next = part(before.state, one);
+      return { state: next.state, facts: [...before.facts, ...next.facts] };
+    },
+    { state, facts: [] },
+  );
+}
+
+function part(state: State, record: Json): Reading<State> {
+  if (record.type === "tool") return tool(state, record);
+  const isWords = record.type === "text" || record.type === "reasoning";
+  return isWords ? words(state, record) : { state, facts: [] };
+}
+
+function words(before: State, record: Json): Reading<State> {
+  const id = String(record.id);
+  const owner = before.messages[String(record.messageID)];
+  const { [id]: _grown, ...growing } = before.growing;
+  if (before.done[id] || record.synthetic || record.ignored) return { state: before, facts: [] };
+  if (!owner?.isDone && typeof recordOf(record.time).end !== "number") {
+    const { messageID, type, text, time } = record;
+    return {
+      state: { ...before, growing: { ...growing, [id]: { id, messageID, type, text, time } } },
+      facts: [],
+    };
+  }
+  const text = textOf(record.text) ?? "";
+  const state = { ...before, growing, done: { ...before.done, [id]: true as const } };
+  if (record.type === "reasoning") {
+    const thought = [state.thought, text].filter(Boolean).join("\n\n");
+    return { state: { ...state, thought }, facts: [] };
+  }
+  const at = timeOf(recordOf(record.time).start, owner?.at ?? state.at);
+  return text
+    ? says(state, { id, at, role: owner?.role ?? "assistant", text }, [])
+    : { state, facts: [] };
+}
+
+function says(
+  state: State,
+  said: Pick<MessageFact, "id" | "at" | "role" | "text">,
+  blocks: SessionContentBlock[],
+): Reading<State> {
+  const isAgent = said.role === "assistant";
+  const thinking: SessionContentBlock[] =
+    isAgent && state.thought ? [{ kind: "thinking", text: state.thought }] : [];
+  const { session } = state;
+  return {
+    state: { ...state, thought: "" },
+    facts: [{ kind: "message", session, ...said, blocks: [...thinking, ...blocks] }],
+  };
+}
+
+/** The call is told once it runs, its result once it is there. */
+function tool(before: State, record: Json): Reading<State> {
+  const id = String(record.id);
+  const toolUseId = textOf(record.callID) ?? id;
+  const name = textOf(record.tool);
+  const run = recordOf(record.state);
+  if (!name || run.status === "pending") return { state: before, facts: [] };
+  const input = recordOf(run.input);
+  const time = recordOf(run.time);
+  const startedAt = timeOf(time.start, before.at);
+  const role = "assistant";
+  const call = once(withCalls(before, String(record.messageID)), `${id}:call`, (state, key) =>
+    says(state, { id: key, at: startedAt, role, text: "" }, [
+      { kind: "tool_use", toolUseId, name, input },
+    ]),
+  );
+  const spawn = name === "task" ? spawned(before, toolUseId, startedAt, run) : [];
+  if (run.status !== "completed" && run.status !== "error") {
+    return { state: call.state, facts: [...spawn, ...call.facts] };
+  }
+  const result = once(call.state, `${id}:result`, (state, key) =>
+    says(state, { id: key, at: timeOf(time.end, startedAt), role, text: "" }, [
+      resultOf(run, name, toolUseId),
+    ]),
+  );
+  return { state: result.state, facts: [...spawn, ...call.facts, ...result.facts] };
+}
+
+function withCalls(state: State, messageId: string): State {
+  const owner = state.messages[messageId];
+  if (!owner || owner.hasCalls) return state;
+  return { ...state, messages: { ...state.messages, [messageId]: { ...owner, hasCalls: true } } };
+}
+
+function once(
+  state: State,
+  key: string,
+  tell: (state: State, key: string) => Reading<State>,
+): Reading<State> {
+  if (state.done[key]) return { state, facts: [] };
+  return tell({ ...state, done: { ...state.done, [key]: true } }, key);
+}
+
+function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlock {
+  const exit = recordOf(run.metadata).exit;
+  const isError = run.status === "error" || (typeof exit === "number" && exit !== 0);
+  const output = textOf(run.output) ?? textOf(run.error) ?? "";
+  const answers =
+    name === "question" && !isError
+      ? answerLines(askedIn(recordOf(run.input)), ({ question }) => quotedAnswer(output, question))
+      : undefined;
+  return { kind: "tool_result", toolUseId, isError, content: answers ?? output };
+}
+
+function spawned(state: State, toolUseId: string, at: string, run: Json): Fact[] {
+  const input = recordOf(run.input);
+  return [
+    {
+      kind: "spawn",
+      session: state.session,
+      toolUseId,
+      at,
+      agentType: textOf(input.subagent_type),
+      description: textOf(input.description),
+      prompt: textOf(input.prompt),
+      child: textOf(recordOf(run.metadata).sessionId),
+    },
+  ];
+}

@@ -1,0 +1,69 @@
+const SHORT_LINE_BYTES = 4 * 1024 * 1024;
+/** More than any text that is kept whole, so that what is cut here is marked as cut later. */
+const KEPT_BYTES = 1280 * 1024;
+const TAIL_BYTES = 64 * 1024;
+const QUOTE = 0x22;
+const BACKSLASH = 0x5c;
+const UNICODE_ESCAPE = 0x75;
+const LONGEST_ESCAPE = 6;
+
+/**
+ * A line of JSON without the middle of its longest texts, so that parsing it never holds up the
+ * process: pictures and outputs of many megabytes are not kept anyway. Line breaks stay counted.
+ */
+export function shortened(line: Buffer): Buffer {
+  if (line.length <= SHORT_LINE_BYTES) return line;
+  const kept: Buffer[] = [];
+  let copied = 0;
+  for (let open = line.indexOf(QUOTE); open !== -1; ) {
+    const close = endOfString(line, open + 1);
+    if (close - open > KEPT_BYTES + TAIL_BYTES) {
+      const cut = safePlace(line, open + KEPT_BYTES);
+      const goOn = safePlace(line, close - TAIL_BYTES);
+      kept.push(line.subarray(copied, cut), lineBreaks(line.subarray(cut, goOn)));
+      copied = goOn;
+    }
+    open = line.indexOf(QUOTE, close + 1);
+  }
+  return Buffer.concat([...kept, line.subarray(copied)]);
+}
+
+function endOfString(line: Buffer, from: number): number {
+  for (
+    let quote = line.indexOf(QUOTE, from);
+    quote !== -1;
+    quote = line.indexOf(QUOTE, quote + 1)
+  ) {
+    let start = quote;
+    while (line[start - 1] === BACKSLASH) start -= 1;
+    if ((quote - start) % 2 === 0) return quote;
+  }
+  return line.length;
+}
+
+/** The nearest place before that cuts neither a character nor an escape such as `\u00e9`. */
+function safePlace(line: Buffer, wanted: number): number {
+  let at = wanted;
+  while (isContinued(line, at) || isInEscape(line, at)) at -= 1;
+  return at;
+}
+
+function isContinued(line: Buffer, at: number): boolean {
+  return ((line[at] ?? 0) & 0xc0) === 0x80;
+}
+
+function isInEscape(line: Buffer, at: number): boolean {
+  const slash = line.lastIndexOf(BACKSLASH, at - 1);
+  if (at - slash >= LONGEST_ESCAPE) return false;
+  let start = slash;
+  while (line[start - 1] === BACKSLASH) start -= 1;
+  const beginsHere = (slash - start) % 2 === 0;
+  const length = line[slash + 1] === UNICODE_ESCAPE ? LONGEST_ESCAPE : 2;
+  return beginsHere && at - slash < length;
+}
+
+function lineBreaks(text: Buffer): Buffer {
+  let count = 0;
+  for (let at = text.indexOf("\\n"); at !== -1; at = text.indexOf("\\n", at + 2)) count += 1;
+  return Buffer.from("\\n".repeat(count));
+}

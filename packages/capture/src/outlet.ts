@@ -1,0 +1,82 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { CaptureLog } from "./capture-log.ts";
+import { roughLength } from "./limits.ts";
+import type { Positions } from "./positions.ts";
+import { type Draft, eventFor } from "./writer.ts";
+
+const MOST_EVENTS = 200;
+const MOST_CHARACTERS = 4 * 1024 * 1024;
+const LONGEST_WAIT_MS = 60_000;
+
+export interface OutletOptions {
+  logsOf(repository: string): Promise<CaptureLog[]>;
+  positions: Positions;
+  log(line: string): void;
+  signal: AbortSignal;
+}
+
+/** Hands events to every workspace of a repository, and does not give up on one that is away. */
+export class Outlet {
+  readonly #options: OutletOptions;
+
+  constructor(options: OutletOptions) {
+    this.#options = options;
+  }
+
+  /** Comes back once every log has the events, or rejects when capture stops. */
+  async append(repository: string, drafts: Draft[]): Promise<void> {
+    if (drafts.length === 0) return;
+    const logs = await this.#options.logsOf(repository);
+    for (const log of logs) {
+      const wanted = drafts.filter((draft) => this.#belongs(draft, log));
+      for (const batch of batches(wanted)) await this.#deliver(log, batch);
+    }
+  }
+
+  /** A subagent follows the session that started it. */
+  #belongs(draft: Draft, { addedAt }: CaptureLog): boolean {
+    if (!addedAt) return true;
+    const began = this.#options.positions.notes(draft.root)?.startedAt ?? draft.occurredAt;
+    return Date.parse(began) >= Date.parse(addedAt);
+  }
+
+  async #deliver(log: CaptureLog, drafts: Draft[]): Promise<void> {
+    const events = drafts.map((draft) => eventFor(draft, log.workspace));
+    for (let waitMs = 1000; ; waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)) {
+      this.#options.signal.throwIfAborted();
+      try {
+        const { refused } = await log.append(events);
+        for (const { id, reason } of refused) {
+          this.#options.log(`The store refused event ${id ?? "without an id"}: ${reason}`);
+        }
+        return;
+      } catch (error) {
+        if (waitMs === 1000) {
+          this.#options.log(`Events could not be saved yet and wait: ${reasonOf(error)}`);
+        }
+      }
+      await sleep(waitMs, undefined, { signal: this.#options.signal });
+    }
+  }
+}
+
+export function reasonOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
+
+function batches(drafts: Draft[]): Draft[][] {
+  const all: Draft[][] = [];
+  let characters = 0;
+  for (const draft of drafts) {
+    const length = roughLength(draft.payload);
+    const last = all.at(-1);
+    if (last && last.length < MOST_EVENTS && characters + length <= MOST_CHARACTERS) {
+      last.push(draft);
+      characters += length;
+    } else {
+      all.push([draft]);
+      characters = length;
+    }
+  }
+  return all;
+}

@@ -1,0 +1,103 @@
+import { isRecord } from "./harness/json.ts";
+
+/** Most texts hold nothing secret: one look decides. */
+const SUSPICIOUS =
+  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)\s*=/;
+
+const TOKEN =
+  /(?<![A-Za-z0-9_-])(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)[A-Za-z0-9_-]{8,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
+const SHORTEST_TOKEN = 16;
+
+/** The header in a request, a shell command or a program, with the value it is given as a text. */
+const AUTHORIZATION =
+  /(authorization["']?\s*[:=,]\s*["'`]?)((?:[A-Za-z]+ +)?)([^\s"'`,;${}()<>[\]]{6,})/gi;
+const SCHEMES = /^(?:bearer|basic|digest|token|apikey|negotiate) *$/i;
+
+const CREDENTIALS = /:\/\/[^\s/@:"'`<>]{0,200}:[^\s/@"'`<>]{1,500}@/g;
+
+/** `NAME=value` and `NAME = "value"`, where the value is no expression. */
+const ASSIGNMENT =
+  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(\s*=\s*)(?:"([^"\n$]{12,})"|'([^'\n]{12,})'|([^\s"'`$(){}<>;&|,[\]]{12,}))/g;
+const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+$/;
+
+const KEY_BEGINS = /-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
+const KEY_ENDS = /-----END [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
+const KEY_LINE =
+  /^[ +-]?\s*["'`]?[A-Za-z0-9+/=]{16,}(?:\\n)?["'`,+\s]*$|^[ +-]?[\w-]+: |^[ +-]?\s*$/;
+
+/** The text without its secrets. It keeps its lines, so that a patch still agrees with its header. */
+export function redacted(text: string): string {
+  if (!SUSPICIOUS.test(text)) return text;
+  return withoutKeys(text)
+    .replace(CREDENTIALS, "://[REDACTED]@")
+    .replace(AUTHORIZATION, hiddenHeader)
+    .replace(TOKEN, (token) => (token.length < SHORTEST_TOKEN ? token : "[REDACTED_TOKEN]"))
+    .replace(ASSIGNMENT, hiddenValue);
+}
+
+/** Every text inside a value, names of fields left out. */
+export function redactedDeep(value: unknown): unknown {
+  if (typeof value === "string") return redacted(value);
+  if (Array.isArray(value)) return value.map(redactedDeep);
+  if (!isRecord(value)) return value;
+  return Object.fromEntries(
+    Object.entries(value).map(([name, inner]) => [name, redactedDeep(inner)]),
+  );
+}
+
+/** Lines of one text, such as a hunk's: a secret may reach over several. */
+export function redactedLines(lines: string[]): string[] {
+  const text = lines.join("\n");
+  const safe = redacted(text);
+  return safe === text ? lines : safe.split("\n");
+}
+
+function hiddenHeader(whole: string, start: string, scheme: string, value: string): string {
+  if (scheme && !SCHEMES.test(scheme)) return whole;
+  const isSecret = scheme !== "" || value.length >= SHORTEST_TOKEN || /\d/.test(value);
+  return isSecret && !value.startsWith("[REDACTED") ? `${start}[REDACTED_TOKEN]` : whole;
+}
+
+function hiddenValue(
+  whole: string,
+  name: string,
+  equals: string,
+  double?: string,
+  single?: string,
+  bare?: string,
+): string {
+  if (bare && (EXPRESSION.test(bare) || equals !== "=")) return whole;
+  const value = double ?? single ?? bare ?? "";
+  if (value.startsWith("[REDACTED")) return whole;
+  const quote = double ? '"' : single ? "'" : "";
+  return `${name}${equals}${quote}[REDACTED_VALUE]${quote}`;
+}
+
+function withoutKeys(text: string): string {
+  if (!KEY_BEGINS.test(text)) return text;
+  const lines = text.split("\n");
+  let isInside = false;
+  return lines
+    .map((line, index) => {
+      if (KEY_BEGINS.test(line)) {
+        isInside = !KEY_ENDS.test(line);
+        return isInside ? line : keyOnOneLine(line);
+      }
+      if (KEY_ENDS.test(line)) isInside = false;
+      else if (isInside && !endsLater(lines, index) && !KEY_LINE.test(line)) isInside = false;
+      return isInside ? `${/^[ +-]/.exec(line)?.[0] ?? ""}[REDACTED_PRIVATE_KEY]` : line;
+    })
+    .join("\n");
+}
+
+function endsLater(lines: string[], index: number): boolean {
+  return lines.slice(index, index + 200).some((line) => KEY_ENDS.test(line));
+}
+
+/** A key inside a JSON text, its line breaks written as "\\n". */
+function keyOnOneLine(line: string): string {
+  return line.replace(
+    /(-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----).*?(-----END )/g,
+    "$1[REDACTED_PRIVATE_KEY]$2",
+  );
+}

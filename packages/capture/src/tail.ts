@@ -1,0 +1,172 @@
+import { hash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { type FileHandle, open } from "node:fs/promises";
+import { createZstdDecompress } from "node:zlib";
+import { isRecord, type Json } from "./harness/json.ts";
+import { shortened } from "./long-strings.ts";
+
+/** Where reading stopped, and how to tell that the file still goes on there. */
+export interface Position {
+  offset: number;
+  inode: number;
+  /** Hash of the bytes just before the offset. */
+  fingerprint: string;
+}
+
+export interface FoundRecord {
+  record: Json;
+  /** The place of its first byte. */
+  offset: number;
+}
+
+/** Some whole lines of a file. Everything before `end` has been read. */
+export interface Piece {
+  records: FoundRecord[];
+  end: number;
+  /** Places of lines that no record could be made of. */
+  broken: number[];
+}
+
+const CHUNK_BYTES = 1024 * 1024;
+const LONGEST_LINE_BYTES = 64 * 1024 * 1024;
+const FINGERPRINT_BYTES = 4096;
+const LINE_FEED = 0x0a;
+const CLOSING_BRACE = 0x7d;
+
+/** Whether a file still has what was read of it; if not, it is read again from the start. */
+export async function goesOn(path: string, position: Position): Promise<boolean> {
+  if (isPacked(path)) return true;
+  const file = await open(path);
+  try {
+    const { size, ino } = await file.stat();
+    if (size < position.offset || ino !== position.inode) return false;
+    return (await fingerprintAt(file, position.offset)) === position.fingerprint;
+  } finally {
+    await file.close();
+  }
+}
+
+export async function positionAt(path: string, offset: number): Promise<Position> {
+  const file = await open(path);
+  try {
+    const { ino } = await file.stat();
+    const fingerprint = isPacked(path) ? "" : await fingerprintAt(file, offset);
+    return { offset, inode: ino, fingerprint };
+  } finally {
+    await file.close();
+  }
+}
+
+async function fingerprintAt(file: FileHandle, offset: number): Promise<string> {
+  const length = Math.min(offset, FINGERPRINT_BYTES);
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset - length);
+  return hash("sha256", buffer.subarray(0, bytesRead));
+}
+
+function isPacked(path: string): boolean {
+  return path.endsWith(".zst");
+}
+
+/** Reads whole lines from an offset to the end. `starts` are the ways in which a record can begin. */
+export async function* readPieces(
+  path: string,
+  offset: number,
+  starts: readonly string[],
+): AsyncGenerator<Piece> {
+  let rest: Buffer[] = [];
+  let restBytes = 0;
+  let lineStart = offset;
+  for await (const chunk of chunksOf(path, offset)) {
+    const lastFeed = chunk.lastIndexOf(LINE_FEED);
+    if (lastFeed === -1) {
+      restBytes += chunk.length;
+      rest = restBytes > LONGEST_LINE_BYTES ? [] : [...rest, chunk];
+      continue;
+    }
+    const isTooLong = restBytes > LONGEST_LINE_BYTES;
+    const from = isTooLong ? chunk.indexOf(LINE_FEED) + 1 : 0;
+    const skipped = isTooLong ? restBytes + from : 0;
+    const whole = Buffer.concat([...rest, chunk.subarray(from, lastFeed + 1)]);
+    const piece = recordsIn(whole, lineStart + skipped, starts);
+    yield isTooLong ? { ...piece, broken: [lineStart, ...piece.broken] } : piece;
+    lineStart = piece.end;
+    rest = [chunk.subarray(lastFeed + 1)];
+    restBytes = chunk.length - lastFeed - 1;
+  }
+  const last = restBytes > LONGEST_LINE_BYTES ? undefined : unfinished(Buffer.concat(rest));
+  if (last) {
+    yield {
+      records: [{ record: last, offset: lineStart }],
+      end: lineStart + restBytes,
+      broken: [],
+    };
+  }
+}
+
+async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
+  if (!isPacked(path)) {
+    yield* createReadStream(path, { start: offset, highWaterMark: CHUNK_BYTES });
+    return;
+  }
+  let skip = offset;
+  for await (const chunk of createReadStream(path).pipe(createZstdDecompress())) {
+    if (skip < chunk.length) yield chunk.subarray(skip);
+    skip = Math.max(0, skip - chunk.length);
+  }
+}
+
+/** A record whose line feed is still to come. Half of a JSON object never parses. */
+function unfinished(line: Buffer): Json | undefined {
+  return line.at(-1) === CLOSING_BRACE ? recordFrom(line) : undefined;
+}
+
+function recordsIn(bytes: Buffer, offset: number, starts: readonly string[]): Piece {
+  const records: FoundRecord[] = [];
+  const broken: number[] = [];
+  for (let start = 0; start < bytes.length; ) {
+    const feed = bytes.indexOf(LINE_FEED, start);
+    const line = bytes.subarray(start, feed);
+    const found = recordsOfLine(line, offset + start, starts);
+    records.push(...found);
+    if (found.length === 0 && line.toString("latin1").trim() !== "") broken.push(offset + start);
+    start = feed + 1;
+  }
+  return { records, end: offset + bytes.length, broken };
+}
+
+function recordsOfLine(line: Buffer, offset: number, starts: readonly string[]): FoundRecord[] {
+  const record = recordFrom(line);
+  return record ? [{ record, offset }] : gluedRecords(line, offset, starts);
+}
+
+/** A program that died in the middle of a line glues its next record to it. */
+function gluedRecords(line: Buffer, offset: number, starts: readonly string[]): FoundRecord[] {
+  for (const at of placesOf(starts, line)) {
+    const record = recordFrom(line.subarray(at));
+    if (!record) continue;
+    const before = recordsOfLine(line.subarray(0, at), offset, starts);
+    return [...before, { record, offset: offset + at }];
+  }
+  return [];
+}
+
+function placesOf(starts: readonly string[], line: Buffer): number[] {
+  const places = starts.flatMap((start) => {
+    const found: number[] = [];
+    for (let at = line.indexOf(start, 1); at !== -1 && found.length < 20; ) {
+      found.push(at);
+      at = line.indexOf(start, at + 1);
+    }
+    return found;
+  });
+  return places.sort((one, other) => one - other);
+}
+
+function recordFrom(line: Buffer): Json | undefined {
+  try {
+    const value: unknown = JSON.parse(shortened(line).toString());
+    return isRecord(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

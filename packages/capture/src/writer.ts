@@ -1,0 +1,245 @@
+import { hash } from "node:crypto";
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import type { SessionLineage } from "@quillmere/schema/events/session.ts";
+import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { cleanSessionTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
+import { eventId } from "./event-id.ts";
+import type { Fact, MessageFact } from "./harness/fact.ts";
+import { limitedBlock, limitedText } from "./limits.ts";
+import { redacted, redactedDeep, redactedLines } from "./redact.ts";
+
+const TITLE_MAX = 200;
+const UNTITLED = "Untitled session";
+
+/** An event that does not know yet in which workspaces it will stand. */
+export interface Draft {
+  id: string;
+  source: string;
+  sourceId: string;
+  type: EventType;
+  occurredAt: string;
+  session: string;
+  /** The top of a tree of subagents: its readers may read this too. */
+  root: string;
+  payload: Readonly<Record<string, unknown>>;
+}
+
+/** Whose log an event goes to. */
+export interface Workspace {
+  tenantId: string;
+  workspaceId: string;
+  principalId: string;
+}
+
+/** What is known of a session before its first event. */
+export interface Origin {
+  session: string;
+  harness: string;
+  folder: string;
+  /** The clean address of its repository. */
+  remote?: string;
+  parent?: SessionLineage;
+  forkedFrom?: string;
+}
+
+interface Written extends Origin {
+  /** The last title, and how many there were. */
+  title: string;
+  titles: number;
+  isTitled: boolean;
+  isCreated: boolean;
+}
+
+/** Kept with the reading position, so that a file goes on where it stopped. */
+export interface WriterState {
+  ms: number;
+  /** Events of the file so far in this millisecond. */
+  place: number;
+  sessions: Readonly<Record<string, Written>>;
+}
+
+export interface Writing {
+  state: WriterState;
+  drafts: Draft[];
+}
+
+export const emptyWriter: WriterState = { ms: 0, place: 0, sessions: {} };
+
+export function withSession(state: WriterState, origin: Origin): WriterState {
+  const written = { title: "", titles: 0, isTitled: false, isCreated: false, ...origin };
+  return { ...state, sessions: { ...state.sessions, [origin.session]: written } };
+}
+
+/** Turns what a reader found into events. `now` stands in for records without any time. */
+export function write(state: WriterState, fact: Fact, now: number): Writing {
+  const session = state.sessions[fact.session];
+  if (!session) return { state, drafts: [] };
+  switch (fact.kind) {
+    case "title":
+      return titled(state, session, fact.title, now);
+    case "message":
+      return message(state, session, fact, now);
+    case "turn": {
+      if (fact.edge !== "interrupted" || !session.isCreated) return { state, drafts: [] };
+      const recordId = `${fact.id}:interrupted`;
+      return add(
+        { state, drafts: [] },
+        session,
+        "quillmere.session.interrupted",
+        recordId,
+        msOf(fact.at, now),
+        {},
+      );
+    }
+    case "session":
+    case "spawn":
+      return { state, drafts: [] };
+  }
+}
+
+function msOf(at: string, now: number): number {
+  return at ? Date.parse(at) : now;
+}
+
+function titled(state: WriterState, session: Written, raw: string, now: number): Writing {
+  const title = cleanSessionTitle(redacted(raw)).slice(0, TITLE_MAX);
+  if (!title || title === session.title) return { state, drafts: [] };
+  const renamed = { ...session, title, titles: session.titles + 1, isTitled: true };
+  const next = withWritten(state, renamed);
+  if (!session.isCreated) return { state: next, drafts: [] };
+  const key = `${renamed.titles}-${hash("sha256", title).slice(0, 12)}:titled`;
+  const ms = state.ms || now;
+  return add({ state: next, drafts: [] }, renamed, "quillmere.session.titled", key, ms, { title });
+}
+
+function withWritten(state: WriterState, session: Written): WriterState {
+  return { ...state, sessions: { ...state.sessions, [session.session]: session } };
+}
+
+function message(state: WriterState, session: Written, fact: MessageFact, now: number): Writing {
+  const ms = msOf(fact.at, now);
+  const text = limitedText(redacted(fact.text));
+  const isPersons = fact.role === "user" && text !== "";
+  const begun = session.isCreated
+    ? { state, drafts: [] }
+    : created(state, session, isPersons ? text : "", ms);
+  const current = begun.state.sessions[session.session] ?? session;
+  const named = isPersons && !current.isTitled ? titled(begun.state, current, text, ms) : undefined;
+  const before = named ? { state: named.state, drafts: [...begun.drafts, ...named.drafts] } : begun;
+  return add(before, current, "quillmere.session.message_posted", `${fact.id}:message`, ms, {
+    messageId: fact.id,
+    text,
+    role: fact.role,
+    ...(fact.blocks.length > 0 && { blocks: fact.blocks.map(safeBlock) }),
+    agent: session.harness,
+    origin: "transcript",
+  });
+}
+
+/** A session begins with its first message: one that was opened and left is none. */
+function created(state: WriterState, session: Written, firstWords: string, ms: number): Writing {
+  const words = redacted(session.parent?.description ?? "") || firstWords;
+  const title =
+    session.title || sessionTitleOr(words.slice(0, 4 * TITLE_MAX), UNTITLED).slice(0, TITLE_MAX);
+  const isTitled = title !== UNTITLED;
+  const begun = { ...session, title, isTitled, isCreated: true };
+  const { harness: agent, folder: cwd, parent, remote, forkedFrom } = session;
+  const lineage = parent && {
+    parent: { ...parent, description: redactedOrNone(parent.description) },
+  };
+  const first = add(
+    { state: withWritten(state, begun), drafts: [] },
+    begun,
+    "quillmere.session.created",
+    "session:created",
+    ms,
+    { title, agent, cwd, ...lineage },
+  );
+  const observed = remote
+    ? add(first, begun, "quillmere.session.repository_observed", "session:repository", ms, {
+        repository: remote,
+      })
+    : first;
+  return forkedFrom && forkedFrom !== session.session
+    ? add(observed, begun, "quillmere.session.forked", "session:forked", ms, {
+        fromSessionId: forkedFrom,
+        intoSessionId: session.session,
+      })
+    : observed;
+}
+
+function redactedOrNone(text: string | undefined): string | undefined {
+  return text && redacted(text);
+}
+
+/** `key` is the record's id and the kind of fact: unique in the session. */
+function add<Type extends EventType>(
+  before: Writing,
+  session: Written,
+  type: Type,
+  key: string,
+  ms: number,
+  payload: Partial<PayloadOf<Type>>,
+): Writing {
+  const place = ms === before.state.ms ? before.state.place + 1 : 0;
+  const { harness, parent } = session;
+  const root = parent?.rootSessionId ?? session.session;
+  const draft = draftOf({ session: session.session, harness, root }, type, key, ms, payload, place);
+  return { state: { ...before.state, ms, place }, drafts: [...before.drafts, draft] };
+}
+
+export function draftOf<Type extends EventType>(
+  { session, harness, root }: { session: string; harness: string; root: string },
+  type: Type,
+  key: string,
+  ms: number,
+  payload: Partial<PayloadOf<Type>>,
+  place = 0,
+): Draft {
+  const sourceId = `${session}:${key}`;
+  return {
+    id: eventId(ms, place, harness, sourceId),
+    source: harness,
+    sourceId,
+    type,
+    occurredAt: new Date(ms).toISOString(),
+    session,
+    root,
+    payload: { sessionId: session, ...payload },
+  };
+}
+
+export function eventFor(
+  draft: Draft,
+  { tenantId, workspaceId, principalId }: Workspace,
+): NewEvent {
+  const { id, source, sourceId, type, occurredAt, session, root, payload } = draft;
+  return {
+    id,
+    tenantId,
+    source,
+    sourceId,
+    type,
+    actor: { id: principalId, kind: "human" },
+    occurredAt,
+    payload: { ...payload, workspaceId },
+    securable: { kind: "session", id: root },
+    workspaceId,
+    sessionId: session,
+  };
+}
+
+function safeBlock(block: SessionContentBlock): SessionContentBlock {
+  switch (block.kind) {
+    case "tool_use":
+      return limitedBlock({ ...block, input: redactedDeep(block.input) });
+    case "tool_result": {
+      const patch = block.patch?.map((hunk) => ({ ...hunk, lines: redactedLines(hunk.lines) }));
+      const content = redacted(block.content);
+      return limitedBlock({ ...block, content, ...(patch && { patch }) });
+    }
+    case "thinking":
+      return limitedBlock({ ...block, text: redacted(block.text) });
+  }
+}
