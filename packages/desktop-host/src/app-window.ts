@@ -56,6 +56,7 @@ export class AppWindow implements HostWindow {
   #normalBounds: Rect;
   #background: string;
   #zoom = 1;
+  #isShowable = false;
   #theme: Theme | null;
 
   constructor(given: AppWindowOptions) {
@@ -76,7 +77,7 @@ export class AppWindow implements HostWindow {
       background: this.#background,
     };
     this.#open = await system.open(request, {
-      onPage: (target) => this.#begin(target, system.drawsFrame && request.drawsFrame),
+      onPage: (target) => this.#begin(target, system),
       onReport: (report) => this.#report(report),
       onFocus: (isFocused) => this.#given.onFocus(isFocused),
     });
@@ -194,7 +195,14 @@ export class AppWindow implements HostWindow {
     this.#linkListeners.tell(url, kind);
   }
 
-  #begin(target: Target, ownFrame: boolean): void {
+  /** Told once: a page that loads anew must not bring its window forward. */
+  #showable(): void {
+    if (this.#isShowable) return;
+    this.#isShowable = true;
+    this.#tell("first-frame");
+  }
+
+  #begin(target: Target, { drawsFrame, paintsUnseen }: WindowSystem): void {
     void target.gone.then((why) => this.#lose(why));
     const page = new WindowPage(target, {
       onLoading: () => {
@@ -204,6 +212,7 @@ export class AppWindow implements HostWindow {
       onLoaded: () => {
         page.nameIfNameless(this.#given.options.title);
         this.state.loaded = true;
+        if (!paintsUnseen) this.#showable();
         this.#tell("loaded");
       },
       onForeignLink: (url) => this.followLink(url, "navigation"),
@@ -214,12 +223,12 @@ export class AppWindow implements HostWindow {
     this.#given.bridge.attach(page.session, {
       window: this,
       startArguments: this.#given.options.startArguments ?? [],
-      onFirstFrame: () => this.#tell("first-frame"),
+      onFirstFrame: () => this.#showable(),
       onLink: (url, kind) => this.followLink(url, kind),
     });
     this.#given.draw(page.session, {
       window: this,
-      ownFrame,
+      ownFrame: drawsFrame && this.#given.request.drawsFrame,
       titleRow: this.#given.options.titleRow,
       startDrag: () => this.#drag("whole"),
       startResize: (edge) => this.#drag(edge),

@@ -25,6 +25,7 @@ const SETTLED_MS = 50;
 /** Windows with the system's frame, made and moved by the browser itself. Works everywhere. */
 export class BrowserWindows implements WindowSystem {
   readonly drawsFrame = false;
+  readonly paintsUnseen: boolean;
   readonly #companion: Companion;
   readonly #targets: Targets;
   readonly #unseen: boolean;
@@ -33,6 +34,7 @@ export class BrowserWindows implements WindowSystem {
     this.#companion = options.companion;
     this.#targets = options.targets;
     this.#unseen = options.unseen;
+    this.paintsUnseen = options.unseen;
   }
 
   async open({ url, bounds }: WindowRequest, events: WindowEvents): Promise<OpenWindow> {

@@ -6,7 +6,8 @@ import type { Targets } from "./targets.ts";
 
 const FOLDER = fileURLToPath(new URL("companion", import.meta.url));
 
-export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "notification-click";
+export type CompanionEvent =
+  "ready" | "window-bounds" | "window-focus" | "displays" | "notification-click";
 
 /** The extension inside the browser, through which the host moves windows, notifies and copies. */
 export class Companion {
@@ -20,12 +21,13 @@ export class Companion {
     await browser.send("Extensions.loadUnpacked", { path: FOLDER });
     const { devtools } = await worker;
     const companion = new Companion(targets, devtools);
+    const isReady = new Promise<void>((resolve) => companion.on("ready", resolve));
     await Promise.all([
       devtools.send("Runtime.enable"),
       devtools.send("Runtime.addBinding", { name: "tellHost" }),
       devtools.send("Runtime.runIfWaitingForDebugger"),
+      isReady,
     ]);
-    await evaluate(devtools, AWAIT_CHROME, []);
     return companion;
   }
 
@@ -86,11 +88,6 @@ async function evaluate<Answer>(
   }
   return result.value;
 }
-
-/** The worker gets its powers some milliseconds after it begins. */
-const AWAIT_CHROME = `async function () {
-  while (!globalThis.chrome?.windows) await new Promise((resolve) => setTimeout(resolve, 1));
-}`;
 
 const OPEN_DOCUMENT = `function () {
   return chrome.offscreen.createDocument({

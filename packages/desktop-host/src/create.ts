@@ -14,12 +14,19 @@ import { Pages } from "./pages.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
 import { DesktopSystem } from "./system.ts";
 import { DesktopTheme } from "./theme.ts";
+import type { WindowSystem } from "./window-system.ts";
 import { AppWindows } from "./windows.ts";
+import { XServer } from "./x11.ts";
+import { X11Windows } from "./x11-windows.ts";
 
 export function createDesktopHost(options: HostOptions) {
   const { env, name } = options;
   const facts = appFacts(process);
   const busOnce = once(() => SessionBus.connect(env));
+  const xServer = once(async () => {
+    if (facts.platform === "linux" && env.DISPLAY) return XServer.connect(env.DISPLAY);
+    return undefined;
+  });
   const pages = new Pages({
     folder: options.pages,
     devServer: options.devServer,
@@ -56,7 +63,8 @@ export function createDesktopHost(options: HostOptions) {
         windows.pause();
       },
     });
-    await keeper.start();
+    // Both connect while the browser starts.
+    await Promise.all([keeper.start(), busOnce(), unseen || xServer()]);
   }
 
   async function use(run: BrowserRun, unseen: boolean): Promise<void> {
@@ -66,7 +74,14 @@ export function createDesktopHost(options: HostOptions) {
     run.companion.on("displays", () => void readAreas());
     await Promise.all([readAreas(), theme.readFrom(run.companion)]);
     companion.resolve(run.companion);
-    windows.runIn(new BrowserWindows({ ...run, unseen }));
+    windows.runIn(await windowSystem(run, unseen));
+  }
+
+  async function windowSystem(run: BrowserRun, unseen: boolean): Promise<WindowSystem> {
+    const server = unseen ? undefined : await xServer();
+    if (!server) return new BrowserWindows({ ...run, unseen });
+    const drawsFrame = env.QUILLMERE_FRAME !== "system";
+    return X11Windows.start({ ...run, server, windowClass: name, drawsFrame });
   }
 
   const system = new DesktopSystem({
@@ -78,7 +93,10 @@ export function createDesktopHost(options: HostOptions) {
     companion: () => companion.promise,
     start,
     forceTheme: (forced) => windows.forceTheme(forced),
-    idleSeconds: async () => undefined,
+    idleSeconds: async () => {
+      const idleMs = await (await xServer())?.idleMs();
+      return idleMs === undefined ? undefined : idleMs / 1000;
+    },
   });
   return { windows, system, stop: async () => keeper?.stop() };
 }

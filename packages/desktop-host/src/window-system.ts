@@ -52,6 +52,8 @@ export interface OpenWindow {
 export interface WindowSystem {
   /** False: the system's own frame is around every window. */
   readonly drawsFrame: boolean;
+  /** False: a page has no frames before its window is shown. */
+  readonly paintsUnseen: boolean;
   /** The window is not shown yet. */
   open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow>;
 }

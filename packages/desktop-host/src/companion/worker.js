@@ -9,3 +9,4 @@ const events = {
 for (const [name, event] of Object.entries(events)) {
   event.addListener((detail) => globalThis.tellHost?.(JSON.stringify([name, detail])));
 }
+globalThis.tellHost?.(JSON.stringify(["ready"]));

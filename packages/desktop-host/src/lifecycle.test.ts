@@ -1,0 +1,79 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { createInterface } from "node:readline";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { processesWith } from "./test-processes.ts";
+
+let profile: string;
+beforeEach(async () => {
+  profile = await mkdtemp("/tmp/qm-life-");
+});
+afterEach(async () => {
+  for (const pid of processesWith(`main.ts ${profile}`)) process.kill(pid, "SIGKILL");
+  await nothingIsLeft();
+  await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+});
+
+function startApp(folder: string, ...args: string[]) {
+  const app = spawn(
+    process.execPath,
+    [`${import.meta.dirname}/test-app/main.ts`, folder, ...args],
+    {
+      env: { PATH: process.env.PATH, HOME: profile },
+      stdio: ["ignore", "pipe", "inherit"],
+    },
+  );
+  const lines = createInterface({ input: app.stdout })[Symbol.asyncIterator]();
+  const nextNews = async (): Promise<unknown> => JSON.parse((await lines.next()).value ?? "null");
+  return { app, nextNews };
+}
+
+function nothingIsLeft(): Promise<void> {
+  return vi.waitFor(() => expect(processesWith(profile)).toEqual([]), 15_000);
+}
+
+async function exitOf(app: ChildProcess): Promise<unknown> {
+  if (app.exitCode === null && app.signalCode === null) await once(app, "exit");
+  return app.exitCode;
+}
+
+test("a second start hands its arguments to the first and ends", async () => {
+  const first = startApp(profile);
+  expect(await first.nextNews()).toEqual(["loaded", []]);
+  const second = startApp(profile, "quillmere://sessions", "zwei Wörter");
+  expect(await exitOf(second.app)).toBe(0);
+  expect(await first.nextNews()).toEqual(["second", ["quillmere://sessions", "zwei Wörter"]]);
+});
+
+test("of many starts at one moment exactly one runs, also over what a kill left behind", async () => {
+  const killed = startApp(profile);
+  await killed.nextNews();
+  killed.app.kill("SIGKILL");
+  await exitOf(killed.app);
+  const starts = ["a", "b", "c", "d"].map((name) => startApp(profile, name));
+  const news = await Promise.all(starts.map(({ nextNews }) => nextNews()));
+  expect(news.filter((each) => each !== null)).toHaveLength(1);
+});
+
+test.each([30, 150, 300, 500])(
+  "an app that is killed %i ms after its start leaves no browser behind",
+  async (ms) => {
+    const { app } = startApp(profile);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    app.kill("SIGKILL");
+    await exitOf(app);
+    await nothingIsLeft();
+  },
+);
+
+test("a profile folder that can't be written gives one clear sentence", async () => {
+  const inTheWay = `${profile}/file`;
+  await writeFile(inTheWay, "");
+  const { app, nextNews } = startApp(`${inTheWay}/profile`);
+  expect(await nextNews()).toEqual([
+    "failed",
+    `Quillmere can't write to its profile folder, ${inTheWay}/profile.`,
+  ]);
+  expect(await exitOf(app)).toBe(1);
+});

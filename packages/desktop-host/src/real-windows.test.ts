@@ -1,0 +1,145 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import type { AppWindow } from "./app-window.ts";
+import { canStartDisplay, startDisplay } from "./test-display.ts";
+import { happens, inPage, startTestHost } from "./test-host.ts";
+import { browserOf, processesWith } from "./test-processes.ts";
+
+const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
+const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
+
+describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
+  let display: Awaited<ReturnType<typeof startDisplay>>;
+  let host: Awaited<ReturnType<typeof startTestHost>>;
+  beforeAll(async () => {
+    display = await startDisplay(env);
+    host = await startTestHost({ env: display.env, unseen: false });
+    host.windows.answer("echo", (_from, ...args) => args);
+  });
+  afterAll(async () => {
+    await host.stop();
+    await vi.waitFor(() => expect(processesWith(host.system.profileFolder)).toEqual([]), 10_000);
+    await display.stop();
+  });
+
+  async function openShown(): Promise<AppWindow> {
+    const window = await host.openWindow({
+      titleRow: TITLE_ROW,
+      background: "#1b1c1f",
+      minWidth: 760,
+      minHeight: 480,
+    });
+    window.show();
+    await vi.waitFor(() => expect(host.windows.focused()).toBe(window));
+    return window;
+  }
+
+  test("a window paints before anyone sees it, is shown, hidden, closed and opened again", async () => {
+    const window = host.windows.create({
+      page: "index.html",
+      title: "Quillmere",
+      width: 1000,
+      height: 700,
+      background: "#1b1c1f",
+      titleRow: TITLE_ROW,
+    });
+    await happens(window, "first-frame");
+    expect(await display.shownWindows()).toEqual([]);
+    window.show();
+    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(1));
+    window.hide();
+    await vi.waitFor(async () => expect(await display.shownWindows()).toEqual([]));
+    expect(await inPage(window, `() => document.visibilityState`)).toBe("visible");
+    window.close();
+    await happens(window, "closed");
+    const again = await openShown();
+    expect(await display.shownWindows()).toHaveLength(1);
+    expect(await inPage(again, `() => [innerWidth, innerHeight]`)).toEqual([1000, 700]);
+    again.close();
+    await happens(again, "closed");
+  });
+
+  test("10,000 messages and 10 MB of bytes cross the bridge", async () => {
+    const window = await openShown();
+    const outcome = await inPage(
+      window,
+      `async () => {
+        const numbers = Array.from({ length: 10_000 }, (_, at) => at);
+        const answers = await Promise.all(numbers.map((at) => quillmere.request("echo", at)));
+        const bytes = new Uint8Array(10_000_000).map((_, at) => at * 7);
+        const [back] = await quillmere.request("echo", bytes);
+        return [
+          answers.every(([answer], at) => answer === at),
+          back.length === bytes.length && back.every((byte, at) => byte === bytes[at]),
+        ];
+      }`,
+    );
+    expect(outcome).toEqual([true, true]);
+    window.close();
+    await happens(window, "closed");
+  });
+
+  test("a window follows the pointer and keeps its least size", async () => {
+    const window = await openShown();
+    const at = window.bounds();
+    let dragged = Promise.resolve();
+    await display.drag([at.x + 200, at.y + 20], [at.x + 260, at.y + 50], async () => {
+      dragged = window.openWindow?.drag("whole") ?? dragged;
+    });
+    await dragged;
+    await vi.waitFor(() => expect(window.bounds()).toEqual({ ...at, x: at.x + 60, y: at.y + 30 }));
+    const corner: [number, number] = [at.x + 60 + 999, at.y + 30 + 699];
+    await display.drag(corner, [corner[0] - 700, corner[1] - 100], async () => {
+      dragged = window.openWindow?.drag("se") ?? dragged;
+    });
+    await dragged;
+    await vi.waitFor(() =>
+      expect(window.bounds()).toEqual({ x: at.x + 60, y: at.y + 30, width: 760, height: 600 }),
+    );
+    window.close();
+    await happens(window, "closed");
+  });
+
+  test("states come and go, and the size from before stays known", async () => {
+    const window = await openShown();
+    const before = window.bounds();
+    window.maximize();
+    await vi.waitFor(() => expect(window.state.maximized).toBe(true));
+    expect(window.bounds()).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
+    expect(window.normalBounds()).toEqual(before);
+    window.maximize(false);
+    window.setFullScreen(true);
+    await happens(window, "full-screen");
+    window.setFullScreen(false);
+    await happens(window, "full-screen");
+    window.minimize();
+    await vi.waitFor(() => expect(window.state.minimized).toBe(true));
+    window.restore();
+    await vi.waitFor(() => expect(window.state.minimized).toBe(false));
+    expect(window.bounds()).toEqual(before);
+    window.close();
+    await happens(window, "closed");
+  });
+
+  test("a window that is shown without focus leaves it where it was", async () => {
+    const first = await openShown();
+    const second = await host.openWindow({ titleRow: TITLE_ROW });
+    second.show("inactive");
+    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(2));
+    expect(host.windows.focused()).toBe(first);
+    second.focus();
+    await vi.waitFor(() => expect(host.windows.focused()).toBe(second));
+    first.close();
+    second.close();
+    await happens(second, "closed");
+  });
+
+  test("a browser that crashes comes back with its windows", async () => {
+    const window = await openShown();
+    const isLoaded = happens(window, "loaded");
+    process.kill(browserOf(host.system.profileFolder), "SIGKILL");
+    await isLoaded;
+    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(1));
+    expect(await inPage(window, `() => quillmere.request("echo", "back")`)).toEqual(["back"]);
+    expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
+  });
+});
