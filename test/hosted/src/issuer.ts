@@ -3,8 +3,8 @@ import { consentPage } from "./consent-page.ts";
 import type { Directory } from "./directory.ts";
 
 export const CLIENT_ID = "quillmere-test";
-/** The provider compares these letter by letter, which is why the client's ports are fixed. */
-const REDIRECT_URIS = [51703, 51704, 51705].map((port) => `http://127.0.0.1:${port}/callback`);
+/** The real provider has a list of fixed ports. Tests run side by side, so here any port will do. */
+const REDIRECT_URI = /^http:\/\/127\.0\.0\.1:\d+\/callback$/;
 /** A client that was killed before it could store the new token comes back with the old one. */
 const REPLACED_GRACE_MS = 30_000;
 
@@ -184,7 +184,7 @@ export class Issuer {
 
 function requestProblem(request: URLSearchParams): string | undefined {
   if (request.get("client_id") !== CLIENT_ID) return "This app is not known here.";
-  if (!REDIRECT_URIS.includes(request.get("redirect_uri") ?? "")) {
+  if (!REDIRECT_URI.test(request.get("redirect_uri") ?? "")) {
     return "This app may not send people to that address.";
   }
   const hasChallenge =

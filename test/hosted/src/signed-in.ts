@@ -35,3 +35,27 @@ export function signIn(
   writeClientConfig(service.url, env);
   return credential;
 }
+
+/** Answers the consent page as a person's browser would, and follows it back to the app. */
+export async function answerConsent(
+  authorizeUrl: string,
+  {
+    person,
+    workspace,
+    decision = "allow",
+    redirect,
+  }: {
+    person: Person;
+    workspace?: Workspace;
+    decision?: "allow" | "deny";
+    /** "manual" for a browser that cannot reach the app. */
+    redirect?: "manual";
+  },
+): Promise<Response> {
+  const { origin, pathname, searchParams } = new URL(authorizeUrl);
+  const form = new URLSearchParams(searchParams);
+  form.set("person", person.userId);
+  form.set("decision", decision);
+  if (workspace) form.set(`workspace-${person.userId}`, workspace.orgId);
+  return fetch(`${origin}${pathname}`, { method: "POST", body: form, redirect });
+}
