@@ -1,0 +1,143 @@
+import { execFile, spawn } from "node:child_process";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { z } from "zod";
+import type { ActionResult } from "../../shared/channels.ts";
+import type { CliCommand } from "./command.ts";
+import { cliFailure } from "./printed-lines.ts";
+
+const MAX_FILE_OUTPUT = 1_048_576;
+
+const NO_COMMAND =
+  "This app could not find the quillmere command. Set up Quillmere Local from Setup, then try again.";
+const TOO_LONG = "The quillmere command took too long and was stopped. Try again.";
+const UNKNOWN_FORM =
+  "The quillmere command answered in a form this app does not know. Update Quillmere.";
+
+export interface RunFileResult {
+  /** Nothing when the program did not start, took too long or printed too much. */
+  code: number | undefined;
+  stdout: string;
+}
+
+export type RunFile = typeof runFile;
+
+/** Runs any program, without a shell. Never rejects. */
+export function runFile(
+  file: string,
+  args: string[],
+  { env, timeoutMs = 30_000 }: { env: Environment; timeoutMs?: number },
+): Promise<RunFileResult> {
+  const settings = { env, timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
+  return new Promise((resolve) => {
+    execFile(file, args, settings, (error, stdout) => {
+      const code = error ? error.code : 0;
+      resolve({ code: typeof code === "number" ? code : undefined, stdout });
+    });
+  });
+}
+
+interface RunOptions {
+  cwd?: string;
+  timeoutMs?: number;
+}
+
+/** Runs a command whose whole output is one JSON value. Rejects on any failure. */
+export async function runCliJson(
+  cli: CliCommand,
+  args: string[],
+  { cwd, env, timeoutMs = 15_000 }: RunOptions & { env?: Environment } = {},
+): Promise<unknown> {
+  const line = `quillmere ${args.join(" ")}`;
+  const laidOver = { ...cli, env: { ...cli.env, ...env } };
+  const ending = await runToEnd(laidOver, args, { cwd, timeoutMs });
+  if (!ending) throw new Error(`${line} timed out after ${timeoutMs}ms`);
+  const { status, stdout, stderr } = ending;
+  if (status !== 0) {
+    const reason = stderr.trim();
+    throw new Error(`${line} failed (exit ${status})${reason && `: ${reason}`}`);
+  }
+  try {
+    return JSON.parse(stdout);
+  } catch (cause) {
+    throw new Error(`${line} printed unparseable JSON: ${stdout.slice(0, 200)}`, { cause });
+  }
+}
+
+const CliAnswer = z.looseObject({ v: z.literal(1) });
+export type CliJsonResult = ActionResult<{ value: z.infer<typeof CliAnswer> }>;
+
+/**
+ * Runs a command with "--json", whose last line is its answer. Never rejects. A secret goes to
+ * `stdin`, never into the arguments.
+ */
+export async function runQuillmereJson(
+  cli: CliCommand | undefined,
+  args: string[],
+  { cwd, stdin, timeoutMs = 30_000 }: RunOptions & { stdin?: string } = {},
+): Promise<CliJsonResult> {
+  if (!cli) return { ok: false, message: NO_COMMAND };
+  let ending: Ending | undefined;
+  try {
+    ending = await runToEnd(cli, [...args, "--json"], { cwd, stdin, timeoutMs });
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    return { ok: false, message: `Could not start the quillmere command: ${reason}` };
+  }
+  if (!ending) return { ok: false, message: TOO_LONG };
+  const { status, stdout, stderr } = ending;
+  if (status !== 0) return { ok: false, message: cliFailure(stderr, status) };
+  const value = parseAnswer(stdout.trim().split("\n").at(-1) ?? "");
+  return value ? { ok: true, value } : { ok: false, message: UNKNOWN_FORM };
+}
+
+function parseAnswer(line: string): z.infer<typeof CliAnswer> | undefined {
+  try {
+    return CliAnswer.safeParse(JSON.parse(line)).data;
+  } catch {
+    return undefined;
+  }
+}
+
+interface Ending {
+  /** Null when a signal ended the command. */
+  status: number | null;
+  stdout: string;
+  stderr: string;
+}
+
+/** Answers nothing when the command was killed at its time-out; rejects when it did not start. */
+function runToEnd(
+  cli: CliCommand,
+  args: string[],
+  { cwd, stdin, timeoutMs }: { cwd?: string; stdin?: string; timeoutMs: number },
+): Promise<Ending | undefined> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(cli.command, [...cli.args, ...args], {
+      cwd,
+      env: cli.env,
+      stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+      windowsHide: true,
+    });
+    const printed = { stdout: "", stderr: "" };
+    child.stdout?.setEncoding("utf8").on("data", (chunk) => {
+      printed.stdout += chunk;
+    });
+    child.stderr?.setEncoding("utf8").on("data", (chunk) => {
+      printed.stderr += chunk;
+    });
+    // A command that ends without reading closes the stream early.
+    child.stdin?.on("error", () => {}).end(stdin);
+    const timer = setTimeout(() => {
+      resolve(undefined);
+      child.kill("SIGKILL");
+    }, timeoutMs);
+    child.on("error", (error) => {
+      clearTimeout(timer);
+      reject(error);
+    });
+    child.on("close", (status) => {
+      clearTimeout(timer);
+      resolve({ status, ...printed });
+    });
+  });
+}
