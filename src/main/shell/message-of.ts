@@ -1,0 +1,4 @@
+/** A failure's own words. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
