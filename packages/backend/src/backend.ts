@@ -1,0 +1,127 @@
+import {
+  type Contract,
+  contract,
+  type MachineContract,
+  machineContract,
+  type PathAnswer,
+  type PathInput,
+} from "@quillmere/schema/procedures/contract.ts";
+import type { Caller, MainContext, Workspace } from "./context.ts";
+import { ActivityBoard } from "./live/activity-board.ts";
+import { Tickets } from "./live/tickets.ts";
+import type { Ports } from "./ports.ts";
+import { Refusal } from "./refusal.ts";
+import { handlerOf } from "./routers/routers.ts";
+import { APPEND } from "./routers/store.ts";
+import type { Call } from "./store/call.ts";
+import { Store } from "./store/store.ts";
+
+/** Who is let in, and to which workspace's store. */
+export interface Admission {
+  /** The store's file. */
+  file: string;
+  workspace: Workspace;
+  caller: Caller;
+}
+
+/** What a stream's ticket admits to. */
+export interface StreamPass extends Admission {
+  channel: string;
+}
+
+type Both = Contract & MachineContract;
+
+const PROCEDURES = new Map(Object.entries({ ...contract, ...machineContract }));
+
+export interface BackendOptions {
+  ports: Ports;
+  /** The file of `store/thread-main.ts`, for a program that was bundled into one file. */
+  threadEntry?: URL;
+}
+
+/** Answers every procedure, out of one store for each workspace. */
+export class Backend {
+  readonly ports: Ports;
+  readonly activity = new ActivityBoard();
+  readonly tickets = new Tickets<StreamPass>();
+  readonly #threadEntry?: URL;
+  readonly #stores = new Map<string, Promise<Store>>();
+
+  constructor({ ports, threadEntry }: BackendOptions) {
+    this.ports = ports;
+    this.#threadEntry = threadEntry;
+  }
+
+  /** A call from the program that serves this backend. */
+  call<Path extends keyof Both & string>(
+    path: Path,
+    input: PathInput<Both, Path>,
+    admission: Admission,
+  ): Promise<PathAnswer<Both, Path>> {
+    return this.perform(path, input, admission);
+  }
+
+  /**
+   * Any call. Without an admission only what is open to everybody is answered. `request` is the
+   * same for every repeat of one write, so that the work is done once.
+   */
+  async perform<Answer>(
+    path: string,
+    input: unknown,
+    admission?: Admission,
+    request?: string,
+  ): Promise<Answer> {
+    const procedure = PROCEDURES.get(path);
+    const checked = procedure?.input.parse(input ?? {});
+    const handler = handlerOf(path);
+    if (handler.place === "open") return handler.run(this.ports, checked);
+    if (!admission) throw new Refusal("UNAUTHORIZED", "Sign in first.");
+    const context = await this.contextFor(admission);
+    const { store, workspace, caller, now } = context;
+    const call: Call = { path, input: checked, workspace, caller, now, request };
+    if (handler.place === "main") {
+      const run = () => handler.run<Answer | Promise<Answer>>(context, checked);
+      return procedure?.kind === "mutation" ? store.once(call, run) : run();
+    }
+    const answer = await store.perform<Answer>(call);
+    handler.after?.(context, checked, answer);
+    return answer;
+  }
+
+  /** Finishes what was taken on and closes every store. */
+  async close(): Promise<void> {
+    const stores = await Promise.all(this.#stores.values());
+    this.#stores.clear();
+    await Promise.all(stores.map((store) => store.close()));
+  }
+
+  /** What the main thread reaches for somebody who was let in. */
+  async contextFor(admission: Admission): Promise<MainContext & { store: Store }> {
+    const store = await this.#storeOf(admission.file);
+    const { workspace, caller } = admission;
+    const { activity, ports, tickets } = this;
+    const now = ports.clock();
+    return {
+      sql: store.sql,
+      workspace,
+      caller,
+      now,
+      append: (type, payload) =>
+        store.perform({ path: APPEND, input: { type, payload }, workspace, caller, now }),
+      activity,
+      ports,
+      ticketFor: (channel) => tickets.issue({ ...admission, channel }, now),
+      store,
+    };
+  }
+
+  /** A store that cannot be opened is tried again at the next call. */
+  #storeOf(file: string): Promise<Store> {
+    const known = this.#stores.get(file);
+    if (known) return known;
+    const store = Store.open(file, this.#threadEntry);
+    store.catch(() => this.#stores.delete(file));
+    this.#stores.set(file, store);
+    return store;
+  }
+}

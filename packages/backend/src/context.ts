@@ -1,0 +1,55 @@
+import type { EventType } from "@quillmere/schema/events/types.ts";
+import type { ActivityBoard } from "./live/activity-board.ts";
+import type { Ports } from "./ports.ts";
+import type { ActOptions, ActPayload } from "./store/acts.ts";
+import type { Sql } from "./store/sql.ts";
+
+/** The workspace that a store holds. */
+export interface Workspace {
+  tenantId: string;
+  workspaceId: string;
+  /** Local: on this computer alone. Hosted: with a cloud side, memberships and connections. */
+  side: "local" | "hosted";
+  /** The name of a Local team; absent for Personal and for hosted workspaces. */
+  localTeam?: string;
+  /** The caller among them. On Personal the caller alone. */
+  members: Member[];
+}
+
+export interface Member {
+  principalId: string;
+  name: string | null;
+}
+
+/** Who asks. No input ever names an author: the caller is the actor of every event. */
+export interface Caller {
+  principalId: string;
+  name: string | null;
+  isAdmin: boolean;
+}
+
+export interface ReadContext {
+  sql: Sql;
+  workspace: Workspace;
+  caller: Caller;
+  now: number;
+}
+
+export interface WriteContext extends ReadContext {
+  /** Writes an act of the caller into the log and the read models; answers the event's id. */
+  append<Type extends EventType>(
+    type: Type,
+    payload: ActPayload<Type>,
+    options?: ActOptions,
+  ): string;
+}
+
+/** What a procedure reaches on the main thread. */
+export interface MainContext extends ReadContext {
+  /** As in a write, for what was done first in the world outside. */
+  append<Type extends EventType>(type: Type, payload: ActPayload<Type>): Promise<string>;
+  activity: ActivityBoard;
+  ports: Ports;
+  /** A ticket for one stream of a channel, as "session:<id>". */
+  ticketFor(channel: string): string;
+}

@@ -1,0 +1,68 @@
+import type { Contract, MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { initTRPC, TRPCError } from "@trpc/server";
+import { ZodError } from "zod";
+import { Refusal } from "../refusal.ts";
+import { hasHandler } from "../routers/routers.ts";
+
+const FAULT = "Quillmere could not do that. Try again in a moment.";
+const UNREADABLE = "That request could not be read.";
+
+/** How the calls of one request reach the backend. */
+export interface RequestContext {
+  /** `place` counts the calls of a batch. */
+  perform(path: string, input: unknown, place: number): Promise<unknown>;
+}
+
+const protocol = initTRPC.context<RequestContext>().create({
+  errorFormatter: ({ shape, error }) => ({
+    message: sentenceOf(error),
+    code: shape.code,
+    data: {
+      code: shape.data.code,
+      httpStatus: shape.data.httpStatus,
+      ...(error.cause instanceof Refusal && error.cause.access && { access: error.cause.access }),
+    },
+  }),
+});
+
+/** A contract as the protocol serves it. Procedures without a router do not exist. */
+export function protocolRouter(procedures: Contract | MachineContract) {
+  const served = Object.entries(procedures).filter(([path]) => hasHandler(path));
+  return protocol.router(Object.fromEntries(served.map(([path, { kind }]) => [path, route(kind)])));
+}
+
+function route(kind: "query" | "mutation") {
+  const procedure = protocol.procedure.input((input: unknown) => input);
+  const resolve = async ({ ctx, path, input, batchIndex = 0 }: ResolverOptions) => {
+    try {
+      return await ctx.perform(path, input, batchIndex);
+    } catch (error) {
+      throw protocolError(error);
+    }
+  };
+  return kind === "query" ? procedure.query(resolve) : procedure.mutation(resolve);
+}
+
+interface ResolverOptions {
+  ctx: RequestContext;
+  path: string;
+  input: unknown;
+  batchIndex?: number;
+}
+
+/** Our refusals in the protocol's own errors; anything unexpected is a fault of ours. */
+export function protocolError(cause: unknown): TRPCError {
+  if (cause instanceof Refusal) {
+    return new TRPCError({ code: cause.code, message: cause.message, cause });
+  }
+  if (cause instanceof ZodError) return new TRPCError({ code: "BAD_REQUEST", cause });
+  return new TRPCError({ code: "INTERNAL_SERVER_ERROR", message: FAULT, cause });
+}
+
+/** What the person reads. A rule of a record speaks for itself when it was written as a sentence. */
+function sentenceOf(error: TRPCError): string {
+  if (error.code === "INTERNAL_SERVER_ERROR") return FAULT;
+  if (!(error.cause instanceof ZodError)) return error.message;
+  const message = error.cause.issues[0]?.message ?? "";
+  return /^[A-Z].*\.$/s.test(message) ? message : UNREADABLE;
+}

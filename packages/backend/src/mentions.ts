@@ -1,0 +1,41 @@
+import type { MentionRef } from "@quillmere/schema/events/envelope.ts";
+
+export interface Mentionable {
+  id: string;
+  kind: "human" | "agent";
+  name: string;
+}
+
+const WORD_BEFORE = /[\p{L}\p{N}._-]$/u;
+const WORD_AFTER = /^[\p{L}\p{N}_-]/u;
+
+/** Who a text names with "@" and a whole display name, with the place of each name's first mention. */
+export function mentionsIn(text: string, people: readonly Mentionable[]): MentionRef[] {
+  const longestFirst = [...people].sort((a, b) => b.name.length - a.name.length);
+  const found: Required<MentionRef>[] = [];
+  for (const { id, kind, name } of longestFirst) {
+    const at = placeOf(text, name, found);
+    if (at !== undefined) found.push({ id, kind, at, length: name.length + 1 });
+  }
+  return found.sort((a, b) => a.at - b.at);
+}
+
+function placeOf(
+  text: string,
+  name: string,
+  taken: readonly Required<MentionRef>[],
+): number | undefined {
+  const length = name.length + 1;
+  for (let at = text.indexOf("@"); at !== -1; at = text.indexOf("@", at + 1)) {
+    const isName = sameLetters(text.slice(at + 1, at + length), name);
+    const isWhole =
+      !WORD_BEFORE.test(text.slice(0, at)) && !WORD_AFTER.test(text.slice(at + length));
+    const isFree = taken.every((other) => at + length <= other.at || at >= other.at + other.length);
+    if (isName && isWhole && isFree) return at;
+  }
+  return undefined;
+}
+
+function sameLetters(a: string, b: string): boolean {
+  return a !== "" && a.localeCompare(b, undefined, { sensitivity: "accent" }) === 0;
+}

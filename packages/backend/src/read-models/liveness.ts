@@ -1,0 +1,45 @@
+import type { Sql } from "../store/sql.ts";
+
+/** A captured session counts as alive for this long after its machine reported it. */
+const HEARD_FOR_MS = 90_000;
+
+/** The columns of `session_rows` and `liveness` that tell whether something runs a session. */
+export interface LivenessColumns {
+  native: number;
+  ended: number;
+  open_run: string | null;
+  lease_until: number;
+  live_until: number | null;
+}
+
+/** A run's lease holds, or the machine of a captured session reported it a moment ago. */
+export function isLive(row: LivenessColumns, now: number): boolean {
+  const until = row.live_until ?? 0;
+  if (row.ended) return false;
+  return row.native ? row.open_run !== null && Math.max(row.lease_until, until) > now : until > now;
+}
+
+export function sessionIsLive(sql: Sql, sessionId: string, now: number): boolean {
+  const row = sql.get<LivenessColumns>`
+    SELECT native, ended, open_run, lease_until, live_until
+    FROM session_rows LEFT JOIN liveness USING (session_id) WHERE session_id = ${sessionId}`;
+  return row !== undefined && isLive(row, now);
+}
+
+/** Notes that something runs a session. */
+export function noteAlive(sql: Sql, sessionId: string, now: number, forMs = HEARD_FOR_MS): void {
+  const heardAt = new Date(now).toISOString();
+  sql.run`
+    INSERT INTO liveness VALUES (${sessionId}, ${heardAt}, ${now + forMs})
+    ON CONFLICT DO UPDATE SET heard_at = excluded.heard_at, live_until = excluded.live_until`;
+}
+
+export function noteGone(sql: Sql, sessionId: string): void {
+  sql.run`UPDATE liveness SET live_until = 0 WHERE session_id = ${sessionId}`;
+}
+
+/** When its machine last said that it is alive. */
+export function heardAt(sql: Sql, sessionId: string): string | undefined {
+  return sql.get<{ heard_at: string }>`
+    SELECT heard_at FROM liveness WHERE session_id = ${sessionId}`?.heard_at;
+}

@@ -1,0 +1,46 @@
+import type { Sql } from "../store/sql.ts";
+import type { ReadModel } from "./read-model.ts";
+
+/** What people and agents asked to remember. A forgotten statement stays out of every answer. */
+export const memories: ReadModel = {
+  version: 1,
+  tables: `
+    CREATE TABLE memories (
+      event_id TEXT PRIMARY KEY,
+      session_id TEXT,
+      statement TEXT NOT NULL,
+      type TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX memories_by_session ON memories (session_id) WHERE session_id IS NOT NULL;
+    CREATE TABLE forgotten_memories (event_id TEXT PRIMARY KEY) STRICT;
+  `,
+  fold(sql, events) {
+    for (const { type, payload, id } of events) {
+      if (type === "quillmere.memory.remembered") {
+        sql.run`
+          INSERT INTO memories VALUES (${id}, ${payload.sessionId ?? null}, ${payload.statement},
+            ${payload.type ?? "Fact"})`;
+        if (payload.supersedes) forget(sql, payload.supersedes);
+      } else if (type === "quillmere.memory.curated" && payload.action === "deprecated") {
+        for (const cited of payload.anchor.citations) forget(sql, cited);
+      }
+    }
+  },
+};
+
+export interface Remembered {
+  statement: string;
+  memoryType: string;
+  citationEventId: string;
+}
+
+export function memoriesOf(sql: Sql, sessionId: string): Remembered[] {
+  return sql.all<Remembered>`
+    SELECT statement, type AS memoryType, event_id AS citationEventId FROM memories
+    WHERE session_id = ${sessionId} AND event_id NOT IN (SELECT event_id FROM forgotten_memories)
+    ORDER BY event_id`;
+}
+
+function forget(sql: Sql, eventId: string): void {
+  sql.run`INSERT INTO forgotten_memories VALUES (${eventId}) ON CONFLICT DO NOTHING`;
+}

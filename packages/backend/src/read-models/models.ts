@@ -1,0 +1,34 @@
+import type { StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import { asks } from "./asks.ts";
+import { items } from "./items.ts";
+import { memories } from "./memories.ts";
+import { messagesToAgents } from "./messages-to-agents.ts";
+import { participants } from "./participants.ts";
+import type { ReadModel } from "./read-model.ts";
+import { restoredInputs } from "./restored-inputs.ts";
+import { sessionReaders } from "./session-readers.ts";
+import { sessionRows } from "./session-rows.ts";
+
+/** In the order of folding: a model may read the tables of those before it. */
+const READ_MODELS: Record<string, ReadModel> = {
+  asks,
+  items,
+  memories,
+  messagesToAgents,
+  participants,
+  restoredInputs,
+  sessionReaders,
+  sessionRows,
+};
+
+export const MODEL_TABLES = Object.values(READ_MODELS).map(({ tables }) => tables);
+
+/** Differs after any change of a model's shape. */
+export const MODELS_VERSION = Object.entries(READ_MODELS)
+  .map(([name, { version }]) => `${name}@${version}`)
+  .join(" ");
+
+export function foldEvents(sql: Sql, events: readonly StoredEvent[]): void {
+  for (const model of Object.values(READ_MODELS)) model.fold(sql, events);
+}

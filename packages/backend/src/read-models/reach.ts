@@ -1,0 +1,29 @@
+import type { SessionRecord } from "@quillmere/schema/procedures/session-records.ts";
+import { isNative } from "./session-row.ts";
+import type { SessionState } from "./session-state.ts";
+
+export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
+  /** After the agent's current step, or when its turn ends. */
+  deliversAt?: "step" | "turn";
+}
+
+/** Whether a message reaches the session's agent, and when. */
+export function reachOf(state: SessionState, live: boolean): Reach {
+  if (!live) return { reach: "none" };
+  if (isNative(state)) return { reach: "queue", deliversAt: "step" };
+  const consent = state.consent?.value ?? [];
+  if (consent.includes("step")) {
+    return { reach: "boundary", waitsFor: "next_tool_call", deliversAt: "step" };
+  }
+  if (hasTerminal(state)) {
+    return { reach: "boundary", waitsFor: "quiet_terminal", deliversAt: "turn" };
+  }
+  return consent.length > 0
+    ? { reach: "boundary", waitsFor: "turn_end", deliversAt: "turn" }
+    : { reach: "none" };
+}
+
+/** A terminal wrapper runs the agent. */
+export function hasTerminal({ terminals }: SessionState): boolean {
+  return Object.values(terminals).includes("attached");
+}

@@ -1,0 +1,97 @@
+import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
+import type { StoredEvent } from "../store/event-log.ts";
+import { type Latest, latest } from "./latest.ts";
+import type { SessionState } from "./session-state.ts";
+
+/** One run of a session. Its end may be known before its start. */
+export interface RunFacts {
+  started?: {
+    at: string;
+    id: string;
+    place: "cloud" | "machine";
+    host?: string;
+    cwd?: string;
+    harness: string;
+    /** Silence for this long means that the run is dead. */
+    leaseTtlMs: number;
+    repository?: string;
+  };
+  background?: Latest<BackgroundJob[]>;
+  ended?: Latest<{ reason: string; detail?: string }>;
+}
+
+/** The run events that tell how a session stands, whatever page of it a reader holds. */
+const STANDING = new Set<string>([
+  "quillmere.session.run_requested",
+  "quillmere.session.run_declined",
+  "quillmere.session.run_started",
+  "quillmere.session.run_ended",
+  "quillmere.session.run_mode_changed",
+  "quillmere.session.run_background",
+]);
+
+export function foldRun(state: SessionState, event: StoredEvent): void {
+  if (STANDING.has(event.type)) {
+    state.standing[event.type] = latest(state.standing[event.type], event, event.arrival);
+  }
+  switch (event.type) {
+    case "quillmere.session.run_requested": {
+      const { requestId, runtimeId, repository } = event.payload;
+      const request = { requestId, runtimeId, repository: repository.fullName };
+      state.request = latest(state.request, event, request);
+      break;
+    }
+    case "quillmere.session.run_declined":
+      state.declined.push(event.payload.requestId);
+      break;
+    case "quillmere.session.run_started": {
+      const { runId, placement, harness, leaseTtlMs, repository } = event.payload;
+      const local = placement.kind === "local" ? placement : undefined;
+      runOf(state, runId).started = {
+        at: event.occurredAt,
+        id: event.id,
+        place: local ? "machine" : "cloud",
+        host: local?.host,
+        cwd: local?.cwd,
+        harness,
+        leaseTtlMs,
+        repository: repository?.fullName,
+      };
+      break;
+    }
+    case "quillmere.session.run_background": {
+      const run = runOf(state, event.payload.runId);
+      run.background = latest(run.background, event, event.payload.jobs);
+      break;
+    }
+    case "quillmere.session.run_ended": {
+      const { runId, reason, detail } = event.payload;
+      const run = runOf(state, runId);
+      run.ended = latest(run.ended, event, { reason, detail });
+      break;
+    }
+    default:
+  }
+}
+
+/** The run that started last. */
+export function latestRun(state: SessionState): (RunFacts & { runId: string }) | undefined {
+  const started = Object.entries(state.runs).filter(([, run]) => run.started);
+  const [last] = started.sort(([, a], [, b]) => (startOf(a) < startOf(b) ? 1 : -1));
+  return last && { runId: last[0], ...last[1] };
+}
+
+/** The latest run while it has not ended. */
+export function openRun(state: SessionState): (RunFacts & { runId: string }) | undefined {
+  const run = latestRun(state);
+  return run?.ended ? undefined : run;
+}
+
+function startOf({ started }: RunFacts): string {
+  return started ? `${started.at} ${started.id}` : "";
+}
+
+function runOf(state: SessionState, runId: string): RunFacts {
+  state.runs[runId] ??= {};
+  return state.runs[runId];
+}

@@ -1,0 +1,130 @@
+import {
+  type AgentActivityStatus,
+  activityLine,
+  backgroundWaitLine,
+} from "@quillmere/schema/activity.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import type { ReadContext } from "../context.ts";
+import { cursorOf, keysOfCursor } from "../cursor.ts";
+import type { ActivityBoard } from "../live/activity-board.ts";
+import { itemLink } from "./items.ts";
+import { isLive, type LivenessColumns } from "./liveness.ts";
+import { namesIn } from "./names.ts";
+import { canOpenSession } from "./session-access.ts";
+import { jobsPill, type StoredRow } from "./session-row.ts";
+
+interface ListedSession extends LivenessColumns {
+  session_id: string;
+  sort_at: string;
+  item_id: string | null;
+  row: string;
+}
+
+interface SessionPage {
+  sessions: SessionRow[];
+  nextCursor: string | null;
+}
+
+/**
+ * The sessions that the caller may open, newest activity first. One walk of the index with the
+ * visibility test in it; subagents' sessions show inside their parent.
+ */
+export function listSessions(
+  context: RowContext,
+  { limit, attached, cursor }: { limit: number; attached?: boolean; cursor?: string | null },
+): SessionPage {
+  const { sql, caller } = context;
+  const [before = "~", after = ""] = keysOfCursor(cursor, 2) ?? [];
+  const rows = sql.all<ListedSession>`
+    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
+    FROM session_rows LEFT JOIN liveness USING (session_id)
+    WHERE listed = 1 AND sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
+      AND (${attached ? 0 : 1} OR item_id IS NOT NULL)
+      AND (scope = 'workspace' OR starter_id = ${caller.principalId}
+        OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
+        OR EXISTS (SELECT 1 FROM session_readers AS reader
+          WHERE reader.session_id = session_rows.session_id
+            AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+    ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
+  const page = rows.slice(0, limit);
+  const last = rows.length > limit ? page.at(-1) : undefined;
+  return {
+    sessions: page.map(rowFinisher(context)),
+    nextCursor: last ? cursorOf(last.sort_at, last.session_id) : null,
+  };
+}
+
+/** The row of a session that the caller may open. */
+export function sessionRow(context: RowContext, sessionId: string): SessionRow | undefined {
+  const row = context.sql.get<ListedSession>`
+    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
+    FROM session_rows LEFT JOIN liveness USING (session_id) WHERE session_id = ${sessionId}`;
+  return row && canOpenSession(context, sessionId) ? rowFinisher(context)(row) : undefined;
+}
+
+/** The sessions that work on an issue, newest activity first. */
+export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
+  const rows = context.sql.all<ListedSession>`
+    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
+    FROM session_rows LEFT JOIN liveness USING (session_id)
+    WHERE item_id = ${itemId} AND listed = 1 ORDER BY sort_at DESC`;
+  return rows
+    .filter(({ session_id }) => canOpenSession(context, session_id))
+    .map(rowFinisher(context));
+}
+
+/** Threads other than the main one don't know what agents do at this moment. */
+type RowContext = ReadContext & { activity?: ActivityBoard };
+
+/** Fills in what is not stored with a row: names, the issue's title, and what runs now. */
+function rowFinisher(context: RowContext): (listed: ListedSession) => SessionRow {
+  const names = namesIn(context);
+  return (listed) => {
+    const stored: StoredRow = JSON.parse(listed.row);
+    const participants = stored.idle.participants.map((one) => ({
+      ...one,
+      name: names.get(one.principalId) ?? null,
+    }));
+    const starter = participants.find(({ role }) => role === "starter");
+    const doing = context.activity?.statusOf(listed.session_id);
+    return {
+      ...stored.idle,
+      ...(isLive(listed, context.now) && liveFields(stored, context.now, doing ?? null)),
+      participants,
+      ...(starter?.name && { humanName: starter.name }),
+      work: { primary: listed.item_id ? itemLink(context.sql, listed.item_id) : null },
+    };
+  };
+}
+
+function liveFields(
+  { live, jobs }: StoredRow,
+  now: number,
+  doing: AgentActivityStatus | null,
+): Partial<SessionRow> {
+  const label = live.needsInput ? null : backgroundWaitLine(jobs, now);
+  const background = label ? { pill: jobsPill(jobs), label } : undefined;
+  return { live: true, ...live, background, ...(doing && fieldsOfActivity(live, doing)) };
+}
+
+/**
+ * The agent's own word is newer than the transcript: a message that looks like the end of a turn
+ * is none while the agent works on, or waits for commands of its own.
+ */
+function fieldsOfActivity(
+  live: StoredRow["live"],
+  doing: AgentActivityStatus,
+): Partial<SessionRow> {
+  const waitsForItself = doing.state === "waiting" && (doing.background ?? 0) > 0;
+  const works = ["thinking", "tool", "writing"].includes(doing.state);
+  if (!works && !waitsForItself) return {};
+  const lastActivity = activityLine(doing);
+  if (live.waitingOn !== "turn") return { lastActivity };
+  return {
+    lastActivity,
+    needsInput: false,
+    waitingOn: undefined,
+    status: live.status && { ...live.status, state: "working", waitingFor: null },
+    ...(waitsForItself && { background: { pill: "In the background", label: lastActivity } }),
+  };
+}

@@ -1,0 +1,220 @@
+import { jobSubject } from "@quillmere/schema/activity.ts";
+import { LAUNCHED_AGENT_SUFFIX, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import type { Distillate } from "@quillmere/schema/distillate.ts";
+import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
+import type {
+  SessionAttributes,
+  SessionParticipant,
+  SessionRow,
+  WaitingOn,
+} from "@quillmere/schema/procedures/session-records.ts";
+import type { SessionStatus, SessionUpdate } from "@quillmere/schema/session-status.ts";
+import { latestRun, openRun } from "./run-facts.ts";
+import type { SessionState } from "./session-state.ts";
+
+/** Failing steps at the end of a transcript that mean the agent is stuck. */
+const STUCK_AFTER = 5;
+
+/** What a row draws on besides the session's own events. */
+export interface RowSources {
+  sessionId: string;
+  /** Asks without an answer. */
+  openAsks: WaitingOn[];
+  participants: SessionParticipant[];
+  distillate?: Distillate;
+  update?: SessionUpdate;
+  /** When its machine last said that it is alive. */
+  heardAt?: string;
+}
+
+/**
+ * A row changes with time alone: a session stops being live when nobody reports it any more. So it
+ * is stored as it reads while nothing runs, with what differs while something does.
+ */
+export interface StoredRow {
+  idle: SessionRow;
+  live: Pick<SessionRow, "needsInput" | "waitingOn" | "lastActivity" | "status" | "attributes">;
+  jobs: BackgroundJob[];
+}
+
+/** Started by Quillmere, which can also stop it. */
+export function isNative(state: SessionState): boolean {
+  const agent = state.created?.agent ?? "";
+  return agent === NATIVE_SESSION_AGENT || agent.endsWith(LAUNCHED_AGENT_SUFFIX);
+}
+
+export function storedRow(state: SessionState, sources: RowSources): StoredRow {
+  const { distillate, update = null } = sources;
+  const conclusion = distillate?.status === "ok" ? distillate : undefined;
+  const ending = endingOf(state, sources.heardAt);
+  const attributes = attributesOf(state);
+  const jobs = openRun(state)?.background?.value ?? [];
+  const waitingOn = waitingOnOf(state, sources.openAsks, jobs);
+  const status = { pr: state.pullRequests.at(-1) ?? null, update };
+  const idle: SessionRow = {
+    sessionId: sources.sessionId,
+    entityId: sources.sessionId,
+    displayTitle: state.name?.value ?? conclusion?.label ?? state.title?.value ?? null,
+    startedAt: state.created?.at ?? state.lastEventAt ?? "",
+    lastEventAt: state.lastEventAt ?? null,
+    live: false,
+    neverStarted: neverStarted(state),
+    concluded: conclusion !== undefined,
+    needsInput: false,
+    attributes: ending
+      ? { ...attributes, endedAt: ending.at, ...(ending.reason && { endedReason: ending.reason }) }
+      : attributes,
+    participants: sources.participants,
+    work: { primary: null },
+    repo: repositoryOf(state) ?? null,
+    status: idleStatus(ending, conclusion !== undefined, status),
+    runsOn: latestRun(state)?.started?.place ?? null,
+    sharedThroughGit: state.created?.throughGit ?? false,
+    visibility: state.visibility?.value ?? "workspace",
+    outcome: conclusion?.outcome.text.slice(0, 300) ?? null,
+    lastAgentMessage: state.transcript.answer?.value ?? null,
+  };
+  const live = {
+    needsInput: waitingOn !== undefined,
+    waitingOn,
+    lastActivity: activityLineOf(state),
+    status: liveStatus(state, waitingOn, jobs, status),
+    attributes,
+  };
+  return { idle, live, jobs };
+}
+
+/** The short words beside a session that waits for its background jobs. */
+export function jobsPill(jobs: readonly BackgroundJob[]): string {
+  const job = jobs.find(({ kind }) => kind === "ci") ?? jobs[0];
+  return job && ["ci", "subagent", "workflow"].includes(job.kind)
+    ? `Waiting on ${jobSubject({ ...job, pr: undefined })}`
+    : "In the background";
+}
+
+export interface Ending {
+  at: string;
+  reason: string | null;
+  detail?: string;
+}
+
+/** The session's own ending, unless its agent was at work again later. */
+export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
+  const { ended } = state;
+  return ended && standingEnding(state, { at: ended.at, reason: ended.value }, heardAt);
+}
+
+/** As lists tell it, the end of a session's last run counts too. */
+function endingOf(state: SessionState, heardAt?: string): Ending | undefined {
+  const ofSession = sessionEnding(state, heardAt);
+  const run = isNative(state) ? latestRun(state)?.ended : undefined;
+  if (!run || run.value.reason === "session_ended") return ofSession;
+  if (ofSession && ofSession.at >= run.at) return ofSession;
+  return standingEnding(state, { at: run.at, ...run.value }, heardAt);
+}
+
+function standingEnding(
+  { lifeAt }: SessionState,
+  ending: Ending,
+  heardAt: string | undefined,
+): Ending | undefined {
+  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && at > ending.at);
+  return isOver ? undefined : ending;
+}
+
+export function repositoryOf(state: SessionState): string | undefined {
+  return (
+    latestRun(state)?.started?.repository ??
+    state.request?.value.repository ??
+    state.repository?.value
+  );
+}
+
+/** A run was asked for, and declined or withdrawn before any run began. */
+export function neverStarted(state: SessionState): boolean {
+  const request = state.request?.value;
+  return request !== undefined && !latestRun(state) && state.declined.includes(request.requestId);
+}
+
+function attributesOf(state: SessionState): SessionAttributes {
+  const { created, moved } = state;
+  const known: SessionAttributes = {
+    name: state.name?.value ?? undefined,
+    title: state.title?.value,
+    goal: created?.goal,
+    agent: created?.agent,
+    repository: repositoryOf(state),
+    captureMovedTo: moved?.value.to,
+    captureMovedHost: moved?.value.host,
+    captureMovedAt: moved?.at,
+    projectEntityId: state.projectId?.value ?? undefined,
+    teamEntityId: state.teamId?.value ?? undefined,
+  };
+  return Object.fromEntries(Object.entries(known).filter(([, value]) => value !== undefined));
+}
+
+function waitingOnOf(
+  state: SessionState,
+  openAsks: readonly WaitingOn[],
+  jobs: readonly BackgroundJob[],
+): WaitingOn | undefined {
+  const tip = state.transcript.tip?.value;
+  const [ask] = openAsks;
+  if (ask) return ask;
+  if (tip?.kind === "calls" && tip.asks) return tip.asks;
+  const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
+  return handedBack && jobs.length === 0 ? "turn" : undefined;
+}
+
+function activityLineOf({ transcript }: SessionState): string | undefined {
+  const tip = transcript.tip?.value;
+  return tip?.kind === "calls" ? tip.label : transcript.answer?.value.slice(0, 160);
+}
+
+function liveStatus(
+  state: SessionState,
+  waitingOn: WaitingOn | undefined,
+  jobs: readonly BackgroundJob[],
+  rest: Pick<SessionStatus, "pr" | "update">,
+): SessionStatus {
+  const tip = state.transcript.tip?.value;
+  const watchesCi =
+    jobs.some(({ kind }) => kind === "ci") || (tip?.kind === "calls" && tip.watchesCi);
+  const status = { waitingFor: null, reason: null, ...rest };
+  if (waitingOn && waitingOn !== "turn") {
+    return { ...status, state: "waiting", waitingFor: waitingOn };
+  }
+  if (watchesCi) return { ...status, state: "ci" };
+  const failures = failuresAtTheEnd(state);
+  if (failures.length >= STUCK_AFTER) {
+    return { ...status, state: "stuck", reason: failures.at(-1) ?? null };
+  }
+  if (waitingOn !== "turn") return { ...status, state: "working" };
+  return hasNewPullRequest(state)
+    ? { ...status, state: "pr_ready" }
+    : { ...status, state: "waiting", waitingFor: "turn" };
+}
+
+function idleStatus(
+  ending: { reason: string | null; detail?: string } | undefined,
+  concluded: boolean,
+  rest: Pick<SessionStatus, "pr" | "update">,
+): SessionStatus | null {
+  const status = { waitingFor: null, reason: null, ...rest };
+  if (ending?.reason === "error") {
+    return { ...status, state: "failed", reason: ending.detail?.slice(0, 200) ?? null };
+  }
+  const finished = ending !== undefined && ending.reason !== "stopped_reporting";
+  return finished || concluded ? { ...status, state: "done" } : null;
+}
+
+function failuresAtTheEnd({ transcript }: SessionState): string[] {
+  const lastSuccess = transcript.steps.findLastIndex(({ failure }) => failure === null);
+  return transcript.steps.slice(lastSuccess + 1).map(({ failure }) => failure ?? "");
+}
+
+/** Opened since the person's last words. */
+function hasNewPullRequest({ pullRequests, transcript }: SessionState): boolean {
+  const newest = pullRequests.at(-1);
+  return newest !== undefined && newest.eventId > (transcript.prompt?.id ?? "");
+}

@@ -1,0 +1,93 @@
+import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import type { StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import { openAsks } from "./asks.ts";
+import { conclusionOf } from "./conclusions.ts";
+import { heardAt } from "./liveness.ts";
+import { participantsOf } from "./participants.ts";
+import { bySession, type ReadModel } from "./read-model.ts";
+import { openRun } from "./run-facts.ts";
+import { isNative, repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
+import { emptySession, foldSession, type SessionState } from "./session-state.ts";
+
+/**
+ * One row for each session, finished but for what changes without an event. Lists walk the index
+ * and answer from `row`; `state` is what the next event is folded into.
+ */
+export const sessionRows: ReadModel = {
+  version: 1,
+  tables: `
+    CREATE TABLE session_rows (
+      session_id TEXT PRIMARY KEY,
+      listed INTEGER NOT NULL,
+      sort_at TEXT NOT NULL,
+      scope TEXT NOT NULL,
+      root_id TEXT,
+      starter_id TEXT,
+      harness TEXT,
+      native INTEGER NOT NULL,
+      ended INTEGER NOT NULL,
+      open_run TEXT,
+      lease_until INTEGER NOT NULL,
+      item_id TEXT,
+      project_id TEXT,
+      team_id TEXT,
+      repository TEXT,
+      row TEXT NOT NULL,
+      state TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX session_list ON session_rows (listed, sort_at DESC, session_id);
+    CREATE INDEX sessions_by_starter ON session_rows (starter_id, listed);
+    CREATE INDEX sessions_by_harness ON session_rows (harness, listed, sort_at);
+    CREATE INDEX sessions_by_item ON session_rows (item_id) WHERE item_id IS NOT NULL;
+    CREATE INDEX sessions_by_root ON session_rows (root_id) WHERE root_id IS NOT NULL;
+  `,
+  fold(sql, events) {
+    for (const [sessionId, ofSession] of bySession(events)) foldInto(sql, sessionId, ofSession);
+  },
+};
+
+export function sessionState(sql: Sql, sessionId: string): SessionState | undefined {
+  const row = sql.get<{ state: string }>`
+    SELECT state FROM session_rows WHERE session_id = ${sessionId}`;
+  return row && JSON.parse(row.state);
+}
+
+/** Writes a session's row anew, after something changed that is no event of it. */
+export function refreshSessionRow(sql: Sql, sessionId: string): void {
+  const state = sessionState(sql, sessionId);
+  if (state) saveSession(sql, sessionId, state);
+}
+
+function foldInto(sql: Sql, sessionId: string, events: readonly StoredEvent[]): void {
+  const state = sessionState(sql, sessionId) ?? emptySession();
+  for (const event of events) foldSession(state, event);
+  saveSession(sql, sessionId, state);
+}
+
+function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
+  const row = storedRow(state, {
+    sessionId,
+    openAsks: openAsks(sql, sessionId).map(({ kind }) => kind),
+    participants: participantsOf(sql, sessionId),
+    ...conclusionOf(sql, sessionId),
+    heardAt: heardAt(sql, sessionId),
+  });
+  const { created } = state;
+  const run = openRun(state);
+  const isWendrel = created?.agent === "wendrel";
+  const isListed = created && !created.rootSessionId && !state.localTeam?.value;
+  const leaseUntil = run?.started ? Date.parse(run.started.at) + run.started.leaseTtlMs : 0;
+  const repository = repositoryIdentity(repositoryOf(state))?.key ?? null;
+  sql.run`
+    INSERT OR REPLACE INTO session_rows (session_id, listed, sort_at, scope, root_id, starter_id,
+      harness, native, ended, open_run, lease_until, item_id, project_id, team_id, repository, row, state)
+    VALUES (${sessionId}, ${isListed ? 1 : 0}, ${row.idle.lastEventAt ?? row.idle.startedAt},
+      ${isWendrel ? "holder" : row.idle.visibility}, ${created?.rootSessionId ?? null},
+      ${created?.starterId ?? null}, ${harnessOfAgent(created?.agent) ?? null},
+      ${isNative(state) ? 1 : 0}, ${row.idle.attributes.endedAt ? 1 : 0}, ${run?.runId ?? null}, ${leaseUntil},
+      ${state.itemId?.value ?? null}, ${state.projectId?.value ?? null},
+      ${state.teamId?.value ?? null}, ${repository}, ${JSON.stringify(row satisfies StoredRow)},
+      ${JSON.stringify(state)})`;
+}

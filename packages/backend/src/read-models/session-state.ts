@@ -1,0 +1,170 @@
+import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
+import { isSignOfLife } from "@quillmere/schema/tail.ts";
+import type { StoredEvent } from "../store/event-log.ts";
+import { type Latest, laterTime, latest } from "./latest.ts";
+import { foldRun, type RunFacts } from "./run-facts.ts";
+import { foldMessage, type TranscriptFacts } from "./transcript-facts.ts";
+
+/**
+ * All that a session's row is made of. Events may be folded in any order: capture brings old ones
+ * late, and a rebuild goes through whole sessions while new events arrive.
+ */
+export interface SessionState {
+  created?: {
+    at: string;
+    title: string;
+    goal?: string;
+    agent?: string;
+    cwd?: string;
+    starterId: string;
+    starterKind: "human" | "agent";
+    /** The top session of a subagent's. */
+    rootSessionId?: string;
+    throughGit: boolean;
+  };
+  title?: Latest<string>;
+  name?: Latest<string | null>;
+  repository?: Latest<string>;
+  visibility?: Latest<"workspace" | "restricted">;
+  projectId?: Latest<string | null>;
+  teamId?: Latest<string | null>;
+  /** The issue that the session was attached to last. */
+  itemId?: Latest<string>;
+  ended?: Latest<string | null>;
+  moved?: Latest<{ to: "local" | "hosted"; host: string }>;
+  localTeam?: Latest<string | null>;
+  /** Where its hooks may hand messages over; empty after a revocation. */
+  consent?: Latest<string[]>;
+  /** Messages from before the latest revocation are never handed over. */
+  revokedAt?: string;
+  terminals: Record<string, "attached" | "detached">;
+  request?: Latest<{ requestId: string; runtimeId: string; repository: string }>;
+  declined: string[];
+  runs: Record<string, RunFacts>;
+  /** By type: where the log holds the newest event that tells how the session stands. */
+  standing: Record<string, Latest<number>>;
+  transcript: TranscriptFacts;
+  /** The newest thing that someone did in it. */
+  lastEventAt?: string;
+  /** The newest sign that the agent was at work. */
+  lifeAt?: string;
+  pullRequests: SessionPullRequest[];
+}
+
+export function emptySession(): SessionState {
+  return {
+    terminals: {},
+    declined: [],
+    runs: {},
+    standing: {},
+    transcript: { steps: [], mentions: {} },
+    pullRequests: [],
+  };
+}
+
+/** Changes `state` in place: it belongs to the one batch that folds it. */
+export function foldSession(state: SessionState, event: StoredEvent): void {
+  if (isSignOfLife(event)) state.lifeAt = laterTime(state.lifeAt, event.occurredAt);
+  if (isAct(event)) state.lastEventAt = laterTime(state.lastEventAt, event.occurredAt);
+  switch (event.type) {
+    case "quillmere.session.created":
+      foldCreated(state, event);
+      break;
+    case "quillmere.session.titled":
+      state.title = latest(state.title, event, event.payload.title);
+      break;
+    case "quillmere.session.named":
+      state.name = latest(state.name, event, event.payload.name);
+      break;
+    case "quillmere.session.repository_observed":
+      state.repository = latest(state.repository, event, event.payload.repository);
+      break;
+    case "quillmere.session.visibility_set":
+      state.visibility = latest(state.visibility, event, event.payload.scope);
+      break;
+    case "quillmere.session.project_set":
+      state.projectId = latest(state.projectId, event, event.payload.projectId);
+      break;
+    case "quillmere.session.team_set":
+      state.teamId = latest(state.teamId, event, event.payload.teamId);
+      break;
+    case "quillmere.item.session_linked":
+      state.itemId = latest(state.itemId, event, event.payload.itemId);
+      break;
+    case "quillmere.session.message_posted":
+      foldMessage(state, event);
+      break;
+    case "quillmere.session.interrupted":
+      state.transcript.tip = latest(state.transcript.tip, event, { kind: "interrupted" });
+      break;
+    default:
+      foldPresence(state, event);
+      foldRun(state, event);
+  }
+}
+
+function foldCreated(
+  state: SessionState,
+  event: Extract<StoredEvent, { type: "quillmere.session.created" }>,
+): void {
+  const { title, goal, agent, cwd, parent } = event.payload;
+  state.created = {
+    at: event.occurredAt,
+    title,
+    goal,
+    agent,
+    cwd,
+    starterId: event.actor.id,
+    starterKind: event.actor.kind,
+    rootSessionId: parent?.rootSessionId,
+    throughGit: event.from === "git",
+  };
+  state.title = latest(state.title, event, title);
+}
+
+/** Endings, moves, and the ways in which messages reach the agent. */
+function foldPresence(state: SessionState, event: StoredEvent): void {
+  switch (event.type) {
+    case "quillmere.session.ended":
+      state.ended = latest(state.ended, event, event.payload.reason ?? null);
+      break;
+    case "quillmere.session.capture_moved": {
+      const { to, host } = event.payload;
+      state.moved = latest(state.moved, event, { to, host });
+      break;
+    }
+    case "quillmere.session.local_workspace_moved":
+      state.localTeam = latest(state.localTeam, event, event.payload.to?.orgId ?? null);
+      break;
+    case "quillmere.session.steering_enabled":
+      state.consent = latest(state.consent, event, event.payload.via);
+      break;
+    case "quillmere.session.steering_revoked":
+      state.consent = latest(state.consent, event, []);
+      state.revokedAt = laterTime(state.revokedAt, event.occurredAt);
+      break;
+    case "quillmere.session.terminal_attached":
+      state.terminals[event.payload.terminalId] ??= "attached";
+      break;
+    case "quillmere.session.terminal_detached":
+      state.terminals[event.payload.terminalId] = "detached";
+      break;
+    default:
+  }
+}
+
+/** Something that somebody did. Receipts, titles and sharing don't bring a session up the list. */
+function isAct(event: StoredEvent): boolean {
+  switch (event.type) {
+    case "quillmere.session.message_posted":
+    case "quillmere.session.interrupted":
+    case "quillmere.session.command_issued":
+    case "quillmere.session.run_requested":
+    case "quillmere.session.stop_requested":
+    case "quillmere.session.permission_requested":
+    case "quillmere.session.permission_resolved":
+      return true;
+    default:
+      return false;
+  }
+}

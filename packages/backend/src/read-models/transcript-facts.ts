@@ -1,0 +1,122 @@
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
+import type { StoredEvent } from "../store/event-log.ts";
+import { type Latest, latest } from "./latest.ts";
+import type { SessionState } from "./session-state.ts";
+
+/** What the newest entry of a transcript leaves the agent with. */
+export type Tip =
+  | { kind: "prompt" | "answer" | "results" | "interrupted" }
+  | { kind: "calls"; asks?: "question" | "plan"; watchesCi?: boolean; label: string };
+
+export interface TranscriptFacts {
+  tip?: Latest<Tip>;
+  /** The newest words of a person to the agent, and of the agent. One line each. */
+  prompt?: Latest<string>;
+  answer?: Latest<string>;
+  /** The newest results of tool calls, oldest first: the failure's first line, or null. */
+  steps: { id: string; failure: string | null }[];
+  /** How often each issue is named in the texts. */
+  mentions: Record<string, number>;
+}
+
+type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
+type ToolUse = Extract<SessionContentBlock, { kind: "tool_use" }>;
+
+const LINE = 300;
+const STEPS_KEPT = 8;
+const PULL_REQUESTS_KEPT = 20;
+const MENTIONS_KEPT = 50;
+
+/** "gh pr create" and its like print the address on a line of its own. */
+const PULL_REQUEST = /^https:\/\/[^\s/]+\/\S+\/(?:pull|merge_requests)\/(\d{1,9})$/m;
+const ISSUE_REF = /\b[A-Z](?:[A-Z0-9]{1,9}|-[0-9][A-Z]{3})?-[1-9][0-9]{0,6}\b/g;
+const CI_WATCH = /\bgh run watch\b|\bgh pr checks\b.*--watch|\bglab ci status\b.*--live/;
+
+const ASKING_TOOLS = new Map<string, "question" | "plan">([
+  ["AskUserQuestion", "question"],
+  ["ExitPlanMode", "plan"],
+  ["question", "question"],
+]);
+
+export function foldMessage(state: SessionState, event: Posted): void {
+  const { transcript } = state;
+  const { text, role, target, blocks = [] } = event.payload;
+  countMentions(transcript, text);
+  if (target === "room") return;
+  const line = oneLine(text, LINE);
+  if (line && role === "assistant") transcript.answer = latest(transcript.answer, event, line);
+  if (line && role !== "assistant") transcript.prompt = latest(transcript.prompt, event, line);
+  const tip = tipOf(event.payload.role, line, blocks);
+  if (tip) transcript.tip = latest(transcript.tip, event, tip);
+  for (const [place, block] of blocks.entries()) {
+    if (block.kind !== "tool_result") continue;
+    const failure = block.isError ? oneLine(block.content.trim().split("\n")[0] ?? "", 200) : null;
+    addStep(transcript, { id: `${event.id}.${String(place).padStart(4, "0")}`, failure });
+    if (!block.isError) addPullRequest(state, block.content, event.id);
+  }
+}
+
+/** Text in one line, cut to a length. */
+export function oneLine(text: string, length: number): string {
+  const line = text
+    .slice(0, length * 4)
+    .replace(/\s+/g, " ")
+    .trim();
+  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
+}
+
+function tipOf(
+  role: "user" | "assistant" | undefined,
+  line: string,
+  blocks: readonly SessionContentBlock[],
+): Tip | undefined {
+  const call = blocks.findLast((block) => block.kind === "tool_use");
+  if (call) {
+    const command = fieldOf(call, "command") ?? "";
+    const watchesCi = CI_WATCH.test(command) || undefined;
+    return { kind: "calls", asks: ASKING_TOOLS.get(call.name), watchesCi, label: callLabel(call) };
+  }
+  if (blocks.some((block) => block.kind === "tool_result")) return { kind: "results" };
+  if (!line) return undefined;
+  return { kind: role === "assistant" ? "answer" : "prompt" };
+}
+
+function callLabel(call: ToolUse): string {
+  const subjects = ["description", "command", "file_path", "path", "pattern", "query", "url"];
+  const subject = subjects.map((name) => fieldOf(call, name)).find(Boolean);
+  return oneLine(subject ? `${call.name}: ${subject}` : call.name, 160);
+}
+
+function fieldOf({ input }: ToolUse, name: string): string | undefined {
+  if (typeof input !== "object" || input === null) return undefined;
+  const value: unknown = Reflect.get(input, name);
+  return typeof value === "string" ? value : undefined;
+}
+
+function addStep(transcript: TranscriptFacts, step: TranscriptFacts["steps"][number]): void {
+  if (transcript.steps.some(({ id }) => id === step.id)) return;
+  transcript.steps = [...transcript.steps, step]
+    .sort((a, b) => (a.id < b.id ? -1 : 1))
+    .slice(-STEPS_KEPT);
+}
+
+function addPullRequest(state: SessionState, output: string, eventId: string): void {
+  const match = PULL_REQUEST.exec(output);
+  const [url, number] = match ?? [];
+  if (!url || url.length > 500 || Number(number) < 1) return;
+  const found: SessionPullRequest = { number: Number(number), url, eventId };
+  const others = state.pullRequests.filter((known) => known.url !== url);
+  const first = state.pullRequests.find((known) => known.url === url && known.eventId < eventId);
+  state.pullRequests = [...others, first ?? found]
+    .sort((a, b) => (a.eventId < b.eventId ? -1 : 1))
+    .slice(-PULL_REQUESTS_KEPT);
+}
+
+function countMentions(transcript: TranscriptFacts, text: string): void {
+  for (const [ref] of text.matchAll(ISSUE_REF)) {
+    const known = transcript.mentions[ref];
+    if (known === undefined && Object.keys(transcript.mentions).length >= MENTIONS_KEPT) continue;
+    transcript.mentions[ref] = (known ?? 0) + 1;
+  }
+}

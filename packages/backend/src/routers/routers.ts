@@ -1,0 +1,58 @@
+import { authRouter } from "./auth.ts";
+import { captureRouter } from "./capture.ts";
+import { healthRouter } from "./health.ts";
+import { logRouter } from "./log.ts";
+import { realtimeRouter } from "./realtime.ts";
+import type { Router } from "./router.ts";
+import { sessionsRouter } from "./sessions.ts";
+import { storeRouter } from "./store.ts";
+import { terminalRouter } from "./terminal.ts";
+
+/** Every group of procedures that this backend answers. */
+const ROUTERS: Router[] = [
+  authRouter,
+  captureRouter,
+  healthRouter,
+  logRouter,
+  realtimeRouter,
+  sessionsRouter,
+  terminalRouter,
+];
+
+/** Where a procedure runs: see `Router`. */
+export type Place = Exclude<keyof Router, "after">;
+
+export interface Handler {
+  place: Place;
+  /** Context, input and answer are those that the procedure's router states. */
+  run<Answer>(context: object, input: unknown): Answer;
+  after?(context: object, input: unknown, answer: unknown): void;
+}
+
+const HANDLERS = new Map([...ROUTERS, storeRouter].flatMap(handlersIn));
+
+export function hasHandler(path: string): boolean {
+  return HANDLERS.has(path);
+}
+
+/** Answered without credentials. */
+export function isOpen(path: string): boolean {
+  return HANDLERS.get(path)?.place === "open";
+}
+
+export function handlerOf(path: string): Handler {
+  const handler = HANDLERS.get(path);
+  if (!handler) throw new Error(`No router answers ${path}`);
+  return handler;
+}
+
+function handlersIn(router: { [Part in keyof Router]?: object }): [string, Handler][] {
+  const places: Place[] = ["main", "reader", "writer", "open"];
+  const followers = new Map(Object.entries(router.after ?? {}));
+  return places.flatMap((place) =>
+    Object.entries(router[place] ?? {}).map(([path, run]): [string, Handler] => [
+      path,
+      { place, run, after: followers.get(path) },
+    ]),
+  );
+}

@@ -1,0 +1,19 @@
+import type { EventType } from "@quillmere/schema/events/types.ts";
+import type { WriteContext } from "../context.ts";
+import type { ActPayload } from "../store/acts.ts";
+
+export interface Act<Type extends EventType = EventType> {
+  type: Type;
+  payload: ActPayload<Type>;
+}
+
+export const APPEND = "store.append";
+export const KEEP_ANSWER = "store.keepAnswer";
+
+/** What the main thread asks of the writer for procedures of its own. No client reaches these. */
+export const storeRouter = {
+  writer: {
+    [APPEND]: (context: WriteContext, { type, payload }: Act) => context.append(type, payload),
+    [KEEP_ANSWER]: (_: WriteContext, answer: unknown) => answer,
+  },
+};

@@ -1,0 +1,30 @@
+import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import type { ReadContext } from "../context.ts";
+import { sessionIsLive } from "../read-models/liveness.ts";
+import { namesIn } from "../read-models/names.ts";
+import { reachOf } from "../read-models/reach.ts";
+import { latestRun } from "../read-models/run-facts.ts";
+import { openSession, resolveSession } from "../read-models/session-lookup.ts";
+import { isNative } from "../read-models/session-row.ts";
+import { wakeUp } from "./post-message.ts";
+
+/** What a page needs first of the session that an id, or the beginning of one, names. */
+export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHead {
+  const sessionId = resolveSession(context, idOrPrefix);
+  const state = openSession(context, sessionId);
+  const { created, title, name } = state;
+  const { reach } = reachOf(state, sessionIsLive(context.sql, sessionId, context.now));
+  const wakeOn = reach === "none" ? wakeUp(context, state)?.machineName : undefined;
+  return {
+    sessionId,
+    entityId: sessionId,
+    agent: created?.agent ?? null,
+    cwd: latestRun(state)?.started?.cwd ?? created?.cwd ?? null,
+    title: title?.value ?? "",
+    ...(name?.value && { name: name.value }),
+    startedBy: namesIn(context).get(created?.starterId ?? "") ?? null,
+    kind: isNative(state) ? "native" : "captured",
+    reach,
+    ...(wakeOn && { wakeOn }),
+  };
+}

@@ -1,0 +1,86 @@
+import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
+import type { WaitingMessage } from "@quillmere/schema/procedures/machine/capture.ts";
+import type { WriteContext } from "../context.ts";
+import { messagePlace, undelivered } from "../read-models/messages-to-agents.ts";
+import { namesIn } from "../read-models/names.ts";
+import { isOwnSession } from "../read-models/session-access.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { notFound } from "../refusal.ts";
+import { eventAt } from "../store/event-log.ts";
+
+/** A hook that took a message confirms within this time; else the message waits again. */
+const TAKEN_FOR_MS = 10_000;
+
+interface Handover {
+  sessionId: string;
+  via: SteeringBoundary;
+  harness: string;
+}
+
+/** What a hook may hand its agent now: nothing while the owner's consent is withdrawn. */
+export function takeMessages(
+  context: WriteContext,
+  { sessionId }: Handover,
+): { messages: WaitingMessage[] } {
+  if (!isOwnSession(context, sessionId)) throw notFound();
+  const { sql, now } = context;
+  const state = sessionState(sql, sessionId);
+  if (!state?.consent?.value.length) return { messages: [] };
+  const messages = undelivered(sql, sessionId)
+    .map((arrival) => waitingMessage(context, arrival, state.revokedAt))
+    .filter((message) => message !== undefined);
+  const free = messages.filter(({ eventId }) => !isTaken(context, eventId));
+  for (const { eventId } of free) {
+    sql.run`INSERT OR REPLACE INTO taken_messages VALUES (${eventId}, ${now + TAKEN_FOR_MS})`;
+  }
+  sql.run`DELETE FROM taken_messages WHERE until < ${now}`;
+  return { messages: free };
+}
+
+/** Writes the receipts of messages that a hook really printed. */
+export function handedMessages(
+  context: WriteContext,
+  { sessionId, messageIds, via, harness }: Handover & { messageIds: string[] },
+): null {
+  if (!isOwnSession(context, sessionId)) throw notFound();
+  for (const messageId of messageIds) {
+    const place = messagePlace(context.sql, sessionId, messageId);
+    const event = place === undefined ? undefined : eventAt(context.sql, place);
+    if (!event) continue;
+    context.append(
+      "quillmere.session.message_delivered",
+      {
+        sessionId,
+        messageId,
+        messageEventId: event.id,
+        senderPrincipalId: event.actor.id,
+        via,
+        harness,
+      },
+      { key: `${sessionId}:${messageId}:delivered` },
+    );
+  }
+  return null;
+}
+
+function waitingMessage(
+  context: WriteContext,
+  arrival: number,
+  revokedAt: string | undefined,
+): WaitingMessage | undefined {
+  const event = eventAt(context.sql, arrival);
+  if (event?.type !== "quillmere.session.message_posted") return undefined;
+  if (revokedAt !== undefined && event.occurredAt <= revokedAt) return undefined;
+  return {
+    messageId: event.payload.messageId,
+    eventId: event.id,
+    text: event.payload.text,
+    senderPrincipalId: event.actor.id,
+    senderName: namesIn(context).get(event.actor.id) ?? null,
+  };
+}
+
+function isTaken({ sql, now }: WriteContext, eventId: string): boolean {
+  const row = sql.get`SELECT 1 FROM taken_messages WHERE event_id = ${eventId} AND until >= ${now}`;
+  return row !== undefined;
+}

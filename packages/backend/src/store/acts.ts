@@ -1,0 +1,56 @@
+import type { SecurableRef } from "@quillmere/schema/events/envelope.ts";
+import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import type { ReadContext } from "../context.ts";
+import { appendEvents } from "./append.ts";
+import { checkedEvent } from "./checked-event.ts";
+import { eventIdMaker } from "./event-ids.ts";
+
+/** What a caller states of an act; the store knows the workspace. */
+export type ActPayload<Type extends EventType> = Omit<PayloadOf<Type>, "workspaceId">;
+
+export interface ActOptions {
+  /** When it happened, if that was not now. */
+  at?: string;
+  /** Names the fact: telling it again writes nothing. */
+  key?: string;
+}
+
+const newEventId = eventIdMaker();
+
+/** Writes something that the caller did into the log; answers the event's id. */
+export function appendAct<Type extends EventType>(
+  context: ReadContext,
+  type: Type,
+  payload: ActPayload<Type>,
+  { at, key }: ActOptions = {},
+): string {
+  const { sql, workspace, caller, now } = context;
+  const occurredAt = at ?? new Date(now).toISOString();
+  const id = newEventId(Date.parse(occurredAt));
+  const { workspaceId } = workspace;
+  const act = {
+    id,
+    source: "quillmere",
+    sourceId: key ?? id,
+    type,
+    actor: { id: caller.principalId, kind: "human" },
+    occurredAt,
+    payload: { ...payload, workspaceId },
+    securable: securableOf(context, payload),
+  };
+  const checked = checkedEvent(act, workspace, now);
+  if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);
+  appendEvents(sql, [checked.event]);
+  return id;
+}
+
+/** The object whose readers may read the act; of a subagent's session, the session on top. */
+function securableOf({ sql, workspace }: ReadContext, payload: object): SecurableRef {
+  const { sessionId, itemId, docId } = Object(payload);
+  if (itemId) return { kind: "item", id: itemId };
+  if (docId) return { kind: "doc", id: docId };
+  if (!sessionId) return { kind: "workspace", id: workspace.workspaceId };
+  const row = sql.get<{ root_id: string | null }>`
+    SELECT root_id FROM session_rows WHERE session_id = ${sessionId}`;
+  return { kind: "session", id: row?.root_id ?? sessionId };
+}

@@ -1,0 +1,22 @@
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import { foldEvents } from "../read-models/models.ts";
+import { type EventOrigin, insertEvent, type StoredEvent } from "./event-log.ts";
+import type { Sql } from "./sql.ts";
+
+/**
+ * Adds events to the log and brings the read models up to date, inside the caller's transaction.
+ * Answers those that the log did not have yet.
+ */
+export function appendEvents(
+  sql: Sql,
+  events: readonly LoggedEvent[],
+  from?: EventOrigin,
+): StoredEvent[] {
+  const added: StoredEvent[] = [];
+  for (const event of events) {
+    const arrival = insertEvent(sql, from ? { ...event, from } : event);
+    if (arrival !== undefined) added.push({ ...event, arrival, from });
+  }
+  if (added.length > 0) foldEvents(sql, added);
+  return added;
+}

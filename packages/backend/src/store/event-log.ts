@@ -1,0 +1,131 @@
+import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type { Sql } from "./sql.ts";
+
+/**
+ * The log is the store's truth: rows are added and never changed. `arrival` counts them in the
+ * order in which they came; `id` orders them by when they happened.
+ */
+export const LOG_TABLES = `
+  CREATE TABLE IF NOT EXISTS events (
+    arrival INTEGER PRIMARY KEY,
+    id TEXT NOT NULL UNIQUE,
+    source TEXT NOT NULL,
+    source_id TEXT NOT NULL,
+    type TEXT NOT NULL,
+    session_id TEXT,
+    actor_id TEXT NOT NULL,
+    actor_kind TEXT NOT NULL,
+    occurred_at TEXT NOT NULL,
+    ingested_at TEXT NOT NULL,
+    size_bytes INTEGER NOT NULL,
+    rest TEXT NOT NULL,
+    payload ANY NOT NULL,
+    UNIQUE (source, source_id)
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS events_by_session ON events (session_id, arrival);
+`;
+
+/** Who handed the event in; absent for acts of people in the app. */
+export type EventOrigin = "capture" | "runtime" | "git" | "relay";
+
+/** An event with its place in the log. */
+export type StoredEvent = LoggedEvent & { arrival: number; from?: EventOrigin };
+
+interface EventRow {
+  arrival: number;
+  id: string;
+  source: string;
+  source_id: string;
+  type: string;
+  session_id: string | null;
+  actor_id: string;
+  actor_kind: string;
+  occurred_at: string;
+  ingested_at: string;
+  /** The envelope's other fields as JSON. */
+  rest: string;
+  payload: string | Uint8Array;
+}
+
+/** Larger payloads are compressed. They lie on pages of their own, which no list query reads. */
+const LARGE_PAYLOAD = 8 * 1024;
+const FAST = { params: { [constants.ZSTD_c_compressionLevel]: 1 } };
+
+/** Adds an event and answers its arrival number; nothing when the log has it already. */
+export function insertEvent(
+  sql: Sql,
+  event: LoggedEvent & { from?: EventOrigin },
+): number | undefined {
+  const { id, source, sourceId, type, sessionId, actor, occurredAt, ingestedAt, payload, ...rest } =
+    event;
+  const json = JSON.stringify(payload);
+  const stored = json.length > LARGE_PAYLOAD ? zstdCompressSync(json, FAST) : json;
+  const row = sql.get<{ arrival: number }>`
+    INSERT INTO events (id, source, source_id, type, session_id, actor_id, actor_kind,
+      occurred_at, ingested_at, size_bytes, rest, payload)
+    VALUES (${id}, ${source}, ${sourceId}, ${type}, ${sessionId ?? null}, ${actor.id},
+      ${actor.kind}, ${occurredAt}, ${ingestedAt}, ${json.length}, ${JSON.stringify(rest)}, ${stored})
+    ON CONFLICT DO NOTHING
+    RETURNING arrival`;
+  return row?.arrival;
+}
+
+/** At most `limit` events of a session after a place, in the order of their arrival. */
+export function eventsOfSession(
+  sql: Sql,
+  sessionId: string,
+  { after = 0, limit }: { after?: number; limit: number },
+): StoredEvent[] {
+  return sql.all<EventRow>`
+    SELECT * FROM events WHERE session_id = ${sessionId} AND arrival > ${after}
+    ORDER BY arrival LIMIT ${limit}`.map(storedEvent);
+}
+
+/** At most `limit` events that belong to no session, after a place. */
+export function eventsOutsideSessions(
+  sql: Sql,
+  { after, limit }: { after: number; limit: number },
+): StoredEvent[] {
+  return sql.all<EventRow>`
+    SELECT * FROM events WHERE session_id IS NULL AND arrival > ${after}
+    ORDER BY arrival LIMIT ${limit}`.map(storedEvent);
+}
+
+export function eventAt(sql: Sql, arrival: number): StoredEvent | undefined {
+  const row = sql.get<EventRow>`SELECT * FROM events WHERE arrival = ${arrival}`;
+  return row && storedEvent(row);
+}
+
+/** The newest arrival of a session; 0 while it has no events. */
+export function lastArrivalIn(sql: Sql, sessionId: string): number {
+  const row = sql.get<{ last: number | null }>`
+    SELECT max(arrival) AS last FROM events WHERE session_id = ${sessionId}`;
+  return row?.last ?? 0;
+}
+
+export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
+  const row = sql.get<EventRow>`SELECT * FROM events WHERE id = ${id}`;
+  return row && storedEvent(row);
+}
+
+export function lastArrival(sql: Sql): number {
+  return sql.get<{ last: number | null }>`SELECT max(arrival) AS last FROM events`?.last ?? 0;
+}
+
+function storedEvent(row: EventRow): StoredEvent {
+  const payload =
+    typeof row.payload === "string" ? row.payload : zstdDecompressSync(row.payload).toString();
+  return Object.assign(JSON.parse(row.rest), {
+    arrival: row.arrival,
+    id: row.id,
+    source: row.source,
+    sourceId: row.source_id,
+    type: row.type,
+    sessionId: row.session_id ?? undefined,
+    actor: { id: row.actor_id, kind: row.actor_kind },
+    occurredAt: row.occurred_at,
+    ingestedAt: row.ingested_at,
+    payload: JSON.parse(payload),
+  });
+}

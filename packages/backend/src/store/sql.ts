@@ -1,0 +1,59 @@
+import { DatabaseSync, type SQLInputValue, type SQLTagStore } from "node:sqlite";
+
+/** Readers wait this long while the log of a killed writer is recovered. */
+const BUSY_MS = 5000;
+
+/**
+ * Statements as tagged templates: every `${value}` becomes a bound parameter. The tables belong to
+ * this package alone, so the shape of a row is taken as its caller states it.
+ */
+export interface Sql {
+  get<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Row | undefined;
+  all<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Row[];
+  /** Rows one by one, for answers that stop early. */
+  each<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Iterable<Row>;
+  run(text: TemplateStringsArray, ...values: SQLInputValue[]): { changes: number };
+}
+
+export interface Database {
+  sql: Sql;
+  /** Runs statements without parameters: tables, pragmas. */
+  exec(text: string): void;
+  /** All of `work` is in the database, or nothing of it. */
+  transaction<Result>(work: () => Result): Result;
+  close(): void;
+}
+
+export function openDatabase(file: string, access: "read" | "write"): Database {
+  const database = new DatabaseSync(file, { timeout: BUSY_MS });
+  database.exec("PRAGMA cache_size = -32000");
+  if (access === "read") {
+    database.exec("PRAGMA query_only = ON");
+  } else {
+    database.exec("PRAGMA journal_mode = WAL");
+    database.exec("PRAGMA synchronous = FULL");
+  }
+  return {
+    sql: taggedStatements(database.createTagStore()),
+    exec: (text) => database.exec(text),
+    transaction: (work) => transaction(database, work),
+    close: () => database.close(),
+  };
+}
+
+function taggedStatements(statements: SQLTagStore): Sql {
+  const method = (name: string) => Reflect.get(statements, name).bind(statements);
+  return { get: method("get"), all: method("all"), each: method("iterate"), run: method("run") };
+}
+
+function transaction<Result>(database: DatabaseSync, work: () => Result): Result {
+  database.exec("BEGIN IMMEDIATE");
+  try {
+    const result = work();
+    database.exec("COMMIT");
+    return result;
+  } catch (error) {
+    database.exec("ROLLBACK");
+    throw error;
+  }
+}

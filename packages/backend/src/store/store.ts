@@ -1,0 +1,80 @@
+import { handlerOf } from "../routers/routers.ts";
+import { KEEP_ANSWER } from "../routers/store.ts";
+import type { Call } from "./call.ts";
+import { doneAnswer, isKept } from "./done-writes.ts";
+import { type Database, openDatabase } from "./sql.ts";
+import { StoreThread, type ThreadData } from "./store-thread.ts";
+
+/** The entry of the store's threads. A bundle keeps it as a file of its own and names it instead. */
+const THREAD_ENTRY = new URL("./thread-main.ts", import.meta.url);
+
+/**
+ * One workspace's store: one writer and one slow reader, each in a thread of its own, and a
+ * connection of the main thread for quick look-ups. An import or a search never holds up a poll.
+ */
+export class Store {
+  readonly #file: string;
+  readonly #threadEntry: URL;
+  readonly #threads: Partial<Record<ThreadData["role"], StoreThread>> = {};
+  readonly #database: Database;
+  /** Writes under way on the main thread, by whose request they are. */
+  readonly #running = new Map<string, Promise<unknown>>();
+
+  private constructor(file: string, threadEntry: URL, writer: StoreThread) {
+    this.#file = file;
+    this.#threadEntry = threadEntry;
+    this.#threads.writer = writer;
+    this.#database = openDatabase(file, "read");
+  }
+
+  static async open(file: string, threadEntry = THREAD_ENTRY): Promise<Store> {
+    const writer = new StoreThread(threadEntry, { file, role: "writer" });
+    await writer.ready;
+    return new Store(file, threadEntry, writer);
+  }
+
+  /** The connection for look-ups that take less than 50 ms. */
+  get sql(): Database["sql"] {
+    return this.#database.sql;
+  }
+
+  /** Does the work in the thread that its router names. */
+  perform<Answer>(call: Call): Promise<Answer> {
+    const { place } = handlerOf(call.path);
+    if (place !== "reader" && place !== "writer") throw new Error(`${call.path} has no thread`);
+    return this.#thread(place).perform(call);
+  }
+
+  /** Does a write of the main thread once: a repeat waits for it and gets its answer. */
+  async once<Answer>(call: Call, write: () => Answer | Promise<Answer>): Promise<Answer> {
+    if (!isKept(call)) return write();
+    const key = `${call.caller.principalId} ${call.request}`;
+    while (this.#running.has(key)) await this.#running.get(key)?.catch(() => undefined);
+    const done = doneAnswer<Answer>(this.sql, call);
+    if (done) return done.answer;
+    const running = this.#writeAndKeep(call, write).finally(() => this.#running.delete(key));
+    this.#running.set(key, running);
+    return running;
+  }
+
+  /** What was taken on is done first. */
+  async close(): Promise<void> {
+    await Promise.all(Object.values(this.#threads).map((thread) => thread.stop()));
+    this.#database.close();
+  }
+
+  async #writeAndKeep<Answer>(call: Call, write: () => Answer | Promise<Answer>): Promise<Answer> {
+    const answer = await write();
+    await this.perform({ ...call, path: KEEP_ANSWER, input: answer });
+    return answer;
+  }
+
+  /** A thread that has died, for want of memory perhaps, is replaced at the next call. */
+  #thread(role: ThreadData["role"]): StoreThread {
+    const running = this.#threads[role];
+    if (running && !running.hasEnded) return running;
+    const thread = new StoreThread(this.#threadEntry, { file: this.#file, role });
+    this.#threads[role] = thread;
+    return thread;
+  }
+}
