@@ -70,8 +70,8 @@ test.each([
   { args: ["-c", "echo hi; exit 4"], result: { code: 4, stdout: "hi\n" } },
   { args: ["-c", "exec sleep 60"], result: { code: undefined, stdout: "" } },
   { args: ["-c", "yes | head -c 2000000"], result: { code: undefined } },
-  { file: "/gone", args: [], result: { code: undefined, stdout: "" } },
+  { file: "/gone", args: ["x"], result: { code: undefined, stdout: "" } },
 ])("any program runs and never throws: $args", async ({ file = "/bin/sh", args, result }) => {
-  const timeoutMs = args.includes("exec sleep 60") ? 50 : undefined;
+  const timeoutMs = args.at(-1) === "exec sleep 60" ? 50 : undefined;
   expect(await runFile(file, args, { env, timeoutMs })).toMatchObject(result);
 });

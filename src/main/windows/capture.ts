@@ -1,0 +1,17 @@
+import { writeFile } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
+import type { HostWindow } from "@quillmere/desktop-host/host.ts";
+
+/** Time for the fonts and the first answers, after the page has loaded. */
+const CAPTURE_SETTLE_MS = 2_500;
+
+/** Settles with one line about the picture once it lies in the file. The window is never shown. */
+export async function captureWhenLoaded(window: HostWindow, file: string): Promise<string> {
+  if (!window.state.loaded) {
+    await new Promise<void>((resolve) => void window.on("loaded", resolve));
+  }
+  await pause(CAPTURE_SETTLE_MS);
+  const { png, width, height } = await window.picture();
+  await writeFile(file, png);
+  return `capture: wrote ${file} (${width}x${height})`;
+}
