@@ -52,9 +52,8 @@ function makeLock(lock: string): boolean {
 }
 
 function hold(lock: string, now: () => number): ReleaseLock {
-  const inode = statSync(lock).ino;
-  const isOwn = () =>
-    holderOf(lock) === process.pid && statSync(lock, { throwIfNoEntry: false })?.ino === inode;
+  const mark = markOf(lock);
+  const isOwn = () => markOf(lock) === mark;
   const keepYoung = setInterval(() => {
     if (isOwn()) utimesSync(lock, now() / 1_000, now() / 1_000);
   }, TOUCH_EVERY_MS);
@@ -63,6 +62,12 @@ function hold(lock: string, now: () => number): ReleaseLock {
     clearInterval(keepYoung);
     if (isOwn()) rmSync(lock, { recursive: true, force: true });
   };
+}
+
+/** Tells a lock from one made later by another holder, also within one process. */
+function markOf(lock: string): string | undefined {
+  const pid = statSync(join(lock, "pid"), { bigint: true, throwIfNoEntry: false });
+  return pid && `${pid.ino}-${pid.mtimeNs}`;
 }
 
 function isAbandoned(lock: string, now: number): boolean {
