@@ -104,7 +104,7 @@ interface LinearService {
 }
 
 interface IssuesService {
-  sync: Served<Bridge["issues"]["sync"]>;
+  sync: (force: boolean) => ReturnType<Bridge["issues"]["sync"]>;
 }
 
 interface SessionInvitesService {
@@ -155,7 +155,7 @@ interface TeamService {
   addKey: Served<Bridge["team"]["addKey"]>;
   useKey: Served<Bridge["team"]["useKey"]>;
   localTeam: {
-    view: Served<Bridge["team"]["localTeam"]>;
+    view: (fresh: boolean) => ReturnType<Served<Bridge["team"]["localTeam"]>>;
     create: Served<Bridge["team"]["createLocalTeam"]>;
     rename: Served<Bridge["team"]["renameLocalTeam"]>;
     use: Served<Bridge["team"]["useLocalTeam"]>;
