@@ -260,18 +260,21 @@ export class AppWindow implements HostWindow {
     if (before.minimized) await open.minimize();
   }
 
-  #lose(why: Awaited<Target["gone"]>): void {
-    this.#page = undefined;
-    this.state.loaded = false;
-    if (why === "browser-ended") {
-      this.#opened = Promise.withResolvers();
-      return;
-    }
+  /** Also for a window that could not be opened. */
+  end(): void {
+    if (this.state.destroyed) return;
     this.#tell("close");
     this.state.destroyed = true;
     this.state.visible = false;
     this.#given.onClosed();
     this.#tell("closed");
+  }
+
+  #lose(why: Awaited<Target["gone"]>): void {
+    this.#page = undefined;
+    this.state.loaded = false;
+    if (why === "closed") this.end();
+    else this.#opened = Promise.withResolvers();
   }
 
   #call(act: (open: OpenWindow) => Promise<void>): void {

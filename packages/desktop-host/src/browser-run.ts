@@ -37,6 +37,7 @@ export class BrowserKeeper {
   async start(): Promise<void> {
     const run = await startRun(this.#options);
     this.#run = run;
+    void run.browser.devtools.closed.then(() => this.#options.onEnd());
     void run.browser.ended.then(() => this.#replace(FIRST_PAUSE_MS));
   }
 
@@ -49,10 +50,7 @@ export class BrowserKeeper {
 
   async #replace(pauseMs: number): Promise<void> {
     if (this.#isStopped) return;
-    if (pauseMs === FIRST_PAUSE_MS) {
-      log("The browser has ended; another one starts.");
-      this.#options.onEnd();
-    }
+    if (pauseMs === FIRST_PAUSE_MS) log("The browser has ended; another one starts.");
     await new Promise((resolve) => setTimeout(resolve, pauseMs));
     try {
       if (!this.#isStopped) await this.start();
@@ -65,18 +63,24 @@ export class BrowserKeeper {
 
 async function startRun({ browser: settings, pages, downloads, onRun }: KeepOptions) {
   const browser = await startBrowser(settings);
-  const targets = new Targets(browser.devtools, browser.ended);
+  const targets = new Targets(browser.devtools);
   const session = browser.devtools.browser;
-  const [companion] = await Promise.all([
-    targets.watch().then(() => Companion.load(session, targets)),
-    pages.serve(session),
-    session.send("Browser.grantPermissions", {
-      origin: pages.origin,
-      permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
-    }),
-    session.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: downloads }),
-  ]);
-  const run = { browser, targets, companion };
-  await onRun(run);
-  return run;
+  try {
+    const [companion] = await Promise.all([
+      targets.watch().then(() => Companion.load(session, targets)),
+      pages.serve(session),
+      session.send("Browser.grantPermissions", {
+        origin: pages.origin,
+        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+      }),
+      session.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: downloads }),
+    ]);
+    const run = { browser, targets, companion };
+    await onRun(run);
+    return run;
+  } catch (error) {
+    // It would hold the profile against the next one.
+    await session.send("Browser.close").catch(() => {});
+    throw error;
+  }
 }

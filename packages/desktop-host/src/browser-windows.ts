@@ -69,6 +69,7 @@ export async function makeWindow(
 }
 
 class PlainWindow implements OpenWindow {
+  readonly systemName = "";
   readonly #companion: Companion;
   readonly #id: number;
   readonly #events: WindowEvents;

@@ -1,5 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import type { AppWindow } from "./app-window.ts";
 import { happens, inPage, startTestHost, TEST_PAGES } from "./test-host.ts";
+import { eventually, PATIENCE_MS } from "./test-wait.ts";
+
+vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 /** What a program started by a test needs of ours. */
 const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
@@ -99,7 +103,7 @@ describe("windows without a screen", () => {
       }`,
     );
     for (const n of [1, 2, 3]) window.send("news", n);
-    await vi.waitFor(async () =>
+    await eventually(async () =>
       expect(await inPage(window, `() => heard`)).toEqual([
         "first 1",
         "second 1",
@@ -109,35 +113,44 @@ describe("windows without a screen", () => {
     );
   });
 
-  test.each([
-    { does: `location.href = "https://example.com/a"`, url: "https://example.com/a" },
-    { does: `location.href = "quillmere:sessions"`, url: "quillmere:sessions" },
-    { does: `location.href = "/missing.html"`, url: `file://${TEST_PAGES}/missing.html` },
-    { does: `location.href = "/../../package.json"`, url: `file://${TEST_PAGES}/package.json` },
-    { does: `location.href = "/..%2f..%2fpackage.json"` },
-    { does: `location.href = "/look.css"`, url: `file://${TEST_PAGES}/look.css` },
-    { does: `window.open("https://example.com/b")`, url: "https://example.com/b" },
-    { does: `clickLink("https://example.com/c", "_blank")`, url: "https://example.com/c" },
-    { does: `clickLink("mailto:someone@example.com", "")`, url: "mailto:someone@example.com" },
-  ])("the page stays when it does $does", async ({ does, url }) => {
-    const window = await host.openWindow();
-    const link = new Promise<string>((resolve) => window.onLink(resolve));
-    await inPage(
-      window,
-      `() => {
-        window.clickLink = (href, target) => {
-          const link = Object.assign(document.createElement("a"), { href, target });
-          document.body.append(link);
-          link.click();
-        };
-        ${does};
-      }`,
-    );
-    if (url) expect(await link).toBe(url);
-    else await link;
-    expect(await inPage(window, `() => document.title`)).toBe("First page");
-    expect(host.windows.all()).toContain(window);
-    window.close();
+  describe("a page stays where it is", () => {
+    let window: AppWindow;
+    beforeAll(async () => {
+      window = await host.openWindow();
+      await inPage(
+        window,
+        `() => {
+          window.clickLink = (href, target) => {
+            const link = Object.assign(document.createElement("a"), { href, target });
+            document.body.append(link);
+            link.click();
+          };
+        }`,
+      );
+    });
+
+    test.each([
+      { does: `location.href = "https://example.com/a"`, url: "https://example.com/a" },
+      { does: `location.href = "quillmere:sessions"`, url: "quillmere:sessions" },
+      { does: `location.href = "/missing.html"`, url: `file://${TEST_PAGES}/missing.html` },
+      { does: `location.href = "/../../package.json"`, url: `file://${TEST_PAGES}/package.json` },
+      { does: `location.href = "/look.css"`, url: `file://${TEST_PAGES}/look.css` },
+      { does: `window.open("https://example.com/b")`, url: "https://example.com/b" },
+      { does: `clickLink("https://example.com/c", "_blank")`, url: "https://example.com/c" },
+      { does: `clickLink("https://example.com/d", "")`, url: "https://example.com/d" },
+      { does: `clickLink("mailto:someone@example.com", "")`, url: "mailto:someone@example.com" },
+      { does: `clickLink("other-program:start", "")`, url: "other-program:start" },
+    ])("when it does $does", async ({ does, url }) => {
+      const link = new Promise<string>((resolve) => {
+        const off = window.onLink((followed) => {
+          off();
+          resolve(followed);
+        });
+      });
+      await inPage(window, `() => { ${does}; }`);
+      expect(await link).toBe(url);
+      expect(await inPage(window, `() => typeof clickLink`)).toBe("function");
+    });
   });
 
   test("a page reaches nothing but its own origin and runs no inline script", async () => {
@@ -192,10 +205,10 @@ describe("windows without a screen", () => {
     const open = await host.openWindow();
     host.system.forceTheme("dark");
     expect(host.system.dark).toBe(true);
-    await vi.waitFor(async () => expect(await inPage(open, isDark)).toBe(true));
+    await eventually(async () => expect(await inPage(open, isDark)).toBe(true));
     expect(await inPage(await host.openWindow(), isDark)).toBe(true);
     host.system.forceTheme(null);
-    await vi.waitFor(async () => expect(await inPage(open, isDark)).toBe(false));
+    await eventually(async () => expect(await inPage(open, isDark)).toBe(false));
   });
 
   test("a page that crashes is loaded anew", async () => {

@@ -29,6 +29,8 @@ interface Waiting {
 export class DevTools {
   /** The browser itself; pages and workers have sessions of their own. */
   readonly browser: DevToolsSession;
+  /** The browser has ended. Settles before any command fails because of it. */
+  readonly closed: Promise<void>;
   readonly #toBrowser: Writable;
   readonly #sessions = new Map<string, DevToolsSession>();
   readonly #waiting = new Map<number, Waiting>();
@@ -41,7 +43,13 @@ export class DevTools {
     // The reading end tells of a browser that is gone; a failed write adds nothing to that.
     toBrowser.on("error", () => {});
     fromBrowser.on("error", () => {});
-    fromBrowser.on("close", () => this.#close());
+    this.closed = new Promise((resolve) => {
+      fromBrowser.on("close", () => {
+        this.#isClosed = true;
+        resolve();
+        setImmediate(() => this.#fail(() => true, "the browser has ended."));
+      });
+    });
     readTexts(fromBrowser, (text) => this.#take(JSON.parse(text)));
   }
 
@@ -83,11 +91,6 @@ export class DevTools {
     } else if (message.method) {
       this.#sessions.get(message.sessionId ?? "")?.emit(message.method, message.params);
     }
-  }
-
-  #close(): void {
-    this.#isClosed = true;
-    this.#fail(() => true, "the browser has ended.");
   }
 
   #fail(concerns: (waiting: Waiting) => boolean, why: string): void {

@@ -4,6 +4,9 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { processesWith } from "./test-processes.ts";
+import { eventually, PATIENCE_MS } from "./test-wait.ts";
+
+vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 let profile: string;
 beforeEach(async () => {
@@ -30,7 +33,7 @@ function startApp(folder: string, ...args: string[]) {
 }
 
 function nothingIsLeft(): Promise<void> {
-  return vi.waitFor(() => expect(processesWith(profile)).toEqual([]), 15_000);
+  return eventually(() => expect(processesWith(profile)).toEqual([]));
 }
 
 async function exitOf(app: ChildProcess): Promise<unknown> {

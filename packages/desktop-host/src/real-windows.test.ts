@@ -3,6 +3,9 @@ import type { AppWindow } from "./app-window.ts";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { happens, inPage, startTestHost } from "./test-host.ts";
 import { browserOf, processesWith } from "./test-processes.ts";
+import { eventually, PATIENCE_MS } from "./test-wait.ts";
+
+vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
@@ -12,13 +15,15 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
   let host: Awaited<ReturnType<typeof startTestHost>>;
   beforeAll(async () => {
     display = await startDisplay(env);
+  });
+  afterAll(() => display.stop());
+  beforeAll(async () => {
     host = await startTestHost({ env: display.env, unseen: false });
     host.windows.answer("echo", (_from, ...args) => args);
   });
   afterAll(async () => {
     await host.stop();
-    await vi.waitFor(() => expect(processesWith(host.system.profileFolder)).toEqual([]), 10_000);
-    await display.stop();
+    await eventually(() => expect(processesWith(host.system.profileFolder)).toEqual([]));
   });
 
   async function openShown(): Promise<AppWindow> {
@@ -29,7 +34,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
       minHeight: 480,
     });
     window.show();
-    await vi.waitFor(() => expect(host.windows.focused()).toBe(window));
+    await eventually(() => expect(host.windows.focused()).toBe(window));
     return window;
   }
 
@@ -45,9 +50,9 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "first-frame");
     expect(await display.shownWindows()).toEqual([]);
     window.show();
-    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(1));
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     window.hide();
-    await vi.waitFor(async () => expect(await display.shownWindows()).toEqual([]));
+    await eventually(async () => expect(await display.shownWindows()).toEqual([]));
     expect(await inPage(window, `() => document.visibilityState`)).toBe("visible");
     window.close();
     await happens(window, "closed");
@@ -86,13 +91,13 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
       dragged = window.openWindow?.drag("whole") ?? dragged;
     });
     await dragged;
-    await vi.waitFor(() => expect(window.bounds()).toEqual({ ...at, x: at.x + 60, y: at.y + 30 }));
+    await eventually(() => expect(window.bounds()).toEqual({ ...at, x: at.x + 60, y: at.y + 30 }));
     const corner: [number, number] = [at.x + 60 + 999, at.y + 30 + 699];
     await display.drag(corner, [corner[0] - 700, corner[1] - 100], async () => {
       dragged = window.openWindow?.drag("se") ?? dragged;
     });
     await dragged;
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(window.bounds()).toEqual({ x: at.x + 60, y: at.y + 30, width: 760, height: 600 }),
     );
     window.close();
@@ -103,7 +108,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     const window = await openShown();
     const before = window.bounds();
     window.maximize();
-    await vi.waitFor(() => expect(window.state.maximized).toBe(true));
+    await eventually(() => expect(window.state.maximized).toBe(true));
     expect(window.bounds()).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
     expect(window.normalBounds()).toEqual(before);
     window.maximize(false);
@@ -112,9 +117,9 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     window.setFullScreen(false);
     await happens(window, "full-screen");
     window.minimize();
-    await vi.waitFor(() => expect(window.state.minimized).toBe(true));
+    await eventually(() => expect(window.state.minimized).toBe(true));
     window.restore();
-    await vi.waitFor(() => expect(window.state.minimized).toBe(false));
+    await eventually(() => expect(window.state.minimized).toBe(false));
     expect(window.bounds()).toEqual(before);
     window.close();
     await happens(window, "closed");
@@ -124,10 +129,10 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     const first = await openShown();
     const second = await host.openWindow({ titleRow: TITLE_ROW });
     second.show("inactive");
-    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(2));
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(2));
     expect(host.windows.focused()).toBe(first);
     second.focus();
-    await vi.waitFor(() => expect(host.windows.focused()).toBe(second));
+    await eventually(() => expect(host.windows.focused()).toBe(second));
     first.close();
     second.close();
     await happens(second, "closed");
@@ -138,7 +143,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     const isLoaded = happens(window, "loaded");
     process.kill(browserOf(host.system.profileFolder), "SIGKILL");
     await isLoaded;
-    await vi.waitFor(async () => expect(await display.shownWindows()).toHaveLength(1));
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     expect(await inPage(window, `() => quillmere.request("echo", "back")`)).toEqual(["back"]);
     expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
   });

@@ -24,13 +24,13 @@ export class Targets {
   readonly #expected = new Set<Expected>();
   readonly #gone = new Map<string, (why: Awaited<Target["gone"]>) => void>();
 
-  constructor(devtools: DevTools, ended: Promise<void>) {
+  constructor(devtools: DevTools) {
     this.#devtools = devtools;
     devtools.browser.on("Target.attachedToTarget", (event) => this.#take(event));
     devtools.browser.on("Target.detachedFromTarget", ({ sessionId }) =>
       this.#lose(sessionId, "closed"),
     );
-    void ended.then(() => {
+    void devtools.closed.then(() => {
       for (const sessionId of [...this.#gone.keys()]) this.#lose(sessionId, "browser-ended");
     });
   }

@@ -32,6 +32,8 @@ export interface WindowEvents {
 
 /** One window of the browser as the system shows it. Its page is closed by closing the page. */
 export interface OpenWindow {
+  /** As the desktop's portal names it, such as "x11:2a"; empty when it has no name there. */
+  readonly systemName: string;
   show(how: "focus" | "inactive"): Promise<void>;
   hide(): Promise<void>;
   focus(): Promise<void>;

@@ -87,6 +87,11 @@ export class AppWindows implements Windows {
     this.#workAreas = areas;
   }
 
+  /** For the desktop's portal, which shows its dialogs over the window. */
+  systemName(window: HostWindow): string {
+    return this.#openWindowOf(window)?.systemName ?? "";
+  }
+
   onFocus(listener: (window: HostWindow) => void): Off {
     return this.#focusListeners.add(listener);
   }
@@ -163,9 +168,16 @@ export class AppWindows implements Windows {
   }
 
   #queue(window: AppWindow): void {
-    this.#opening = this.#opening
-      .then(async () => window.openIn(await this.#system.promise))
-      .catch((error) => log(`A window could not be opened: ${error}`));
+    this.#opening = this.#opening.then(async () => {
+      const system = await this.#system.promise;
+      try {
+        await window.openIn(system);
+      } catch (error) {
+        log(`A window could not be opened: ${error}`);
+        // After a crash of the browser it is already in the queue again.
+        if (system === (await this.#system.promise)) window.end();
+      }
+    });
   }
 
   #moveFocus(window: AppWindow | null): void {

@@ -61,6 +61,10 @@ export class X11Window implements OpenWindow {
     server.place(id, { x: FAR_AWAY, y: 0 });
   }
 
+  get systemName(): string {
+    return `x11:${this.id.toString(16)}`;
+  }
+
   async show(how: "focus" | "inactive"): Promise<void> {
     const { server, id } = this.#options;
     const isInactive = how === "inactive";
