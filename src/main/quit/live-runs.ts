@@ -1,0 +1,24 @@
+import { z } from "zod";
+import type { ShellController } from "../shell/shell-controller.ts";
+
+/** The query's own limit. A run that is older than so many sessions is not asked about. */
+const MAX_SESSIONS = 200;
+
+const Sessions = z.object({
+  sessions: z
+    .array(z.object({ sessionId: z.string(), live: z.boolean().catch(false) }))
+    .default([]),
+});
+
+/** How many of the runs that this computer started are live now. Rejects when nobody can say. */
+export async function liveRunsHere(
+  startedHere: readonly string[],
+  backend: { isReady: () => boolean; call: ShellController["call"] },
+): Promise<number> {
+  if (startedHere.length === 0 || !backend.isReady()) return 0;
+  const answer = await backend.call("query", "sessions.list", { limit: MAX_SESSIONS });
+  if (!answer.ok) throw new Error(answer.error.message);
+  const { sessions } = Sessions.parse(answer.data);
+  const live = new Set(sessions.filter((session) => session.live).map((each) => each.sessionId));
+  return new Set(startedHere.filter((id) => live.has(id))).size;
+}

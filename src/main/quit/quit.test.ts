@@ -1,0 +1,160 @@
+import { spawn } from "node:child_process";
+import { EventEmitter } from "node:events";
+import { fileURLToPath } from "node:url";
+import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { CallResult } from "../../shared/channels.ts";
+import { liveRunsHere } from "./live-runs.ts";
+import { Quit, type QuitOptions } from "./quit.ts";
+import { quitOnSignals } from "./quit-on-signals.ts";
+
+const never = () => new Promise<never>(() => {});
+
+function setUp(options: Partial<QuitOptions> = {}) {
+  const host = new FakeDesktopHost();
+  const window = host.windows.create({
+    page: "index.html",
+    title: "",
+    width: 800,
+    height: 600,
+    background: "",
+  });
+  window.show();
+  const quit = new Quit({
+    windows: host.windows,
+    system: host.system,
+    ask: (options) => host.dialogs.ask(options),
+    countLiveRuns: async () => 0,
+    stop: async () => {},
+    waitForUpdate: async () => {},
+    ...options,
+  });
+  host.system.onQuitRequest(() => quit.request());
+  return { host, window, quit };
+}
+
+describe("with a clock of its own", () => {
+  const lines: string[] = [];
+  beforeEach(() => {
+    vi.useFakeTimers();
+    lines.length = 0;
+    vi.spyOn(console, "log").mockImplementation((line) => void lines.push(line));
+  });
+  afterEach(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+  });
+
+  test("without live runs the app hides its windows, stops its work and exits", async () => {
+    const stopped = Promise.withResolvers<void>();
+    const { host, window } = setUp({ stop: () => stopped.promise });
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(window.state.visible).toBe(false);
+    expect(host.system.exitStatus).toBeUndefined();
+    stopped.resolve();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.system.exitStatus).toBe(0);
+    expect(lines).toEqual(["[quit] quit: stopping", "[quit] exiting"]);
+  });
+
+  test("live runs bring one question, whose Cancel leaves everything as it is", async () => {
+    const { host, window } = setUp({ countLiveRuns: async () => 3 });
+    const answer = Promise.withResolvers<{ button: string }>();
+    host.answerNext(answer.promise);
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(0);
+    host.system.quit();
+    answer.resolve({ button: "Cancel" });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.dialogLog).toHaveLength(1);
+    expect(host.dialogLog[0]).toContain("3 runs on this Mac keep going after you quit.");
+    expect([window.state.visible, host.system.exitStatus]).toEqual([true, undefined]);
+
+    host.answerNext({ button: "Quit" });
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(0);
+    expect(host.system.exitStatus).toBe(0);
+  });
+
+  test("a signal overtakes the question", async () => {
+    const { host, quit } = setUp({ countLiveRuns: async () => 1 });
+    const answer = Promise.withResolvers<{ button: string }>();
+    host.answerNext(answer.promise);
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(0);
+    await quit.finish("signal", 10_000);
+    expect(host.system.exitStatus).toBe(0);
+    answer.resolve({ button: "Quit" });
+    await vi.advanceTimersByTimeAsync(0);
+    expect(lines).toEqual(["[quit] signal: stopping", "[quit] exiting"]);
+  });
+
+  test.each([
+    { what: "the count of live runs", hangs: { countLiveRuns: never }, within: 3_000 },
+    { what: "the stopping", hangs: { stop: never }, within: 10_000 },
+    { what: "the update", hangs: { waitForUpdate: never }, within: 46_000 },
+    {
+      what: "everything",
+      hangs: { countLiveRuns: never, stop: never, waitForUpdate: never },
+      within: 49_000,
+    },
+  ])("the app is gone within $within ms when $what hangs", async ({ hangs, within }) => {
+    const { host } = setUp(hangs);
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(within - 1);
+    expect(host.system.exitStatus).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(1);
+    expect(host.system.exitStatus).toBe(0);
+  });
+
+  test("what fails or takes too long is said, and holds nobody", async () => {
+    const fail = () => Promise.reject(new Error("the service is gone"));
+    const { host } = setUp({ countLiveRuns: fail, stop: never, waitForUpdate: fail });
+    host.system.quit();
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect(host.system.exitStatus).toBe(0);
+    expect(lines).toContain("[quit] waiting for the update failed: the service is gone");
+    expect(lines).toContain(
+      "[quit] stopping the runtime and watchers did not finish within 10s; quitting anyway",
+    );
+  });
+});
+
+test("one Ctrl+C quits, however often it arrives; the next one ends the process at once", () => {
+  const source = new EventEmitter();
+  const heard: string[] = [];
+  let now = 0;
+  const handlers = { quit: () => heard.push("quit"), exitNow: () => heard.push("exit") };
+  quitOnSignals(source, handlers, () => now);
+  source.emit("SIGINT");
+  now = 20;
+  source.emit("SIGINT");
+  source.emit("SIGTERM");
+  expect(heard).toEqual(["quit"]);
+  now = 500;
+  source.emit("SIGINT");
+  expect(heard).toEqual(["quit", "exit"]);
+});
+
+test.each([
+  { what: "none was started here", started: [], ready: true, runs: 0 },
+  { what: "nobody is signed in", started: ["a"], ready: false, runs: 0 },
+  { what: "one lives, listed twice", started: ["a", "b", "gone"], ready: true, runs: 1 },
+])("live runs when $what: $runs", async ({ started, ready, runs }) => {
+  const data = { sessions: ["a", "a", "other"].map((id) => ({ sessionId: id, live: true })) };
+  data.sessions.push({ sessionId: "b", live: false });
+  const call = async (): Promise<CallResult> => ({ ok: true, data });
+  expect(await liveRunsHere(started, { isReady: () => ready, call })).toBe(runs);
+});
+
+test("a process whose exit hangs is killed", async () => {
+  const watchdog = fileURLToPath(new URL("exit-watchdog.ts", import.meta.url));
+  const script = `import { armExitWatchdog } from ${JSON.stringify(watchdog)};
+    process.on("exit", () => { for (;;); });
+    armExitWatchdog(100.5);
+    process.exit(0);`;
+  const stuck = spawn(process.execPath, ["--input-type=module", "-e", script], { stdio: "ignore" });
+  const signal = await new Promise((resolve) => stuck.on("exit", (_, by) => resolve(by)));
+  expect(signal).toBe("SIGKILL");
+});

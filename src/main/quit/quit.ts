@@ -1,0 +1,57 @@
+import type { Dialogs, System, Windows } from "@quillmere/desktop-host/host.ts";
+import { say } from "../log.ts";
+import { confirmQuit } from "./confirm-quit.ts";
+import { armExitWatchdog } from "./exit-watchdog.ts";
+import { type ShutdownSteps, shutdown } from "./shutdown.ts";
+
+/** How long a quit waits for an update that is getting ready: asked for by the person, or a signal. */
+export const QUIT_STAGING_WAIT_MS = 45_000;
+export const SIGNAL_STAGING_WAIT_MS = 10_000;
+
+const FORCE_EXIT_AFTER_MS = 3_000;
+
+export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate"> {
+  windows: Pick<Windows, "all">;
+  system: Pick<System, "exit">;
+  ask: Dialogs["ask"];
+  countLiveRuns: () => Promise<number>;
+}
+
+/** The app's way out. Closing windows is none: the app lives on in the tray. */
+export class Quit {
+  readonly #options: QuitOptions;
+  #isQuitting = false;
+  #isAsking = false;
+
+  constructor(options: QuitOptions) {
+    this.#options = options;
+  }
+
+  /** Whether the process may end right now. Else it ends later, once that is certain and all has stopped. */
+  request(): boolean {
+    if (this.#isQuitting) return true;
+    if (!this.#isAsking) void this.#ask();
+    return false;
+  }
+
+  /** No way back from here: the process exits with status 0, whatever hangs. */
+  async finish(why: "quit" | "signal", updateWaitMs: number): Promise<void> {
+    if (this.#isQuitting) return;
+    this.#isQuitting = true;
+    const { windows, system, stop, waitForUpdate } = this.#options;
+    const log = (line: string) => say(`[quit] ${line}`);
+    log(`${why}: stopping`);
+    for (const window of windows.all()) window.hide();
+    await shutdown({ stop, waitForUpdate, updateWaitMs, log });
+    log("exiting");
+    armExitWatchdog(FORCE_EXIT_AFTER_MS);
+    system.exit(0);
+  }
+
+  async #ask(): Promise<void> {
+    this.#isAsking = true;
+    const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
+    this.#isAsking = false;
+    if (isCertain) await this.finish("quit", QUIT_STAGING_WAIT_MS);
+  }
+}
