@@ -1,3 +1,4 @@
+import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 import type { Issuer } from "./issuer.ts";
@@ -8,15 +9,18 @@ export interface HostedCaller {
   workspace: Workspace;
 }
 
-/** Reads bearer and workspace header of a request. Refuses whoever has no business here. */
-export function callerOf(request: Request, issuer: Issuer, directory: Directory): HostedCaller {
-  const signIn = issuer.signInOf(request);
+/** Refuses whoever has no business here, and for a workspace that is not theirs. */
+export function callerOf(
+  { bearer = "", workspace: named }: Credentials,
+  issuer: Issuer,
+  directory: Directory,
+): HostedCaller {
+  const signIn = issuer.signInOf(bearer);
   const person = directory.person(signIn?.userId ?? "");
   if (!signIn || !person) {
     throw new Refusal("UNAUTHORIZED", "Your sign-in has ended. Sign in again.");
   }
   const own = directory.workspacesOf(person.userId);
-  const named = request.headers.get("x-quillmere-workspace");
   const workspace = own.find(({ orgId }) => orgId === (named ?? signIn.orgId));
   if (workspace) return { person, workspace };
   if (named) {

@@ -1,7 +1,9 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 
 export interface Person {
   userId: string;
+  /** Who they are in every workspace's log. */
+  principalId: string;
   name: string;
   email: string;
 }
@@ -14,6 +16,8 @@ export interface Invitation {
 
 export interface Workspace {
   orgId: string;
+  tenantId: string;
+  workspaceId: string;
   name: string;
   githubOwners: string[];
   /** Its members keep their work on their own computers. */
@@ -34,7 +38,12 @@ export class Directory {
 
   addPerson(name: string): Person {
     const word = name.toLowerCase().replace(/[^a-z]+/g, "");
-    const person = { userId: `user_${word}`, name, email: `${word}@example.com` };
+    const person = {
+      userId: `user_${word}`,
+      principalId: randomUUID(),
+      name,
+      email: `${word}@example.com`,
+    };
     this.people.push(person);
     return person;
   }
@@ -47,6 +56,8 @@ export class Directory {
   ): Workspace {
     const workspace: Workspace = {
       orgId: `org_${randomBytes(12).toString("hex")}`,
+      tenantId: randomUUID(),
+      workspaceId: randomUUID(),
       name,
       githubOwners: [],
       isLocalTeam: false,

@@ -71,8 +71,7 @@ export class Issuer {
   }
 
   /** The sign-in behind a bearer, while it is good. */
-  signInOf(request: Request): SignIn | undefined {
-    const bearer = request.headers.get("authorization")?.replace(/^Bearer /, "") ?? "";
+  signInOf(bearer: string): SignIn | undefined {
     const issued = this.#accessTokens.get(bearer);
     const isGood = issued && issued.expiresAtMs > this.#now() && !this.#ended.has(issued.signIn.id);
     return isGood ? issued.signIn : undefined;
@@ -176,7 +175,8 @@ export class Issuer {
   }
 
   #userInfo(request: Request): Response {
-    const person = this.#directory.person(this.signInOf(request)?.userId ?? "");
+    const bearer = request.headers.get("authorization")?.replace(/^Bearer /, "") ?? "";
+    const person = this.#directory.person(this.signInOf(bearer)?.userId ?? "");
     if (!person) return Response.json({ error: "invalid_token" }, { status: 401 });
     return Response.json({ sub: person.userId, name: person.name, email: person.email });
   }

@@ -1,13 +1,21 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
+import { BackendServer, MAX_HEADER_BYTES } from "./backend-server.ts";
 import { Directory } from "./directory.ts";
 import { Faults } from "./faults.ts";
 import { Issuer } from "./issuer.ts";
-import { answerProcedures } from "./procedures.ts";
+import { listen } from "./listen.ts";
 import { UsageEndpoint } from "./usage-endpoint.ts";
 
-/** Long questions travel in the address. */
-const MAX_HEADER_BYTES = 65_536;
+/** These belong to one connection, not to what travels over it. */
+const OF_THE_CONNECTION = [
+  "connection",
+  "content-length",
+  "expect",
+  "host",
+  "keep-alive",
+  "transfer-encoding",
+];
 
 /** A hosted service on this computer, with its sign-in. Ask it to misbehave through `faults`. */
 export class HostedService {
@@ -17,11 +25,16 @@ export class HostedService {
   readonly usage = new UsageEndpoint();
   /** Set on every answer, such as the verdict on a client's version. */
   readonly answerHeaders = new Map<string, string>();
+  /** What went wrong in the backend: always a fault of ours. */
+  readonly backendFaults: unknown[] = [];
   /** Its address, which is also the issuer's. */
   url = "";
+  readonly #now: () => number;
   readonly #server: Server;
+  #backend: Promise<BackendServer> | undefined;
 
   private constructor(now: () => number) {
+    this.#now = now;
     this.directory = new Directory(now);
     this.issuer = new Issuer(() => this.url, this.directory, now);
     this.#server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
@@ -32,37 +45,28 @@ export class HostedService {
   /** Port 0 takes any free one. */
   static async start({ port = 0, now = Date.now } = {}): Promise<HostedService> {
     const service = new HostedService(now);
-    await service.listen(port);
+    service.url = await listen(service.#server, port);
     return service;
   }
 
-  async listen(port: number): Promise<void> {
-    await new Promise<void>((resolve, reject) => {
-      this.#server.once("error", reject);
-      this.#server.listen(port, "127.0.0.1", resolve);
-    });
-    const address = this.#server.address();
-    if (address && typeof address === "object") this.url = `http://127.0.0.1:${address.port}`;
-  }
-
-  /** Nobody reaches it any more, until it listens again on its old port. */
+  /** From now on nobody reaches it. */
   async stop(): Promise<void> {
-    const closed = new Promise((resolve) => this.#server.close(resolve));
+    this.#server.close();
     this.#server.closeAllConnections();
-    await closed;
+    await (await this.#backend)?.stop();
   }
 
   async #serve(incoming: IncomingMessage, outgoing: ServerResponse): Promise<void> {
-    const request = await webRequest(incoming, this.url);
+    const gone = new AbortController();
+    outgoing.once("close", () => gone.abort());
+    const request = await webRequest(incoming, this.url, gone.signal);
     const response = await this.faults.spoil(request.url, () => this.#answer(request));
     if (!response) {
       outgoing.destroy();
       return;
     }
-    outgoing.writeHead(response.status, [
-      ...[...response.headers].flat(),
-      ...[...this.answerHeaders].flat(),
-    ]);
+    const headers = [...passedOn(response.headers), ...this.answerHeaders];
+    outgoing.writeHead(response.status, headers.flat());
     for await (const chunk of response.body ?? []) outgoing.write(chunk);
     outgoing.end();
   }
@@ -71,13 +75,39 @@ export class HostedService {
     return (
       (await this.issuer.answer(request)) ??
       (await this.usage.answer(request)) ??
-      (await answerProcedures(request, this)) ??
-      new Response(null, { status: 404 })
+      (await this.#askBackend(request))
     );
+  }
+
+  /** Over a connection of its own, so that a spoiled answer can still be held back. */
+  async #askBackend(request: Request): Promise<Response> {
+    this.#backend ??= BackendServer.start({
+      issuerUrl: this.url,
+      issuer: this.issuer,
+      directory: this.directory,
+      now: this.#now,
+      onFault: (error) => this.backendFaults.push(error),
+    });
+    const { url } = await this.#backend;
+    const { pathname, search } = new URL(request.url);
+    return fetch(`${url}${pathname}${search}`, {
+      method: request.method,
+      headers: passedOn(request.headers),
+      body: request.body ? await request.arrayBuffer() : undefined,
+      signal: request.signal,
+    });
   }
 }
 
-async function webRequest(incoming: IncomingMessage, origin: string): Promise<Request> {
+function passedOn(headers: Headers): [string, string][] {
+  return [...headers].filter(([name]) => !OF_THE_CONNECTION.includes(name));
+}
+
+async function webRequest(
+  incoming: IncomingMessage,
+  origin: string,
+  signal: AbortSignal,
+): Promise<Request> {
   const headers = new Headers();
   for (const [name, values] of Object.entries(incoming.headersDistinct)) {
     for (const value of values ?? []) headers.append(name, value);
@@ -86,6 +116,7 @@ async function webRequest(incoming: IncomingMessage, origin: string): Promise<Re
   return new Request(new URL(incoming.url ?? "/", origin), {
     method: incoming.method,
     headers,
+    signal,
     ...(hasBody && { body: await buffer(incoming) }),
   });
 }

@@ -1,0 +1,85 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Admission, Backend } from "@quillmere/backend/backend.ts";
+import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
+import { callerOf } from "./callers.ts";
+import type { Directory } from "./directory.ts";
+import { CLIENT_ID, type Issuer } from "./issuer.ts";
+import { listen } from "./listen.ts";
+
+/** Long questions travel in the address. */
+export const MAX_HEADER_BYTES = 65_536;
+
+export interface BackendServerOptions {
+  issuerUrl: string;
+  issuer: Issuer;
+  directory: Directory;
+  now: () => number;
+  onFault: (error: unknown, path: string) => void;
+}
+
+/** The real backend behind the service, with a store for each workspace in a folder of its own. */
+export class BackendServer {
+  readonly url: string;
+  readonly #server: Server;
+  readonly #backend: Backend;
+  readonly #folder: string;
+
+  private constructor(url: string, server: Server, backend: Backend, folder: string) {
+    this.url = url;
+    this.#server = server;
+    this.#backend = backend;
+    this.#folder = folder;
+  }
+
+  static async start(options: BackendServerOptions): Promise<BackendServer> {
+    const { issuerUrl, issuer, directory, now, onFault } = options;
+    const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
+    const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
+    const backend = new Backend({ ports: { clock: now, signIn } });
+    const admit = async (credentials: Credentials) =>
+      admissionOf(credentials, issuer, directory, folder);
+    const handler = createBackendHandler(backend, { admit, onFault });
+    const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
+      handler(request, response).catch((error: unknown) => {
+        onFault(error, request.url ?? "");
+        response.destroy();
+      });
+    });
+    return new BackendServer(await listen(server, 0), server, backend, folder);
+  }
+
+  async stop(): Promise<void> {
+    this.#server.close();
+    this.#server.closeAllConnections();
+    await this.#backend.close();
+    await rm(this.#folder, { recursive: true, force: true });
+  }
+}
+
+function admissionOf(
+  credentials: Credentials,
+  issuer: Issuer,
+  directory: Directory,
+  folder: string,
+): Admission {
+  const { person, workspace } = callerOf(credentials, issuer, directory);
+  const { orgId, tenantId, workspaceId, members } = workspace;
+  const membership = members.find(({ userId }) => userId === person.userId);
+  return {
+    file: join(folder, `${orgId}.db`),
+    workspace: {
+      tenantId,
+      workspaceId,
+      side: "hosted",
+      members: members.flatMap(({ userId }) => directory.person(userId) ?? []),
+    },
+    caller: {
+      principalId: person.principalId,
+      name: person.name,
+      isAdmin: membership?.role === "admin",
+    },
+  };
+}
