@@ -10,6 +10,7 @@ import {
 } from "../../shared/shell-state.ts";
 import { CurrentShell, type ShellChoices } from "./current-shell.ts";
 import { messageOf } from "./message-of.ts";
+import { notReadySentence } from "./not-ready.ts";
 import { procedureErrorCode } from "./procedure-error-code.ts";
 import type { ShellDeps } from "./shell-deps.ts";
 import { SignIn, type SignInTimes } from "./sign-in.ts";
@@ -260,13 +261,6 @@ export class ShellController {
     const { state } = this.#shell;
     return tabsKeyFor(shownWorkspace(state), state.hostedAccount?.id ?? null);
   }
-}
-
-/** Why no call can go out now. */
-export function notReadySentence(backend: Backend): string {
-  return backend === "local"
-    ? "Quillmere Local is not set up on this device."
-    : "Sign in to use this workspace.";
 }
 
 function refusal(code: string | null, message: string): CallResult & { ok: false } {

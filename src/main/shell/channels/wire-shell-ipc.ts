@@ -1,3 +1,4 @@
+import { wireStreamChannels } from "../streams/stream-channels.ts";
 import { wireAppChannels } from "./app-channels.ts";
 import { wireMachineChannels } from "./machine-channels.ts";
 import { wireProcedureChannels } from "./procedure-channels.ts";
@@ -13,6 +14,7 @@ export function wireShellIpc(deps: ShellIpcDeps): void {
   const channels = new TrustedChannels(deps.windows, deps.isTrustedUrl);
   wireShellChannels(channels, deps);
   wireProcedureChannels(channels, deps);
+  wireStreamChannels(channels, deps);
   wireAppChannels(channels, deps);
   wireRepositoryChannels(channels, deps);
   wireTeamWorkChannels(channels, deps);
