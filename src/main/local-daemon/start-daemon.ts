@@ -1,0 +1,17 @@
+import { spawn } from "node:child_process";
+import type { CliCommand } from "../cli/command.ts";
+
+/** Starts the Local daemon, which outlives the app. A spare start ends by itself. */
+export function startDaemon(cli: CliCommand | undefined, home: string): void {
+  if (!cli) throw new Error("no Quillmere command to start the Local daemon with");
+  const daemon = spawn(cli.command, [...cli.args, "capture-tailer"], {
+    cwd: home,
+    env: cli.env,
+    detached: true,
+    stdio: "ignore",
+    windowsHide: true,
+  });
+  // The next check sees whether it came up.
+  daemon.on("error", () => {});
+  daemon.unref();
+}
