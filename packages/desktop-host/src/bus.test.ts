@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { SessionBus } from "./bus.ts";
 import { canStartBus, startTestBus } from "./test-bus.ts";
+import { eventually } from "./test-wait.ts";
 
 const clock = { service: "test.Clock", path: "/clock", interface: "test.Clock" };
 
@@ -38,7 +39,7 @@ describe.skipIf(!canStartBus)("on a session bus", () => {
     impostor.signal(clock.path, clock.interface, "Struck", "i", 99);
     emit("Struck", 11);
     emit("Struck", 12);
-    await vi.waitFor(() => expect(hours).toEqual([11, 12]));
+    await eventually(() => expect(hours).toEqual([11, 12]));
     off();
   });
 
@@ -49,11 +50,11 @@ describe.skipIf(!canStartBus)("on a session bus", () => {
     expect(came).not.toHaveBeenCalled();
     const first = await testBus.connect();
     await first.takeName("test.Panel");
-    await vi.waitFor(() => expect(came).toHaveBeenCalledTimes(1));
+    await eventually(() => expect(came).toHaveBeenCalledTimes(1));
     first.close();
-    await vi.waitFor(async () => expect(await guest.ownerOf("test.Panel")).toBeUndefined());
+    await eventually(async () => expect(await guest.ownerOf("test.Panel")).toBeUndefined());
     await (await testBus.connect()).takeName("test.Panel");
-    await vi.waitFor(() => expect(came).toHaveBeenCalledTimes(2));
+    await eventually(() => expect(came).toHaveBeenCalledTimes(2));
     expect(await guest.offers("test.Panel")).toBe(true);
     expect(await guest.offers("test.Nobody")).toBe(false);
   });

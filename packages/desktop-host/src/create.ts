@@ -6,14 +6,21 @@ import { BrowserKeeper } from "./browser-run.ts";
 import { BrowserWindows } from "./browser-windows.ts";
 import { SessionBus } from "./bus.ts";
 import type { Companion } from "./companion.ts";
+import { desktopDialogs } from "./dialogs.ts";
 import { downloadFolder } from "./download-folder.ts";
 import { appFacts } from "./facts.ts";
 import { findBrowser } from "./find-browser.ts";
-import type { HostOptions, Rect } from "./host.ts";
+import { Frames } from "./frame.ts";
+import type { DesktopHost, HostOptions, Rect } from "./host.ts";
+import { log } from "./log.ts";
+import { MenuActions } from "./menu-actions.ts";
+import { DesktopNotifications } from "./notifications.ts";
 import { Pages } from "./pages.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
+import { Spelling } from "./spelling.ts";
 import { DesktopSystem } from "./system.ts";
 import { DesktopTheme } from "./theme.ts";
+import { DesktopTray } from "./tray.ts";
 import type { WindowSystem } from "./window-system.ts";
 import { AppWindows } from "./windows.ts";
 import { XServer } from "./x11.ts";
@@ -33,7 +40,17 @@ export function createDesktopHost(options: HostOptions) {
     onLeave: (frameId, url) => windows.followLink(frameId, url),
   });
   const bridge = new Bridge({ pages, scriptFile: options.bridgeScript, platform: facts.platform });
-  const windows = new AppWindows({ pages, bridge, drawFrame: () => {} });
+  const spelling = new Spelling(() => path.join(system.profileFolder, "dictionary.txt"));
+  const menu = new Frames({
+    platform: facts.platform,
+    spelling,
+    run: (item, chosenIn) => actions.run(item, chosenIn),
+  });
+  const windows = new AppWindows({
+    pages,
+    bridge,
+    drawFrame: (page, framed) => menu.attach(page, framed),
+  });
   const theme = new DesktopTheme(busOnce);
   let keeper: BrowserKeeper | undefined;
   let companion = Promise.withResolvers<Companion>();
@@ -72,7 +89,11 @@ export function createDesktopHost(options: HostOptions) {
       windows.setWorkAreas(await run.companion.call<Rect[]>(WORK_AREAS));
     };
     run.companion.on("displays", () => void readAreas());
-    await Promise.all([readAreas(), theme.readFrom(run.companion)]);
+    await Promise.all([
+      readAreas(),
+      theme.readFrom(run.companion),
+      notifications.start(run.companion),
+    ]);
     companion.resolve(run.companion);
     windows.runIn(await windowSystem(run, unseen));
   }
@@ -98,7 +119,40 @@ export function createDesktopHost(options: HostOptions) {
       return idleMs === undefined ? undefined : idleMs / 1000;
     },
   });
-  return { windows, system, stop: async () => keeper?.stop() };
+  const notifications = new DesktopNotifications({
+    bus: busOnce,
+    platform: facts.platform,
+    icon: `data:image/png;base64,${Buffer.from(options.icon).toString("base64")}`,
+    log,
+  });
+  const dialogs = desktopDialogs({
+    name,
+    platform: facts.platform,
+    packaged: facts.packaged,
+    bus: busOnce,
+    env,
+    home: env.HOME || userInfo().homedir,
+    isDark: () => system.dark,
+    open: (dialog) => windows.openDialog(dialog),
+    systemName: (window) => windows.systemName(window),
+    log,
+  });
+  const actions = new MenuActions({
+    name,
+    version: facts.version,
+    dialogs,
+    quit: () => system.quit(),
+  });
+  const tray = new DesktopTray({
+    name,
+    pid: process.pid,
+    bus: busOnce,
+    theme,
+    run: (item) => actions.run(item),
+    log,
+  });
+  const host = { windows, menu, tray, dialogs, notifications, system } satisfies DesktopHost;
+  return { ...host, stop: async () => keeper?.stop() };
 }
 
 function once<Value>(make: () => Value): () => Value {

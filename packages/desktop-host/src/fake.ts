@@ -4,6 +4,7 @@ import type { DesktopHost, MenuItem, Menus, Notifications, StandardAction, Tray 
 import { labelOf, registeredKeys } from "./menu.ts";
 import { keyPress } from "./menu-keys.ts";
 import { type DialogAnswer, ScriptedDialogs } from "./scripted-dialogs.ts";
+import { actOnWindow } from "./standard-actions.ts";
 
 type Note = Parameters<Notifications["show"]>[0];
 type TrayState = Parameters<Tray["update"]>[0];
@@ -57,15 +58,9 @@ export class FakeDesktopHost implements DesktopHost {
 
   #perform(action: StandardAction): void {
     this.performed.push(action);
-    const window = this.windows.focused();
     if (action === "quit") this.system.quit();
-    if (action === "close-window") window?.close();
-    if (action === "minimize") window?.minimize();
-    if (action === "maximize") window?.maximize(!window.state.maximized);
-    if (action === "full-screen") window?.setFullScreen(!window.state.fullScreen);
-    if (action === "zoom-in") window?.zoom("in");
-    if (action === "zoom-out") window?.zoom("out");
-    if (action === "zoom-reset") window?.zoom("reset");
+    const window = this.windows.focused();
+    if (window) actOnWindow(window, action);
   }
 }
 

@@ -67,7 +67,7 @@ export class DesktopNotifications implements Notifications {
 
   #call(source: string, ...values: unknown[]): void {
     this.#shower?.call(source, ...values).catch((error) => {
-      this.#options.log(`[notification] ${error.message}`);
+      this.#options.log(`A note was not shown: ${error.message}`);
     });
   }
 }

@@ -36,7 +36,7 @@ export class ScriptedDialogs implements Dialogs {
   }
 
   async #next(call: string, { parent, ...options }: FolderOptions | AskOptions) {
-    this.#log(`[dialog] ${call} ${JSON.stringify({ ...options, parent: parent?.id })}`);
+    this.#log(`dialog: ${call} ${JSON.stringify({ ...options, parent: parent?.id })}`);
     const answer = this.#answers.shift();
     if (!answer) throw new Error(`No answer is left for the dialog "${options.message}".`);
     return await answer;

@@ -1,4 +1,4 @@
-import type { StandardAction } from "./host.ts";
+import type { HostWindow, StandardAction } from "./host.ts";
 import type { Platform } from "./menu-keys.ts";
 
 interface Standard {
@@ -44,4 +44,16 @@ export function standardAction(action: StandardAction): Standard {
 /** Items for another system are left out of a menu. */
 export function existsOn(platform: Platform, action: StandardAction): boolean {
   return platform === "darwin" || !action.startsWith("mac-");
+}
+
+/** Does nothing for actions that are not about a window. */
+export function actOnWindow(window: HostWindow, action: StandardAction): void {
+  const { maximized, fullScreen } = window.state;
+  if (action === "close-window") window.close();
+  if (action === "minimize") window.minimize();
+  if (action === "maximize") window.maximize(!maximized);
+  if (action === "full-screen") window.setFullScreen(!fullScreen);
+  if (action === "zoom-in") window.zoom("in");
+  if (action === "zoom-out") window.zoom("out");
+  if (action === "zoom-reset") window.zoom("reset");
 }

@@ -5,6 +5,7 @@ import type { SessionBus } from "./bus.ts";
 import type { MenuItem } from "./host.ts";
 import { Listeners } from "./listeners.ts";
 import { canStartBus, startTestBus } from "./test-bus.ts";
+import { eventually } from "./test-wait.ts";
 import { DesktopTray } from "./tray.ts";
 
 /** One row of pixels, packed with the filter that predicts each pixel from its left neighbour. */
@@ -44,7 +45,7 @@ async function startPanel(bus: SessionBus, pid: number) {
   });
   await bus.takeName("org.kde.StatusNotifierWatcher");
   const service = `org.kde.StatusNotifierItem-${pid}-1`;
-  await vi.waitFor(() => expect(items).toContain(service));
+  await eventually(() => expect(items).toContain(service));
   const menu = { service, path: "/MenuBar", interface: "com.canonical.dbusmenu" };
   const item = { service, path: "/StatusNotifierItem", interface: "org.kde.StatusNotifierItem" };
   const read = async (property: string) => {
@@ -132,7 +133,7 @@ describe.skipIf(!canStartBus)("on a desktop", () => {
     const { tray, state } = await openTray(1);
     tray.create([{ scale: 1, png: png([[0, 0, 0, 255]]) }], true);
     tray.update({ tooltip: "Quillmere: Paused", title: "Quillmere", items });
-    await vi.waitFor(() => expect(state.log).toEqual(["[tray] No panel here shows tray icons."]));
+    await eventually(() => expect(state.log).toEqual(["No panel here shows tray icons."]));
 
     const panelBus = await testBus.connect();
     const panel = await startPanel(panelBus, 1);
@@ -167,7 +168,7 @@ describe.skipIf(!canStartBus)("on a desktop", () => {
 
     tray.update({ tooltip: "", title: "", items: [...items] });
     tray.update({ tooltip: "", title: "", items: [{ label: "Quit Quillmere" }, ...items] });
-    await vi.waitFor(() => expect(updates).toHaveBeenCalled());
+    await eventually(() => expect(updates).toHaveBeenCalled());
     expect(updates.mock.calls).toEqual([[(await panel.layout()).revision, 0]]);
     await panel.click(before.rows[3]?.id ?? 0);
     expect(state.run).toEqual(["Accepting Runs"]);
@@ -191,7 +192,7 @@ describe.skipIf(!canStartBus)("on a desktop", () => {
     await panelBus.listen({ ...panel.item, member: "NewIcon" }, redrawn);
     state.isDark = true;
     themes.tell();
-    await vi.waitFor(() => expect(redrawn).toHaveBeenCalled());
+    await eventually(() => expect(redrawn).toHaveBeenCalled());
     expect(await panel.pixels()).toEqual([[2, 1, 255, 235, 236, 239, 128, 235, 236, 239]]);
     panelBus.close();
 
@@ -213,7 +214,7 @@ describe.skipIf(!canStartBus)("on a desktop", () => {
     await dock.listen({ ...signal, member: "Update" }, (...values) => counts.push(values));
     await showLauncherCount(async () => bus, "quillmere.desktop", 3);
     await showLauncherCount(async () => bus, "quillmere.desktop", 0);
-    await vi.waitFor(() => expect(counts).toHaveLength(2));
+    await eventually(() => expect(counts).toHaveLength(2));
     const shown = (count: bigint, visible: boolean) => [
       "application://quillmere.desktop",
       { count: { value: count }, "count-visible": { value: visible } },
@@ -235,5 +236,5 @@ test("without a bus the tray says so and the app goes on", async () => {
   });
   tray.create([], true);
   tray.update({ tooltip: "a", title: "b", items: [] });
-  await vi.waitFor(() => expect(log).toHaveBeenCalledOnce());
+  await eventually(() => expect(log).toHaveBeenCalledOnce());
 });

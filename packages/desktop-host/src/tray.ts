@@ -43,7 +43,9 @@ export class DesktopTray implements Tray {
   create(images: { scale: number; png: Uint8Array }[], template: boolean): void {
     this.#images = images.map(({ png }) => pngPixels(png));
     this.#isTemplate = template;
-    this.#appear().catch((error) => this.#options.log(`[tray] ${error.message}`));
+    this.#appear().catch((error) =>
+      this.#options.log(`The tray icon is missing: ${error.message}`),
+    );
   }
 
   update({ tooltip, title, items }: { tooltip: string; title: string; items: MenuItem[] }): void {
@@ -61,7 +63,7 @@ export class DesktopTray implements Tray {
   async #appear(): Promise<void> {
     const { bus: connect, pid, theme, log } = this.#options;
     const bus = await connect();
-    if (!bus) return log("[tray] There is no session bus, so no icon shows.");
+    if (!bus) return log("There is no session bus, so no icon shows.");
     const name = `org.kde.StatusNotifierItem-${pid}-1`;
     this.#menu.publish(bus);
     this.#publish(bus);
@@ -70,9 +72,9 @@ export class DesktopTray implements Tray {
     await bus.whenPresent(WATCHER.service, () => {
       bus
         .call({ ...WATCHER, member: "RegisterStatusNotifierItem", types: "s", values: [name] })
-        .catch((error) => log(`[tray] ${error.message}`));
+        .catch((error) => log(`The tray icon is missing: ${error.message}`));
     });
-    if (!(await bus.ownerOf(WATCHER.service))) log("[tray] No panel here shows tray icons.");
+    if (!(await bus.ownerOf(WATCHER.service))) log("No panel here shows tray icons.");
   }
 
   #publish(bus: SessionBus): void {

@@ -1,0 +1,21 @@
+/**
+ * Tells the keys that the browser would act on itself: open a tab, print, reload, go back. The
+ * browser runs its source text: it uses nothing from outside.
+ */
+export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
+  /** With Ctrl: what people edit and move with, which the browser does well. */
+  const EDITING = ["KeyA", "KeyC", "KeyV", "KeyX", "KeyY", "KeyZ", "Insert"];
+  const MOVING = /^(Arrow|Home$|End$|Backspace$|Delete$|Enter$|NumpadEnter$)/;
+
+  return (event) => {
+    const { code, ctrlKey, altKey, metaKey, shiftKey } = event;
+    // Editing steps that the host asks for arrive as a press without a key.
+    if (code === "" || event.getModifierState("AltGraph")) return false;
+    if (/^F\d+$/.test(code)) return !(code === "F10" && shiftKey);
+    if (/^(Browser|Launch)/.test(code) || (code === "Escape" && shiftKey)) return true;
+    if (isMac ? metaKey : ctrlKey) {
+      return altKey || !(EDITING.includes(code) || MOVING.test(code));
+    }
+    return !isMac && (altKey || metaKey);
+  };
+}

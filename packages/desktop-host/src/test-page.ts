@@ -1,0 +1,103 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { type Browser, startBrowser } from "./browser.ts";
+import { findBrowser } from "./find-browser.ts";
+import { PAGE_WORLD, PageSession } from "./page-session.ts";
+import { Targets } from "./targets.ts";
+
+/** What the browser needs beside the name of a key to act on it. */
+const KEY_CODES: Record<string, number> = {
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  ArrowRight: 39,
+  ArrowDown: 40,
+};
+const PAINTED = `function () {
+  return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+}`;
+
+const MODIFIERS = { alt: 1, ctrl: 2, meta: 4, shift: 8 };
+type Modifier = keyof typeof MODIFIERS;
+
+/** A browser without a screen, for tests of what is drawn in pages. */
+export async function startTestBrowser(env: NodeJS.ProcessEnv) {
+  const executable = findBrowser(env, process.platform);
+  if (!executable) throw new Error("No browser is installed.");
+  const profile = await mkdtemp("/tmp/qm-browser-");
+  const isRoot = process.getuid?.() === 0;
+  const browser = await startBrowser({
+    executable,
+    profile,
+    name: "Test",
+    ownSchemes: [],
+    unseen: true,
+    env,
+    isRoot,
+  });
+  const targets = new Targets(browser.devtools);
+  await targets.watch();
+  return {
+    openPage: (html: string, prepare: (page: PageSession) => void) =>
+      openPage(browser, targets, html, prepare),
+    async stop() {
+      await browser.devtools.browser.send("Browser.close").catch(() => {});
+      await browser.ended;
+      await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+    },
+  };
+}
+
+export type TestPage = Awaited<ReturnType<typeof openPage>>;
+
+async function openPage(
+  { devtools }: Browser,
+  targets: Targets,
+  html: string,
+  prepare: (page: PageSession) => void,
+) {
+  const url = `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html>${html}`)}`;
+  const next = targets.next((info) => info.url === url);
+  await devtools.browser.send("Target.createTarget", {
+    url,
+    width: 800,
+    height: 600,
+    newWindow: true,
+  });
+  const target = await next;
+  const page = new PageSession(target.info.targetId, target.devtools);
+  const loaded = new Promise((resolve) => page.devtools.on("Page.loadEventFired", resolve));
+  prepare(page);
+  page.resume();
+  await loaded;
+  // Until a page has painted, the browser drops its keys.
+  await page.call(PAGE_WORLD, PAINTED);
+  const send = page.devtools.send.bind(page.devtools);
+  return {
+    page,
+    /** Presses a key by its code, such as "KeyN" or "ArrowDown". */
+    async press(code: string, ...held: Modifier[]) {
+      const letter = /^Key(.)$/.exec(code)?.[1]?.toLowerCase();
+      const key =
+        letter ??
+        code.replace(/(Left|Right)$/, (side) => (/^(Alt|Control)/.test(code) ? "" : side));
+      const modifiers = held.reduce((sum, each) => sum + MODIFIERS[each], 0);
+      const windowsVirtualKeyCode = letter ? letter.toUpperCase().charCodeAt(0) : KEY_CODES[code];
+      const event = { code, key, modifiers, windowsVirtualKeyCode };
+      const typed = code === "Enter" ? "\r" : letter;
+      const text = typed && held.length === 0 ? { text: typed } : {};
+      await send("Input.dispatchKeyEvent", { type: "keyDown", ...event, ...text });
+      await send("Input.dispatchKeyEvent", { type: "keyUp", ...event });
+    },
+    async click(x: number, y: number, button: "left" | "right" = "left", clickCount = 1) {
+      const event = { x, y, button, clickCount };
+      await send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+      await send("Input.dispatchMouseEvent", { type: "mousePressed", ...event });
+      await send("Input.dispatchMouseEvent", { type: "mouseReleased", ...event });
+    },
+    async picture(): Promise<Buffer> {
+      const { data } = await send("Page.captureScreenshot", { format: "png" });
+      return Buffer.from(data, "base64");
+    },
+  };
+}
