@@ -1,0 +1,221 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import type { AttentionStatus } from "@quillmere/schema/attention.ts";
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import type { TeammatePresence } from "@quillmere/schema/teammate-state.ts";
+import { WORKSPACE_HEADER } from "./authed-fetch.ts";
+import { LOCAL_API_URL, localPaths, localToken, readDeviceConfig } from "./local-device.ts";
+import { socketFetch } from "./socket-fetch.ts";
+
+interface Action<Body, Result> {
+  body: Body;
+  result: Result;
+}
+
+type NoBody = Record<never, never>;
+interface SessionBody {
+  sessionId: string;
+}
+
+/** A teammate's session that the daemon hears over the relay. */
+export interface HeardSession {
+  sessionId: string;
+  person: { id: string; name: string | null };
+  harness: string | null;
+  title: string | null;
+  repo: string | null;
+  startedAt: string;
+  lastEventAt: string | null;
+  status: AttentionStatus;
+  lastLine: string | null;
+  state: TeammatePresence;
+  heardAt: string;
+}
+
+/** A joined session, as far as it was heard. */
+export interface HeardWatch {
+  /** The events of this watch, of which `events` are those asked for. */
+  total: number;
+  events: EventEnvelope[];
+  canSteer: boolean;
+  title: string | null;
+  activity?: { status: AgentActivityStatus | null; draft: ActivityDraft | null };
+  /** "dropped" when the owner's computer fell silent. */
+  ended?: "ended" | "dropped";
+}
+
+export interface SessionGuest {
+  name: string;
+  state: "joined" | "workspace" | "invited";
+  steer: boolean;
+}
+
+export interface ReceivedInvite {
+  inviteId: string;
+  sessionId: string;
+  openedAt: string | null;
+  fromName: string | null;
+  title: string | null;
+  live: boolean;
+  state: string;
+  from: { principalId: string };
+}
+
+/** What `POST /local/team/<action>` takes and answers. */
+export interface TeamActions {
+  live: Action<NoBody, { sessions: HeardSession[]; joinable: boolean; me?: string }>;
+  join: Action<SessionBody & { to: string }, { canSteer: boolean; title?: string }>;
+  watching: Action<SessionBody & { after: number }, { watches: HeardWatch[] }>;
+  steer: Action<SessionBody & { text: string }, { messageId: string }>;
+  leave: Action<SessionBody, null>;
+  map: Action<NoBody, { people: { principalId: string; name: string | null }[] }>;
+  refresh: Action<NoBody, null>;
+  guests: Action<SessionBody, { guests: SessionGuest[] }>;
+  invite: Action<
+    SessionBody & { who: string; title?: string },
+    { name: string; delivered: boolean } | { kind: "workspace"; email: string; replayed: boolean }
+  >;
+  remove: Action<SessionBody & { who: string }, { name: string; cut: number }>;
+  invites: Action<NoBody, { invites: ReceivedInvite[] }>;
+  "invite-opened": Action<{ inviteId: string }, null>;
+}
+
+export interface IntegrationStatusRow {
+  /** "linear" */
+  id: string;
+  connected: boolean;
+  account?: { name: string };
+  needsReconnect: boolean;
+  lastSuccessAt: string | null;
+  lastError: string | null;
+}
+
+/** What `POST /local/integrations/<action>` takes and answers. */
+export interface IntegrationActions {
+  status: Action<NoBody, IntegrationStatusRow[]>;
+  connect: Action<{ provider: "linear"; credential: string }, null>;
+  disconnect: Action<{ id: "linear" }, null>;
+  appOpen: Action<{ idle: boolean; onBattery: boolean }, null>;
+}
+
+/** The answer on the wire. Its status says only whether it worked. */
+export type DaemonAnswer<Result> =
+  { result: Result; error?: undefined } | { error: { code: string; message: string } };
+
+/** A team action failed. The message is the sentence to show. */
+export class LocalTeamError extends Error {
+  override readonly name = "LocalTeamError";
+  /** "off", "not_found" and "unavailable" are the daemon's; "unreachable" when it did not answer. */
+  readonly code: string;
+
+  constructor(code: string, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+/** An integrations action failed. */
+export class LocalIntegrationsError extends Error {
+  override readonly name = "LocalIntegrationsError";
+  readonly code: string;
+
+  constructor(code: string, message: string, options?: ErrorOptions) {
+    super(message, options);
+    this.code = code;
+  }
+}
+
+export interface DaemonCallOptions {
+  env: Environment;
+  timeoutMs?: number;
+}
+
+/** Asks the daemon's team layer, of the given Local team if there is one. */
+export async function localTeamCall<Name extends keyof TeamActions>(
+  action: Name,
+  body: TeamActions[Name]["body"],
+  { env, timeoutMs = 15_000, workspace }: DaemonCallOptions & { workspace?: string | null },
+): Promise<TeamActions[Name]["result"]> {
+  const path = `team/${encodeURIComponent(action)}`;
+  const headers = workspace ? { [WORKSPACE_HEADER]: workspace } : undefined;
+  const response = await post(path, body, { env, timeoutMs, headers }).catch((cause: unknown) => {
+    const message = `The Quillmere Local daemon did not answer (${reasonOf(cause)}).`;
+    throw new LocalTeamError("unreachable", message, { cause });
+  });
+  const answer = await readAnswer<TeamActions[Name]["result"]>(response);
+  if (response.ok && answer && !answer.error) return answer.result;
+  const { code = "internal", message = `The daemon answered ${response.status}.` } =
+    answer?.error ?? {};
+  throw new LocalTeamError(code, message);
+}
+
+/** Asks the daemon about trackers connected on this computer. A first sync may take long. */
+export async function localIntegrationsCall<Name extends keyof IntegrationActions>(
+  action: Name,
+  body: IntegrationActions[Name]["body"],
+  { env, timeoutMs = 1_800_000 }: DaemonCallOptions,
+): Promise<IntegrationActions[Name]["result"]> {
+  if (!readDeviceConfig(env)) {
+    throw new LocalIntegrationsError(
+      "off",
+      "This laptop is not set up for Quillmere Local. Run `quillmere enable --local` first.",
+    );
+  }
+  const path = `integrations/${encodeURIComponent(action)}`;
+  const response = await post(path, body, { env, timeoutMs }).catch((cause: unknown) => {
+    const message = `The Quillmere Local daemon did not answer (${reasonOf(cause)}). Run \`quillmere local start\`.`;
+    throw new LocalIntegrationsError("unreachable", message, { cause });
+  });
+  const answer = await readAnswer<IntegrationActions[Name]["result"]>(response);
+  if (response.ok && answer && !answer.error) return answer.result;
+  const { code = "internal", message = `The Quillmere Local daemon answered ${response.status}.` } =
+    answer?.error ?? {};
+  throw new LocalIntegrationsError(code, message);
+}
+
+/** After a change of the sign-in. The daemon would notice by itself, but later. */
+export async function recheckTeamLayer({
+  env,
+  call = () => localTeamCall("refresh", {}, { env, timeoutMs: 10_000 }),
+}: {
+  env: Environment;
+  call?: () => Promise<unknown>;
+}): Promise<boolean> {
+  if (!readDeviceConfig(env)) return false;
+  return call().then(
+    () => true,
+    () => false,
+  );
+}
+
+async function post(
+  path: string,
+  body: object,
+  options: { env: Environment; timeoutMs: number; headers?: Record<string, string> },
+): Promise<Response> {
+  const { env, timeoutMs, headers } = options;
+  const deadline = new AbortController();
+  const timer = setTimeout(() => deadline.abort(new Error("timed out")), timeoutMs);
+  try {
+    return await socketFetch(localPaths(env).socket)(`${LOCAL_API_URL}/local/${path}`, {
+      method: "POST",
+      headers: {
+        ...headers,
+        authorization: `Bearer ${localToken(env)}`,
+        "content-type": "application/json",
+      },
+      body: JSON.stringify(body),
+      signal: deadline.signal,
+    });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function readAnswer<Result>(response: Response): Promise<DaemonAnswer<Result> | undefined> {
+  return response.json().catch(() => undefined);
+}
+
+function reasonOf(cause: unknown): string {
+  return cause instanceof Error ? cause.message : String(cause);
+}
