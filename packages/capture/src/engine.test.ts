@@ -44,7 +44,7 @@ function line(text: string, { id = text, ...more }: Record<string, unknown> = {}
 const claudeFile = (name = SESSION) => join(computer.home, `.claude/projects/harbor/${name}.jsonl`);
 
 test.each(AGENTS)(
-  "%s: reading line by line, each time anew, gives the same as in one go",
+  "%s: reading line by line, with stops in between, gives the same as in one go",
   async (agent) => {
     const path = computer.place(agent);
     const lines = readFileSync(path, "utf8").split(/(?<=\n)/);

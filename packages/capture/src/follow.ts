@@ -1,7 +1,6 @@
 import { type AdmissionOptions, admit } from "./admission.ts";
 import { breather } from "./breath.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
-import type { Outlet } from "./outlet.ts";
 import type { Positions } from "./positions.ts";
 import { redacted } from "./redact.ts";
 import type { Source, SourcePiece } from "./source.ts";
@@ -12,10 +11,10 @@ const MOST_DRAFTS = 200;
 
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
-  outlet: Outlet;
+  append(repository: string, drafts: Draft[]): Promise<void>;
   log(line: string): void;
-  /** Hears what was new, after it was saved. */
-  onNews(repository: string, harness: string, facts: Fact[]): Promise<void>;
+  /** Hears what was new once the log has it. What it rejects is read again. */
+  onNews(facts: Fact[]): Promise<void>;
 }
 
 interface SavedState {
@@ -83,16 +82,15 @@ class SourceReading {
   }
 
   async save(position: string, reader: string): Promise<void> {
+    const news = this.#news;
+    this.#news = [];
+    if (news.length > 0) await this.#options.onNews(news);
     const state: SavedState = { reader, writer: this.#writer, repository: this.#repository };
-    const { positions } = this.#options;
-    positions.saveFile(this.#source.key, {
+    this.#options.positions.saveFile(this.#source.key, {
       position,
       state: JSON.stringify(state),
       isForeign: false,
     });
-    const news = this.#news;
-    this.#news = [];
-    if (news.length > 0) await this.#options.onNews(this.#repository, this.#source.harness, news);
   }
 
   /** The first session of a file decides for the file. */
@@ -125,7 +123,7 @@ class SourceReading {
     const drafts = this.#drafts;
     this.#drafts = [];
     for (const draft of drafts) this.#noteStart(draft);
-    await this.#options.outlet.append(this.#repository, drafts);
+    await this.#options.append(this.#repository, drafts);
   }
 
   #noteStart({ type, session, occurredAt }: Draft): void {

@@ -1,35 +1,44 @@
 import { execFile } from "node:child_process";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
 
 export interface GitOptions {
   folder: string;
-  env?: Readonly<Record<string, string | undefined>>;
+  env: Environment;
+  /** Git's own variables; those of our process never count. */
+  settings?: Readonly<Record<`GIT_${string}`, string>>;
+  input?: string;
   timeoutMs?: number;
 }
 
+const LONGEST_ANSWER_BYTES = 256 * 1024 * 1024;
+
 /** Runs git without a shell and without asking for anything. Rejects when git refuses or is late. */
 export function git(
-  { folder, env, timeoutMs = 10_000 }: GitOptions,
+  { folder, env, settings, input, timeoutMs = 10_000 }: GitOptions,
   ...args: string[]
 ): Promise<Buffer> {
+  const own = Object.entries(env).filter(([name]) => !name.startsWith("GIT_"));
+  const options = {
+    cwd: folder,
+    env: { ...Object.fromEntries(own), ...QUIET, ...settings },
+    encoding: "buffer",
+    maxBuffer: LONGEST_ANSWER_BYTES,
+    timeout: timeoutMs,
+    windowsHide: true,
+  } as const;
   return new Promise((resolve, reject) => {
-    execFile(
-      "git",
-      args,
-      {
-        cwd: folder,
-        env: { ...env, GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0" },
-        encoding: "buffer",
-        maxBuffer: 256 * 1024 * 1024,
-        timeout: timeoutMs,
-        windowsHide: true,
-      },
-      (error, stdout) => (error ? reject(error) : resolve(stdout)),
+    const child = execFile("git", args, options, (error, answer) =>
+      error ? reject(error) : resolve(answer),
     );
+    // Git may end before it has read everything: its status tells.
+    child.stdin?.on("error", () => undefined).end(input);
   });
 }
 
-/** One line of an answer, or nothing when git has none. */
-export async function gitLine(options: GitOptions, ...args: string[]): Promise<string | undefined> {
+const QUIET = { GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0", GIT_LITERAL_PATHSPECS: "1" };
+
+/** An answer as text, or nothing when git has none. */
+export async function gitText(options: GitOptions, ...args: string[]): Promise<string | undefined> {
   const answer = await git(options, ...args).catch(() => undefined);
   return answer?.toString().trim() || undefined;
 }

@@ -39,7 +39,8 @@ export class MadeComputer {
   }
 
   git(...args: string[]): string {
-    const env = { ...this.env, GIT_AUTHOR_DATE: undefined, GIT_CONFIG_NOSYSTEM: "1" };
+    const date = new Date(this.now).toISOString();
+    const env = { ...this.env, GIT_AUTHOR_DATE: date, GIT_COMMITTER_DATE: date };
     const person = ["-c", "user.name=Sam", "-c", "user.email=sam@example.com"];
     return execFileSync("git", [...person, ...args], {
       cwd: this.repository,

@@ -17,6 +17,7 @@ export class MemoryLog implements CaptureLog {
   readonly beats: Parameters<CaptureLog["heartbeat"]>[0][] = [];
   readonly activities: Parameters<CaptureLog["activity"]>[0][] = [];
   readonly waiting: Awaited<ReturnType<CaptureLog["takeMessages"]>>["messages"] = [];
+  readonly handedOver: Parameters<CaptureLog["handed"]>[0][] = [];
   /** Set to make the store fall silent. */
   isAway = false;
   readonly #known = new Set<string>();
@@ -44,7 +45,9 @@ export class MemoryLog implements CaptureLog {
     return { messages: this.waiting.splice(0) };
   }
 
-  async handed(): Promise<void> {}
+  async handed(input: (typeof this.handedOver)[number]): Promise<void> {
+    this.handedOver.push(input);
+  }
 
   payloads<Type extends EventType>(type: Type): PayloadOf<Type>[] {
     return this.events

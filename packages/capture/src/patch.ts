@@ -1,6 +1,7 @@
+import { isConsistent } from "@quillmere/changes/change-hunks.ts";
+import { parseUnifiedDiff } from "@quillmere/changes/unified-diff.ts";
 import type { PatchHunk } from "@quillmere/schema/file-changes.ts";
 import { isRecord } from "./harness/json.ts";
-import { isConsistent, parseUnifiedDiff } from "./temporary-changes.ts";
 
 /** Hunks as an agent noted them; nothing when they don't agree with their own headers. */
 export function hunksOf(value: unknown): PatchHunk[] | undefined {

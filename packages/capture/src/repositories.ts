@@ -3,7 +3,7 @@ import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { closestRoot } from "@quillmere/api-client/path-within.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
-import { gitLine } from "./git.ts";
+import { gitText } from "./git.ts";
 
 export interface RepositoriesOptions {
   env: Environment;
@@ -38,7 +38,7 @@ export class Repositories {
   async remoteOf(root: string): Promise<string | undefined> {
     if (!this.#remoteOf.has(root)) {
       const options = { folder: root, env: this.#options.env, timeoutMs: 2000 };
-      const remote = await gitLine(options, "remote", "get-url", "origin");
+      const remote = await gitText(options, "remote", "get-url", "origin");
       this.#remoteOf.set(root, sanitizeRemoteUrl(remote));
     }
     return this.#remoteOf.get(root);

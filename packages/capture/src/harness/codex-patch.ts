@@ -1,5 +1,5 @@
+import { patchTextChanges } from "@quillmere/changes/patch-text.ts";
 import { isAbsolutePath, joinPath } from "@quillmere/schema/paths.ts";
-import { patchTextChanges } from "../temporary-changes.ts";
 import { isRecord, type Json, recordOf } from "./json.ts";
 
 /** What Codex says a patch did to each file; nothing when this version does not say it. */

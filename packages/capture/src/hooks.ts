@@ -1,0 +1,122 @@
+import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
+import type { CaptureLog } from "./capture-log.ts";
+import type { HandedPost, HookAnswer, HookPost } from "./hook-post.ts";
+import type { LiveSessions } from "./live-sessions.ts";
+import { reasonOf } from "./outlet.ts";
+import type { Positions } from "./positions.ts";
+import type { Repositories } from "./repositories.ts";
+import { sessionIdOf } from "./session-id.ts";
+import type { Turns } from "./turns.ts";
+import { type Draft, draftOf } from "./writer.ts";
+
+/** At which of Claude Code's events a message can reach it. */
+const BOUNDARIES = new Map<string, SteeringBoundary>([
+  ["UserPromptSubmit", "prompt"],
+  ["PostToolUse", "step"],
+  ["Stop", "stop"],
+]);
+
+const NOTHING: HookAnswer = { print: null, handed: null };
+
+export interface HooksOptions {
+  positions: Positions;
+  repositories: Repositories;
+  live: LiveSessions;
+  turns: Turns;
+  logsOf(repository: string): Promise<CaptureLog[]>;
+  append(repository: string, drafts: Draft[]): Promise<void>;
+  log(line: string): void;
+  now(): number;
+}
+
+/** What an agent's hooks make possible: turn edges at once, waiting agents, handed messages. */
+export class Hooks {
+  readonly #options: HooksOptions;
+  /** Where the messages came from that are on their way to an agent. */
+  readonly #taken = new Map<string, CaptureLog>();
+
+  constructor(options: HooksOptions) {
+    this.#options = options;
+  }
+
+  /** The agent waits for this answer: everything slow comes after it. */
+  async take({ harness, pid, event }: HookPost): Promise<HookAnswer> {
+    const session = sessionIdOf(harness, event.session_id);
+    const repository = await this.#options.repositories.repositoryOf(event.cwd);
+    if (!repository) return NOTHING;
+    const name = event.hook_event_name;
+    const { live } = this.#options;
+    if (name === "SessionEnd") {
+      this.#afterwards(live.ended(session, repository));
+      return NOTHING;
+    }
+    if (pid !== undefined) await live.hasProcess(session, repository, pid);
+    if (name === "PermissionRequest" || name === "Notification") {
+      const since = new Date(this.#options.now()).toISOString();
+      await live.show(repository, session, { state: "waiting", since, source: "hook", harness });
+    }
+    const via = BOUNDARIES.get(name);
+    if (!via) return NOTHING;
+    const answer = await this.#messages(session, repository, via, harness);
+    if (via === "prompt") void this.#options.turns.hookEdge(session, "start");
+    if (via === "stop" && !answer.handed) void this.#options.turns.hookEdge(session, "end");
+    this.#afterwards(this.#grant(session, harness));
+    return answer;
+  }
+
+  #afterwards(work: Promise<void>): void {
+    work.catch((error) => this.#options.log(`A hook's event was not recorded: ${reasonOf(error)}`));
+  }
+
+  /** Only what a hook really printed has been delivered. */
+  async handed(post: HandedPost): Promise<void> {
+    for (const log of new Set(post.messageIds.map((id) => this.#taken.get(id)))) {
+      const messageIds = post.messageIds.filter((id) => this.#taken.get(id) === log);
+      await log?.handed({ ...post, messageIds });
+    }
+    for (const id of post.messageIds) this.#taken.delete(id);
+  }
+
+  async #messages(
+    sessionId: string,
+    repository: string,
+    via: SteeringBoundary,
+    harness: string,
+  ): Promise<HookAnswer> {
+    const logs = await this.#options.logsOf(repository);
+    const answers = await Promise.allSettled(
+      logs.map(async (log) => {
+        const { messages } = await log.takeMessages({ sessionId, via, harness });
+        for (const { messageId } of messages) this.#taken.set(messageId, log);
+        return messages;
+      }),
+    );
+    const waiting = answers.flatMap((one) => (one.status === "fulfilled" ? one.value : []));
+    if (waiting.length === 0) return NOTHING;
+    const text = waiting
+      .map(({ messageId, senderName, text }) => {
+        return `[Quillmere message ${messageId} from ${senderName ?? "a teammate"}]\n${text}`;
+      })
+      .join("\n\n");
+    const messageIds = waiting.map(({ messageId }) => messageId);
+    return { print: printed(via, text), handed: { sessionId, messageIds, via, harness } };
+  }
+
+  /** Consent is told once. After it was taken back, only `enable` gives it again. */
+  async #grant(session: string, harness: string): Promise<void> {
+    const { positions, append, now } = this.#options;
+    const notes = positions.notes(session);
+    if (!notes?.startedAt || notes.isSteered) return;
+    const of = { session, harness, root: notes.root };
+    const via: SteeringBoundary[] = ["stop", "prompt", "step"];
+    const type = "quillmere.session.steering_enabled";
+    await append(notes.repository, [draftOf(of, type, "hooks:steering", now(), { harness, via })]);
+    positions.note(session, { ...notes, isSteered: true });
+  }
+}
+
+function printed(via: SteeringBoundary, text: string): unknown {
+  if (via === "stop") return { decision: "block", reason: text };
+  const hookEventName = via === "prompt" ? "UserPromptSubmit" : "PostToolUse";
+  return { hookSpecificOutput: { hookEventName, additionalContext: text } };
+}

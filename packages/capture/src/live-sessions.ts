@@ -1,0 +1,178 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import { activityAfter } from "./activity.ts";
+import type { CaptureLog } from "./capture-log.ts";
+import type { Fact } from "./harness/fact.ts";
+import type { Positions } from "./positions.ts";
+import { type AgentProcess, runningAgents, startOf } from "./processes.ts";
+import { type Draft, draftOf } from "./writer.ts";
+
+/** A session whose file grew this lately is alive, whatever else is known. */
+const HEARD_MS = 2 * 60 * 1000;
+/** A process has to be missing this long before its session counts as ended. */
+const MISSING_MS = 60 * 1000;
+const MOST_IDS = 500;
+
+export interface LiveSessionsOptions {
+  env: Environment;
+  platform: NodeJS.Platform;
+  host: string;
+  positions: Positions;
+  logsOf(repository: string): Promise<CaptureLog[]>;
+  append(repository: string, drafts: Draft[]): Promise<void>;
+  now(): number;
+  /** Asks the system which agents run. */
+  agents?: () => Promise<AgentProcess[]>;
+}
+
+interface LiveSession {
+  repository: string;
+  heardAt: number;
+  /** When its process was last seen; only a session that had one can end. */
+  runningAt?: number;
+  hasEnded?: boolean;
+}
+
+interface NamedProcess {
+  pid: number;
+  start: string;
+}
+
+/** Knows which sessions are alive, tells the store, and shows what their agents do. */
+export class LiveSessions {
+  readonly #options: LiveSessionsOptions;
+  readonly #sessions = new Map<string, LiveSession>();
+  /** The processes that hooks named. */
+  readonly #processes = new Map<string, NamedProcess>();
+
+  constructor(options: LiveSessionsOptions) {
+    this.#options = options;
+  }
+
+  /** New lines of a file that is being written to. */
+  async heard(facts: readonly Fact[]): Promise<void> {
+    for (const session of new Set(facts.map((fact) => fact.session))) {
+      const notes = this.#options.positions.notes(session);
+      if (!notes?.startedAt) continue;
+      const { repository, harness, folder } = notes;
+      this.#hear(session, repository);
+      await this.#setMode(session, "continuous");
+      const own = facts.filter((fact) => fact.session === session);
+      const status = activityAfter(own, harness, folder);
+      if (status) await this.show(repository, session, status);
+    }
+  }
+
+  /** Activity is for the moment: what cannot be shown now is not worth a second try. */
+  async show(repository: string, sessionId: string, status: AgentActivityStatus): Promise<void> {
+    const logs = await this.#options.logsOf(repository);
+    await Promise.allSettled(logs.map((log) => log.activity({ sessionId, status })));
+  }
+
+  async hasProcess(session: string, repository: string, pid: number): Promise<void> {
+    const start = await startOf(pid, this.#options.platform);
+    if (start === undefined) return;
+    this.#processes.set(session, { pid, start });
+    this.#hear(session, repository);
+  }
+
+  /** The agent said that it leaves the session. */
+  async ended(session: string, repository: string): Promise<void> {
+    this.#processes.delete(session);
+    this.#hear(session, repository).hasEnded = true;
+    await this.report();
+  }
+
+  /** Tells the store which sessions are alive and which have lost their process. */
+  async report(): Promise<void> {
+    await this.#findProcesses();
+    const now = this.#options.now();
+    for (const [session, live] of this.#sessions) {
+      const isMissing = live.runningAt !== undefined && now - live.runningAt >= MISSING_MS;
+      if (isMissing) live.hasEnded = true;
+      else if (!live.hasEnded && !this.#isAlive(live)) await this.#leave(session);
+    }
+    for (const repository of new Set([...this.#sessions.values()].map((live) => live.repository))) {
+      await this.#tell(repository);
+    }
+  }
+
+  /** Nobody follows these sessions from now on. */
+  async stop(): Promise<void> {
+    for (const session of this.#sessions.keys()) await this.#leave(session);
+  }
+
+  #hear(session: string, repository: string): LiveSession {
+    const heardAt = this.#options.now();
+    const live = { ...this.#sessions.get(session), repository, heardAt, hasEnded: false };
+    this.#sessions.set(session, live);
+    return live;
+  }
+
+  #isAlive({ heardAt, runningAt }: LiveSession): boolean {
+    const now = this.#options.now();
+    return now - heardAt < HEARD_MS || (runningAt !== undefined && now - runningAt < MISSING_MS);
+  }
+
+  async #findProcesses(): Promise<void> {
+    const { positions, platform, env, now } = this.#options;
+    for (const [session, { pid, start }] of this.#processes) {
+      const live = this.#sessions.get(session);
+      if (live && (await startOf(pid, platform)) === start) live.runningAt = now();
+    }
+    const agents = await (this.#options.agents?.() ?? runningAgents(platform, env));
+    for (const { harness, folder } of agents) {
+      const newest = positions.newestSession(harness, folder);
+      if (!newest) continue;
+      const known = this.#sessions.get(newest.session) ?? {
+        repository: newest.repository,
+        heardAt: 0,
+      };
+      this.#sessions.set(newest.session, { ...known, runningAt: now(), hasEnded: false });
+    }
+  }
+
+  async #tell(repository: string): Promise<void> {
+    const own = [...this.#sessions].filter(([, live]) => live.repository === repository);
+    const alive = own.filter(([, { hasEnded }]) => !hasEnded).map(([session]) => session);
+    const gone = own.filter(([, { hasEnded }]) => hasEnded).map(([session]) => session);
+    const { host } = this.#options;
+    const logs = await this.#options.logsOf(repository);
+    const told = await Promise.allSettled(
+      logs.flatMap((log) =>
+        pages(alive, gone).map((page) =>
+          log.heartbeat({ host: host.slice(0, 255) || "unknown", ...page }),
+        ),
+      ),
+    );
+    if (told.some(({ status }) => status === "rejected")) return;
+    for (const session of gone) await this.#leave(session);
+  }
+
+  async #leave(session: string): Promise<void> {
+    await this.#setMode(session, "per-turn");
+    this.#sessions.delete(session);
+    this.#processes.delete(session);
+  }
+
+  async #setMode(session: string, mode: "continuous" | "per-turn"): Promise<void> {
+    const { positions, append, now } = this.#options;
+    const notes = positions.notes(session);
+    if (!notes?.startedAt || (notes.mode ?? "per-turn") === mode) return;
+    const { harness, root, repository } = notes;
+    const key = `${mode}-${now()}:mode`;
+    const type = "quillmere.session.capture_mode_changed";
+    await append(repository, [
+      draftOf({ session, harness, root }, type, key, now(), { mode, harness }),
+    ]);
+    positions.note(session, { ...notes, mode });
+  }
+}
+
+function pages(alive: string[], gone: string[]): { alive: string[]; gone: string[] }[] {
+  const count = Math.max(1, Math.ceil(Math.max(alive.length, gone.length) / MOST_IDS));
+  return Array.from({ length: count }, (_, page) => ({
+    alive: alive.slice(page * MOST_IDS, (page + 1) * MOST_IDS),
+    gone: gone.slice(page * MOST_IDS, (page + 1) * MOST_IDS),
+  }));
+}

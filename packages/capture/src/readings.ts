@@ -1,0 +1,94 @@
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import type { Followed } from "./follow.ts";
+import { reasonOf } from "./outlet.ts";
+import type { Source } from "./source.ts";
+
+/** How long after a change a source counts as being written to. */
+const LIVE_MS = 2 * 60 * 1000;
+
+export interface ReadingsOptions {
+  follow(source: Source): Promise<Followed>;
+  log(line: string): void;
+  now(): number;
+  signal: AbortSignal;
+}
+
+/** Reads each source whenever it changed, and never twice at the same time. */
+export class Readings {
+  readonly #options: ReadingsOptions;
+  /** The stamp of each source when it was last read. */
+  readonly #seen = new Map<string, string>();
+  /** The latest sight of each source that waits to be read. */
+  readonly #next = new Map<string, Source>();
+  readonly #running = new Map<string, Promise<void>>();
+  readonly #changedAt = new Map<string, number>();
+  readonly #reported = new Set<string>();
+
+  constructor(options: ReadingsOptions) {
+    this.#options = options;
+  }
+
+  isNew({ key, stamp }: Source): boolean {
+    return this.#seen.get(key) !== stamp;
+  }
+
+  isLive({ changedAt }: Source): boolean {
+    return this.#options.now() - changedAt < LIVE_MS;
+  }
+
+  /** Paths that are being written to. */
+  livePaths(): string[] {
+    for (const [path, changedAt] of this.#changedAt) {
+      if (this.#options.now() - changedAt >= LIVE_MS) this.#changedAt.delete(path);
+    }
+    return [...this.#changedAt.keys()];
+  }
+
+  /** Every source has to be asked again whose it is. */
+  forget(): void {
+    this.#seen.clear();
+  }
+
+  /** Never rejects. A change while a source is being read is read right after. */
+  async read(source: Source): Promise<void> {
+    const { key, path, changedAt } = source;
+    if (!this.isNew(source)) return this.#running.get(key);
+    this.#changedAt.set(path, changedAt);
+    this.#next.set(key, source);
+    const running = this.#running.get(key) ?? this.#readOn(key);
+    this.#running.set(key, running);
+    return running;
+  }
+
+  async settled(): Promise<void> {
+    await Promise.all(this.#running.values());
+  }
+
+  async #readOn(key: string): Promise<void> {
+    for (let source = this.#take(key); source; source = this.#take(key)) await this.#follow(source);
+    this.#running.delete(key);
+  }
+
+  #take(key: string): Source | undefined {
+    const source = this.#next.get(key);
+    this.#next.delete(key);
+    return source && this.isNew(source) ? source : undefined;
+  }
+
+  async #follow(source: Source): Promise<void> {
+    try {
+      const outcome = await this.#options.follow(source);
+      if (outcome !== "later") this.#seen.set(source.key, source.stamp);
+    } catch (error) {
+      this.#report(source.key, error);
+    }
+  }
+
+  /** One line for a source, however often it fails. The rest goes on. */
+  #report(key: string, error: unknown): void {
+    const isExpected = this.#options.signal.aborted || errorCode(error) === "ENOENT";
+    if (isExpected || this.#reported.has(key)) return;
+    this.#reported.add(key);
+    this.#options.log(`${key} could not be read: ${reasonOf(error)}`);
+  }
+}
