@@ -1,0 +1,110 @@
+import type { Dialogs } from "@quillmere/desktop-host/host.ts";
+import {
+  RuntimeApproval,
+  type RuntimeStatusRecord,
+  type WaitingRun,
+} from "@quillmere/schema/bridge/machine.ts";
+import {
+  harnessHasMode,
+  isSkipMode,
+  PERMISSION_MODES,
+} from "@quillmere/schema/permission-modes.ts";
+import { complain } from "../log.ts";
+import { ALLOW, approvalPrompt, DECLINE } from "./approval-prompt.ts";
+import type { RuntimeCommand } from "./runtime-command.ts";
+
+export interface RunApprovalsOptions {
+  command: Pick<RuntimeCommand, "run" | "readList">;
+  record: () => RuntimeStatusRecord | undefined;
+  ask: Dialogs["ask"];
+  openSession: (sessionId: string) => void;
+}
+
+type ApprovedAgent = Pick<RuntimeApproval, "repository" | "harness">;
+
+const REPOSITORY = /^[^/\s]+\/[^/\s]+$/;
+const HARNESS = /^[a-z][a-z0-9-]{0,40}$/;
+
+/** What may run on this computer: the person is asked once for each run that waits for a yes. */
+export class RunApprovals {
+  readonly #options: RunApprovalsOptions;
+  /** The requests put to the person since the app started. */
+  readonly #asked = new Set<string>();
+  #isAsking = false;
+
+  constructor(options: RunApprovalsOptions) {
+    this.#options = options;
+  }
+
+  /** With `again`, also a run that the person left waiting. */
+  async promptNext({ again = false } = {}): Promise<void> {
+    const record = this.#options.record();
+    if (!record || this.#isAsking) return;
+    const run = record.awaiting.find(({ requestId }) => again || !this.#asked.has(requestId));
+    if (!run) return;
+    this.#isAsking = true;
+    this.#asked.add(run.requestId);
+    try {
+      const answer = await this.#options.ask(approvalPrompt(run, record.name));
+      if (answer === ALLOW) await this.#allow(run);
+      if (answer === DECLINE)
+        await this.#options.command.run(["runtime", "decline", run.sessionId]);
+    } catch (error) {
+      complain(`[runtime] approval failed: ${error instanceof Error ? error.message : error}`);
+    } finally {
+      this.#isAsking = false;
+    }
+  }
+
+  approvals(): Promise<RuntimeApproval[]> {
+    return this.#options.command.readList(["runtime", "approvals", "--json"], RuntimeApproval);
+  }
+
+  async revoke({ repository, harness }: ApprovedAgent): Promise<RuntimeApproval[]> {
+    checkAgent({ repository, harness });
+    await this.#options.command.run(["runtime", "revoke", repository, "--harness", harness]);
+    return this.approvals();
+  }
+
+  /** Changes what an approved repository's runs start in. A skip mode is allowed run by run only. */
+  async setMode({
+    repository,
+    harness,
+    mode,
+  }: ApprovedAgent & { mode: string }): Promise<RuntimeApproval[]> {
+    checkAgent({ repository, harness });
+    if (!harnessHasMode(harness, mode)) throw new Error("That agent has no such mode.");
+    if (isSkipMode(harness, mode)) {
+      throw new Error("A mode that skips permission checks cannot be a default.");
+    }
+    const isApproved = (await this.approvals()).some(
+      (kept) => kept.harness === harness && kept.repository === repository.toLowerCase(),
+    );
+    if (!isApproved) throw new Error("That repository has not been approved here yet.");
+    await this.#approve({ repository, harness }, ["--mode", mode]);
+    return this.approvals();
+  }
+
+  async #allow(run: WaitingRun): Promise<void> {
+    if (!run.approved) await this.#approve(run, ["--mode", defaultModeOf(run)]);
+    if (run.skips) await this.#approve(run, ["--run", run.requestId]);
+    this.#options.openSession(run.sessionId);
+  }
+
+  #approve({ repository, harness }: ApprovedAgent, how: string[]): Promise<void> {
+    const { command } = this.#options;
+    return command.run(["runtime", "approve", repository, "--harness", harness, ...how]);
+  }
+}
+
+/** The dialog allows a skip mode for one run: it never becomes the repository's default. */
+function defaultModeOf({ harness, mode, defaultMode = mode }: WaitingRun): string {
+  if (!isSkipMode(harness, defaultMode)) return defaultMode;
+  return PERMISSION_MODES.get(harness)?.defaultMode ?? defaultMode;
+}
+
+function checkAgent({ repository, harness }: ApprovedAgent): void {
+  if (!REPOSITORY.test(repository) || !HARNESS.test(harness)) {
+    throw new Error("That is not an approval this machine keeps.");
+  }
+}

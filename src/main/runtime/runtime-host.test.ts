@@ -1,0 +1,230 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import type { MenuItem } from "@quillmere/desktop-host/host.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { RuntimeHost } from "./runtime-host.ts";
+
+const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 20_000, interval: 5 });
+
+const home = mkdtempSync("/tmp/qm-runtime-");
+const at = (file: string) => path.join(home, file);
+const env = { HOME: home, PATH: "/usr/bin:/bin" };
+let runtime: RuntimeHost | undefined;
+
+vi.spyOn(console, "log").mockImplementation(() => {});
+vi.spyOn(console, "error").mockImplementation(() => {});
+
+afterEach(async () => {
+  await runtime?.stop();
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** A tool that notes its arguments. Alone, "runtime" stays; the rest is what the test wants. */
+const TOOL = `echo "$*" >> "$HOME/ran"
+case "$*" in
+  runtime) echo "$QUILLMERE_BACKEND" > "$HOME/backend"; BEGIN; exec sleep 1000 ;;
+  "runtime approvals --json") cat "$HOME/approvals" ;;
+  "runtime harnesses --json") cat "$HOME/harnesses" ;;
+esac`;
+
+function hostRuntime(begin = ":") {
+  mkdirSync(at(".quillmere"), { recursive: true });
+  const desktop = new FakeDesktopHost();
+  const opened: string[] = [];
+  const onChange = vi.fn();
+  runtime = new RuntimeHost({
+    env,
+    cliCommand: () => ({
+      command: "/bin/sh",
+      args: ["-c", TOOL.replace("BEGIN", begin), "quillmere"],
+      env,
+      kind: "binary",
+    }),
+    backend: () => "local",
+    onChange,
+    ask: (options) => desktop.dialogs.ask(options),
+    copy: () => {},
+    openSession: (id) => opened.push(id),
+  });
+  return { runtime, desktop, opened, onChange };
+}
+
+const RECORD = {
+  runtimeId: "rt_0123456789",
+  name: "Desk",
+  accepting: true,
+  lastError: null,
+  lastPollAt: "2099-01-01T00:00:00.000Z",
+  started: [],
+  harnesses: [],
+};
+
+function report(change: object = {}): void {
+  writeFileSync(at(".quillmere/runtime-status.json"), JSON.stringify({ ...RECORD, ...change }));
+}
+
+/** The tool's commands so far, but for the runtime itself. */
+function commands(): string[] {
+  const ran = existsSync(at("ran")) ? readFileSync(at("ran"), "utf8").trim().split("\n") : [];
+  return ran.filter((line) => line !== "runtime");
+}
+
+const labels = (items: MenuItem[]) => items.map(({ label }) => label);
+
+const WAITING = {
+  requestId: "req-1",
+  sessionId: "s-1",
+  repository: "ana/harbor",
+  harness: "claude-code",
+  mode: "acceptEdits",
+  approved: false,
+  skips: false,
+  title: "Draw the tides",
+  modeMeans: "edits files on its own",
+};
+const SKIPS = { ...WAITING, mode: "bypassPermissions", skips: true };
+
+test("the runtime runs for the backend shown, and its report is told", async () => {
+  const { runtime, onChange } = hostRuntime();
+  expect(runtime.machineStatus().state).toBe("not-set-up");
+  runtime.start();
+  await until(() => existsSync(at("backend")));
+  expect(readFileSync(at("backend"), "utf8")).toBe("local\n");
+  expect(labels(runtime.menuItems())).toEqual(["Runs on this machine: starting"]);
+
+  report();
+  onChange.mockClear();
+  runtime.refresh();
+  runtime.refresh();
+  expect(onChange).toHaveBeenCalledTimes(1);
+  expect(runtime.isAccepting()).toBe(true);
+  expect(runtime.machineStatus()).toMatchObject({
+    state: "accepting",
+    machine: { runtimeId: "rt_0123456789", name: "Desk" },
+  });
+
+  await runtime.setAccepting(false);
+  expect(commands()).toEqual(["runtime --pause"]);
+  expect(labels(runtime.menuItems())).toEqual(["Desk: paused", "Take Runs on This Machine"]);
+  await runtime.stop();
+  expect(runtime.isAccepting()).toBeUndefined();
+});
+
+test("another runtime on this computer is named, until ours gets its place", async () => {
+  const refusal = "echo 'runtime is already running (pid 4242)' >&2";
+  const { runtime } = hostRuntime(
+    `${refusal}; until [ -e "$HOME/free" ]; do sleep 0.01; done; echo ok`,
+  );
+  expect(await runtime.setUp()).toMatchObject({ blockedBy: { pid: 4242 } });
+  expect(labels(runtime.menuItems())).toEqual([
+    "Runs on this machine: another Quillmere runtime has them",
+  ]);
+  writeFileSync(at("free"), "");
+  await until(() => runtime.machineStatus().blockedBy === undefined);
+});
+
+test("setting up waits for a report that is newer than itself", async () => {
+  const { runtime } = hostRuntime();
+  report({ lastPollAt: "2020-01-01T00:00:00.000Z" });
+  const impatient = await runtime.setUp({ waitMs: 30, stepMs: 5 });
+  expect(impatient.state).toBe("accepting");
+  const patient = runtime.setUp({ stepMs: 5 });
+  report();
+  expect((await patient).state).toBe("accepting");
+});
+
+test.each([
+  {
+    what: "an unknown repository",
+    run: WAITING,
+    says: "Run Claude Code in ana/harbor on Desk?",
+    ran: ["runtime approve ana/harbor --harness claude-code --mode acceptEdits"],
+  },
+  {
+    what: "a run that skips the checks", // the skip mode must not become the repository's default
+    run: SKIPS,
+    says: "Run Claude Code in ana/harbor on Desk with Skip permissions?",
+    ran: [
+      "runtime approve ana/harbor --harness claude-code --mode auto",
+      "runtime approve ana/harbor --harness claude-code --run req-1",
+    ],
+  },
+  { what: "a known repository", run: { ...WAITING, approved: true }, says: "Run", ran: [] },
+])("allowing $what starts its run and opens it", async ({ run, says, ran }) => {
+  const { runtime, desktop, opened } = hostRuntime();
+  report({ awaiting: [run] });
+  desktop.answerNext({ button: "Allow" });
+  runtime.refresh();
+  await until(() => opened.length > 0);
+  expect(opened).toEqual(["s-1"]);
+  expect(desktop.dialogLog[0]).toContain(says);
+  expect(commands()).toEqual(ran);
+});
+
+test("a run left waiting is asked about again only from the tray", async () => {
+  const { runtime, desktop } = hostRuntime();
+  runtime.start();
+  report({ awaiting: [WAITING, { ...WAITING, requestId: "req-2", sessionId: "s-2" }] });
+  desktop.answerNext({ button: "Not Now" });
+  runtime.refresh();
+  runtime.refresh();
+  await until(() => desktop.dialogLog.length === 1);
+  desktop.answerNext({ button: "Decline" });
+  await until(() => {
+    runtime.refresh();
+    return commands().length > 0;
+  });
+  expect(commands()).toEqual(["runtime decline s-2"]);
+  runtime.refresh();
+  expect(desktop.dialogLog).toHaveLength(2);
+
+  desktop.answerNext({ button: "Decline" });
+  const again = runtime.menuItems().find(({ label }) => label?.startsWith("2 runs waiting"));
+  await until(() => {
+    again?.click?.();
+    return commands().length === 2;
+  });
+  expect(commands()[1]).toBe("runtime decline s-1");
+});
+
+test("a default mode changes only for an approved repository, and never to a skip mode", async () => {
+  const { runtime } = hostRuntime();
+  writeFileSync(
+    at("approvals"),
+    JSON.stringify([{ repository: "ana/harbor", harness: "codex", mode: "read-only" }, { x: 1 }]),
+  );
+  const set = (repository: string, harness: string, mode: string) =>
+    runtime.runApprovals.setMode({ repository, harness, mode });
+  await expect(set("ana/harbor/x", "codex", "read-only")).rejects.toThrow("not an approval");
+  await expect(set("ana/harbor", "Codex", "read-only")).rejects.toThrow("not an approval");
+  await expect(set("ana/harbor", "codex", "plan")).rejects.toThrow("no such mode");
+  await expect(set("ana/harbor", "codex", "danger-full-access")).rejects.toThrow(
+    "cannot be a default",
+  );
+  expect(commands()).toEqual([]);
+  await expect(set("ana/other", "codex", "workspace-write")).rejects.toThrow("not been approved");
+  const kept = await set("Ana/Harbor", "codex", "workspace-write");
+  expect(commands()).toContain("runtime approve Ana/Harbor --harness codex --mode workspace-write");
+  expect(kept).toEqual([
+    { repository: "ana/harbor", harness: "codex", mode: "read-only", approvedAt: "" },
+  ]);
+});
+
+test("the agents come from the tool, and from the last report when it fails", async () => {
+  const { runtime } = hostRuntime();
+  const agent = {
+    id: "codex",
+    label: "Codex",
+    ready: false,
+    installed: true,
+    missing: null,
+    path: null,
+    app: null,
+  };
+  report({ harnesses: [{ ...agent, help: { install: "i", signIn: "s" } }] });
+  runtime.refresh();
+  expect(await runtime.harnesses()).toEqual([agent]);
+  writeFileSync(at("harnesses"), JSON.stringify([{ ...agent, ready: true }]));
+  expect(await runtime.harnesses()).toEqual([{ ...agent, ready: true }]);
+});
