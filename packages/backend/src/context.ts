@@ -10,8 +10,8 @@ export interface Workspace {
   workspaceId: string;
   /** Local: on this computer alone. Hosted: with a cloud side, memberships and connections. */
   side: "local" | "hosted";
-  /** The name of a Local team; absent for Personal and for hosted workspaces. */
-  localTeam?: string;
+  /** Of a hosted workspace or a Local team; null for Personal. */
+  name: string | null;
   /** The caller among them. On Personal the caller alone. */
   members: Member[];
 }

@@ -1,5 +1,34 @@
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
+import type {
+  Contract,
+  MachineContract,
+  PathAnswer,
+  PathInput,
+} from "@quillmere/schema/procedures/contract.ts";
+import type { Caller, Workspace } from "./context.ts";
+import { hostedOnly } from "./refusal.ts";
+
+type Both = Contract & MachineContract;
+
+/** Procedures about accounts, memberships and invitations, which are no part of a store. */
+export type MembershipPath =
+  | "localTeams.accept"
+  | "localTeams.create"
+  | "localTeams.invited"
+  | "principals.workspaces"
+  | "workspace.invite"
+  | "workspace.members"
+  | "workspace.rename"
+  | "workspace.revokeInvitation";
+
+/** Answers with a `Refusal` where the caller lacks the right. */
+export type Memberships = {
+  [Path in MembershipPath]: (
+    input: PathInput<Both, Path>,
+    from: { caller: Caller; workspace: Workspace },
+  ) => PathAnswer<Both, Path> | Promise<PathAnswer<Both, Path>>;
+};
 
 /**
  * The world outside the store, as the program that serves it hands it in. A port that is missing
@@ -9,8 +38,16 @@ export interface Ports {
   clock(): number;
   /** How clients sign in with the hosted service. */
   signIn?: CliConfig;
+  /** Who belongs where; only a hosted service knows. */
+  memberships?: Memberships;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;
   /** What teammates' computers last told of their sessions. */
   teammates?(): AttentionPresence[];
+}
+
+/** Refuses where no hosted service answers for memberships. */
+export function membershipsOf({ memberships }: Ports): Memberships {
+  if (!memberships) throw hostedOnly();
+  return memberships;
 }

@@ -25,6 +25,7 @@ export async function startTestBackend(ports: Partial<Ports> = {}) {
     tenantId: randomUUID(),
     workspaceId: randomUUID(),
     side: "local",
+    name: null,
     members: [dana, lee],
   };
   const admissionOf = (member: Member, isAdmin = false): Admission => ({

@@ -1,7 +1,10 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { asks } from "./asks.ts";
+import { commits } from "./commits.ts";
+import { devices } from "./devices.ts";
 import { items } from "./items.ts";
+import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
 import { messagesToAgents } from "./messages-to-agents.ts";
 import { participants } from "./participants.ts";
@@ -9,17 +12,22 @@ import type { ReadModel } from "./read-model.ts";
 import { restoredInputs } from "./restored-inputs.ts";
 import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
+import { settings } from "./settings.ts";
 
 /** In the order of folding: a model may read the tables of those before it. */
 const READ_MODELS: Record<string, ReadModel> = {
   asks,
+  commits,
+  devices,
   items,
+  machineMail,
   memories,
   messagesToAgents,
   participants,
   restoredInputs,
   sessionReaders,
   sessionRows,
+  settings,
 };
 
 export const MODEL_TABLES = Object.values(READ_MODELS).map(({ tables }) => tables);

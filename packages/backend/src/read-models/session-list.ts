@@ -54,6 +54,39 @@ export function listSessions(
   };
 }
 
+export interface VisibleSession {
+  session_id: string;
+  starter_id: string;
+  harness: string | null;
+  repository: string | null;
+  through_git: number;
+  sort_at: string;
+}
+
+/** Every listed session that the caller may open, newest activity first. For counts. */
+export function visibleSessions({ sql, caller }: ReadContext): VisibleSession[] {
+  return sql.all<VisibleSession>`
+    SELECT session_id, starter_id, harness, repository, through_git, sort_at FROM session_rows
+    WHERE listed = 1 AND (scope = 'workspace' OR starter_id = ${caller.principalId}
+      OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
+      OR EXISTS (SELECT 1 FROM session_readers AS reader
+        WHERE reader.session_id = session_rows.session_id
+          AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+    ORDER BY sort_at DESC, session_id`;
+}
+
+/** Sessions as other pages name them. */
+export function sessionTitles(
+  { sql }: ReadContext,
+  sessions: readonly { session_id: string }[],
+): { entityId: string; sessionId: string; title: string | null }[] {
+  return sessions.map(({ session_id: id }) => {
+    const row = sql.get<{ title: string | null }>`
+      SELECT row ->> '$.idle.displayTitle' AS title FROM session_rows WHERE session_id = ${id}`;
+    return { entityId: id, sessionId: id, title: row?.title ?? null };
+  });
+}
+
 /** The row of a session that the caller may open. */
 export function sessionRow(context: RowContext, sessionId: string): SessionRow | undefined {
   const row = context.sql.get<ListedSession>`

@@ -30,10 +30,12 @@ export const sessionRows: ReadModel = {
       ended INTEGER NOT NULL,
       open_run TEXT,
       lease_until INTEGER NOT NULL,
+      lease_ttl INTEGER NOT NULL,
       item_id TEXT,
       project_id TEXT,
       team_id TEXT,
       repository TEXT,
+      through_git INTEGER NOT NULL,
       row TEXT NOT NULL,
       state TEXT NOT NULL
     ) STRICT;
@@ -41,6 +43,7 @@ export const sessionRows: ReadModel = {
     CREATE INDEX sessions_by_starter ON session_rows (starter_id, listed);
     CREATE INDEX sessions_by_harness ON session_rows (harness, listed, sort_at);
     CREATE INDEX sessions_by_item ON session_rows (item_id) WHERE item_id IS NOT NULL;
+    CREATE INDEX sessions_by_run ON session_rows (open_run) WHERE open_run IS NOT NULL;
     CREATE INDEX sessions_by_root ON session_rows (root_id) WHERE root_id IS NOT NULL;
   `,
   fold(sql, events) {
@@ -79,15 +82,16 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
   const isWendrel = created?.agent === "wendrel";
   const isListed = created && !created.rootSessionId && !state.localTeam?.value;
   const leaseUntil = run?.started ? Date.parse(run.started.at) + run.started.leaseTtlMs : 0;
-  const repository = repositoryIdentity(repositoryOf(state))?.key ?? null;
+  const repository = repositoryIdentity(repositoryOf(state))?.fullName ?? null;
   sql.run`
     INSERT OR REPLACE INTO session_rows (session_id, listed, sort_at, scope, root_id, starter_id,
-      harness, native, ended, open_run, lease_until, item_id, project_id, team_id, repository, row, state)
+      harness, native, ended, open_run, lease_until, lease_ttl, item_id, project_id, team_id, repository,
+      through_git, row, state)
     VALUES (${sessionId}, ${isListed ? 1 : 0}, ${row.idle.lastEventAt ?? row.idle.startedAt},
       ${isWendrel ? "holder" : row.idle.visibility}, ${created?.rootSessionId ?? null},
       ${created?.starterId ?? null}, ${harnessOfAgent(created?.agent) ?? null},
-      ${isNative(state) ? 1 : 0}, ${row.idle.attributes.endedAt ? 1 : 0}, ${run?.runId ?? null}, ${leaseUntil},
+      ${isNative(state) ? 1 : 0}, ${row.idle.attributes.endedAt ? 1 : 0}, ${run?.runId ?? null}, ${leaseUntil}, ${run?.started?.leaseTtlMs ?? 0},
       ${state.itemId?.value ?? null}, ${state.projectId?.value ?? null},
-      ${state.teamId?.value ?? null}, ${repository}, ${JSON.stringify(row satisfies StoredRow)},
+      ${state.teamId?.value ?? null}, ${repository}, ${row.idle.sharedThroughGit ? 1 : 0}, ${JSON.stringify(row satisfies StoredRow)},
       ${JSON.stringify(state)})`;
 }

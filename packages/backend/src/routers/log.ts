@@ -4,7 +4,7 @@ import type { WriteContext } from "../context.ts";
 import { isOwnSession, needOpenSession } from "../read-models/session-access.ts";
 import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
-import { type EventOrigin, eventsOfSession, type StoredEvent } from "../store/event-log.ts";
+import { type EventOrigin, envelopeOf, eventsOfSession } from "../store/event-log.ts";
 import type { Router } from "./router.ts";
 
 export const logRouter: Router = {
@@ -16,7 +16,7 @@ export const logRouter: Router = {
       needOpenSession(context, sessionId);
       const events = eventsOfSession(context.sql, sessionId, { after: Number(after ?? 0), limit });
       const last = events.length === limit ? events.at(-1) : undefined;
-      return { events: events.map(withoutPlace), cursor: last ? String(last.arrival) : null };
+      return { events: events.map(envelopeOf), cursor: last ? String(last.arrival) : null };
     },
   },
 };
@@ -51,8 +51,4 @@ function ownershipCheck(context: WriteContext, from: EventOrigin): (event: Logge
     ownSessions.set(sessionId, isOwn);
     return isOwn;
   };
-}
-
-function withoutPlace({ arrival: _arrival, from: _from, ...event }: StoredEvent) {
-  return event;
 }

@@ -1,22 +1,40 @@
+import { agentsRouter } from "./agents.ts";
 import { authRouter } from "./auth.ts";
 import { captureRouter } from "./capture.ts";
+import { commitsRouter } from "./commits.ts";
+import { devicesRouter } from "./devices.ts";
 import { healthRouter } from "./health.ts";
+import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
+import { peopleRouter } from "./people.ts";
+import { principalsRouter } from "./principals.ts";
 import { realtimeRouter } from "./realtime.ts";
+import { repositoriesRouter } from "./repositories.ts";
 import type { Router } from "./router.ts";
+import { runtimesRouter } from "./runtimes.ts";
 import { sessionsRouter } from "./sessions.ts";
 import { storeRouter } from "./store.ts";
 import { terminalRouter } from "./terminal.ts";
+import { workspaceRouter } from "./workspace.ts";
 
 /** Every group of procedures that this backend answers. */
 const ROUTERS: Router[] = [
+  agentsRouter,
   authRouter,
   captureRouter,
+  commitsRouter,
+  devicesRouter,
   healthRouter,
+  localTeamsRouter,
   logRouter,
+  peopleRouter,
+  principalsRouter,
   realtimeRouter,
+  repositoriesRouter,
+  runtimesRouter,
   sessionsRouter,
   terminalRouter,
+  workspaceRouter,
 ];
 
 /** Where a procedure runs: see `Router`. */

@@ -1,4 +1,5 @@
 import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { Sql } from "./sql.ts";
 
@@ -111,6 +112,15 @@ export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
 
 export function lastArrival(sql: Sql): number {
   return sql.get<{ last: number | null }>`SELECT max(arrival) AS last FROM events`?.last ?? 0;
+}
+
+/** An event as it leaves the store. */
+export function envelopeOf({
+  arrival: _arrival,
+  from: _from,
+  ...event
+}: StoredEvent): EventEnvelope {
+  return event;
 }
 
 function storedEvent(row: EventRow): StoredEvent {

@@ -32,6 +32,8 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   } else {
     database.exec("PRAGMA journal_mode = WAL");
     database.exec("PRAGMA synchronous = FULL");
+    // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.
+    database.exec("PRAGMA wal_autocheckpoint = 8000");
   }
   return {
     sql: taggedStatements(database.createTagStore()),

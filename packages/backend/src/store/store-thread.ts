@@ -28,7 +28,7 @@ export class StoreThread {
   #hasEnded = false;
 
   constructor(entry: URL, data: ThreadData) {
-    this.#worker = new Worker(entry, { workerData: data });
+    this.#worker = new Worker(entry, { workerData: data, execArgv: [] });
     this.ready = once(this.#worker, "message").then(() => undefined);
     this.ready.catch(() => undefined);
     this.#worker.on("message", (reply: ThreadReply) => this.#settle(reply));

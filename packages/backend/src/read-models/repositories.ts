@@ -1,0 +1,18 @@
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import type { ReadContext } from "../context.ts";
+import { machinesOf } from "./machines.ts";
+import { visibleSessions } from "./session-list.ts";
+
+/** Repositories seen in sessions, by last use, then those that the person's machines have. */
+export function knownRepositories(context: ReadContext): { fullName: string }[] {
+  const seen = visibleSessions(context).flatMap(({ repository }) => repository ?? []);
+  const here = machinesOf(context.sql, context.caller.principalId).flatMap(
+    ({ repositories }) => repositories,
+  );
+  const names = new Map<string, string>();
+  for (const name of [...seen, ...here]) {
+    const identity = repositoryIdentity(name);
+    if (identity && !names.has(identity.key)) names.set(identity.key, identity.fullName);
+  }
+  return [...names.values()].map((fullName) => ({ fullName }));
+}

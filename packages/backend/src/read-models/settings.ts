@@ -1,0 +1,62 @@
+import type { StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import type { ReadModel } from "./read-model.ts";
+
+/** The latest word on each fact of the workspace: its names, its picture, its set-up. */
+export const settings: ReadModel = {
+  version: 1,
+  tables: `
+    CREATE TABLE settings (
+      name TEXT PRIMARY KEY,
+      value TEXT NOT NULL,
+      set_at TEXT NOT NULL,
+      event_id TEXT NOT NULL
+    ) STRICT;
+  `,
+  fold(sql, events) {
+    for (const event of events) {
+      const setting = settingIn(event);
+      if (!setting) continue;
+      const [name, value] = setting;
+      sql.run`
+        INSERT INTO settings
+        VALUES (${name}, ${JSON.stringify(value)}, ${event.occurredAt}, ${event.id})
+        ON CONFLICT DO UPDATE SET value = excluded.value, set_at = excluded.set_at,
+          event_id = excluded.event_id
+        WHERE (excluded.set_at, excluded.event_id) > (set_at, event_id)`;
+    }
+  },
+};
+
+export interface Setting<Value> {
+  value: Value;
+  setAt: string;
+}
+
+export function settingOf<Value>(sql: Sql, name: string): Setting<Value> | undefined {
+  const row = sql.get<{ value: string; set_at: string }>`
+    SELECT value, set_at FROM settings WHERE name = ${name}`;
+  return row && { value: JSON.parse(row.value), setAt: row.set_at };
+}
+
+export function skippedSteps(sql: Sql): string[] {
+  const rows = sql.all<{ name: string }>`SELECT name FROM settings WHERE name LIKE 'skipped:%'`;
+  return rows.map(({ name }) => name.slice("skipped:".length));
+}
+
+function settingIn(event: StoredEvent): [name: string, value: unknown] | undefined {
+  switch (event.type) {
+    case "quillmere.workspace.named":
+      return ["seeded-name", event.payload.name];
+    case "quillmere.workspace.renamed":
+      return ["name", event.payload.name];
+    case "quillmere.workspace.image_set":
+      return ["image", event.payload.imageUrl];
+    case "quillmere.workspace.setup_step_skipped":
+      return [`skipped:${event.payload.step}`, true];
+    case "quillmere.workspace.setup_done":
+      return ["setup-done", true];
+    default:
+      return undefined;
+  }
+}

@@ -1,0 +1,8 @@
+import { sessionsOfCommits } from "../read-models/commits.ts";
+import type { Router } from "./router.ts";
+
+export const commitsRouter: Router = {
+  main: {
+    "commits.sessions": (context, { shas }) => sessionsOfCommits(context, shas),
+  },
+};

@@ -1,0 +1,20 @@
+import { machine, machinesOf, saveMachine } from "../read-models/machines.ts";
+import { notFound } from "../refusal.ts";
+import { pollRuntime } from "../runs/runtime-poll.ts";
+import type { Router } from "./router.ts";
+
+export const runtimesRouter: Router = {
+  main: {
+    "runtimes.mine": ({ sql, caller }) => machinesOf(sql, caller.principalId),
+  },
+  writer: {
+    "runtimes.poll": pollRuntime,
+    "runtimes.register": ({ sql, caller, workspace, now }, record) => {
+      const { principalId } = caller;
+      const owner = machine(sql, record.runtimeId)?.principalId ?? principalId;
+      if (owner !== principalId) throw notFound();
+      saveMachine(sql, { ...record, principalId, workspaceId: workspace.workspaceId }, now);
+      return null;
+    },
+  },
+};

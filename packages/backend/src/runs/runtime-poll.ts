@@ -1,0 +1,85 @@
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import type { RuntimeWork } from "@quillmere/schema/procedures/machine/runtimes.ts";
+import type { WriteContext } from "../context.ts";
+import { noteAlive } from "../read-models/liveness.ts";
+import { type Mail, type MailKind, mailFor } from "../read-models/machine-mail.ts";
+import { machineOf, noteSeen } from "../read-models/machines.ts";
+import { undelivered } from "../read-models/messages-to-agents.ts";
+import { latestRun } from "../read-models/run-facts.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { Refusal } from "../refusal.ts";
+import { envelopeOf, eventAt, lastArrival } from "../store/event-log.ts";
+
+const MAIL_LIMIT = 500;
+
+interface Poll {
+  runtimeId: string;
+  /** Set by the machine's own poll; absent in a run's. */
+  accepting?: boolean;
+  runs: string[];
+  after?: string | null;
+}
+
+/** Renews the leases of a machine's runs and answers what came for it since its last poll. */
+export function pollRuntime(context: WriteContext, poll: Poll): RuntimeWork {
+  const { sql, caller, now } = context;
+  const { runtimeId, accepting, runs, after } = poll;
+  if (!machineOf(sql, caller.principalId, runtimeId)) {
+    throw new Refusal("NOT_FOUND", "That machine is not available to you.");
+  }
+  if (accepting !== undefined) noteSeen(sql, runtimeId, accepting, now);
+  const sessions = new Set(runs.flatMap((runId) => renewLease(context, runId)));
+  const last = lastArrival(sql);
+  const mail = after
+    ? mailFor(sql, runtimeId, Number(after), MAIL_LIMIT)
+    : mailAtStart(context, runtimeId, sessions);
+  const concerning = mail.filter(
+    ({ session_id }) => accepting !== undefined || sessions.has(session_id),
+  );
+  const isCut = after && mail.length === MAIL_LIMIT;
+  return {
+    requests: eventsOf(context, concerning, "request"),
+    stops: eventsOf(context, concerning, "stop"),
+    answers: eventsOf(context, concerning, "answer"),
+    messages: eventsOf(context, concerning, "message"),
+    cursor: String(isCut ? mail.at(-1)?.arrival : last),
+  };
+}
+
+function renewLease({ sql, now }: WriteContext, runId: string): string[] {
+  const row = sql.get<{ session_id: string; lease_ttl: number }>`
+    SELECT session_id, lease_ttl FROM session_rows WHERE open_run = ${runId}`;
+  if (!row) return [];
+  noteAlive(sql, row.session_id, now, row.lease_ttl);
+  return [row.session_id];
+}
+
+/** Without a cursor: the requests that still wait, and messages that were not handed over yet. */
+function mailAtStart(
+  { sql }: WriteContext,
+  runtimeId: string,
+  sessions: ReadonlySet<string>,
+): Mail[] {
+  const waiting = sql.all<Mail>`
+    SELECT max(arrival) AS arrival, kind, session_id FROM machine_mail
+    WHERE runtime_id = ${runtimeId} AND kind = 'request' GROUP BY session_id`;
+  const messages = [...sessions].flatMap((session_id) =>
+    undelivered(sql, session_id).map((arrival): Mail => ({ arrival, kind: "message", session_id })),
+  );
+  return [...waiting.filter(({ session_id }) => stillWaits(sql, session_id)), ...messages];
+}
+
+function stillWaits(sql: WriteContext["sql"], sessionId: string): boolean {
+  const state = sessionState(sql, sessionId);
+  if (!state?.request) return false;
+  const startedAt = latestRun(state)?.started?.at ?? "";
+  return startedAt < state.request.at && !state.declined.includes(state.request.value.requestId);
+}
+
+function eventsOf(context: WriteContext, mail: readonly Mail[], kind: MailKind): EventEnvelope[] {
+  return mail
+    .filter((one) => one.kind === kind)
+    .map(({ arrival }) => eventAt(context.sql, arrival))
+    .filter((event) => event !== undefined)
+    .map(envelopeOf);
+}
