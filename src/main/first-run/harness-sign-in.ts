@@ -1,0 +1,39 @@
+import { spawn } from "node:child_process";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { ActionResult } from "../../shared/channels.ts";
+
+/** The agents whose own login opens the browser and needs no terminal. */
+const SIGN_IN = new Map([
+  ["claude-code", { program: "claude", args: ["auth", "login"] }],
+  ["codex", { program: "codex", args: ["login"] }],
+]);
+
+const refused = (message: string) => ({ ok: false, message }) as const;
+
+/** Runs an agent's login to its end. `path` is where the agent was found. Never rejects. */
+export function harnessSignIn(
+  harness: string,
+  { env, path, timeoutMs = 300_000 }: { env: Environment; path?: string; timeoutMs?: number },
+): Promise<ActionResult> {
+  const login = SIGN_IN.get(harness);
+  if (!login) return Promise.resolve(refused("This agent signs in on its own screen."));
+  return new Promise((resolve) => {
+    const child = spawn(path ?? login.program, login.args, {
+      env,
+      stdio: "ignore",
+      windowsHide: true,
+    });
+    const timer = setTimeout(() => {
+      resolve(refused("Signing in took too long. Try again."));
+      child.kill();
+    }, timeoutMs).unref();
+    child.on("error", () => {
+      clearTimeout(timer);
+      resolve(refused("That agent could not be started. Try again."));
+    });
+    child.on("exit", (status) => {
+      clearTimeout(timer);
+      resolve(status === 0 ? { ok: true } : refused("Signing in did not finish. Try again."));
+    });
+  });
+}
