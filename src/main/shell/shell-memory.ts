@@ -1,5 +1,6 @@
 import type { AppConfig } from "../../shared/app-config.ts";
 import {
+  savedPreference,
   withHostedWorkspaceChoice,
   withLocalWorkspaceChoice,
   withoutTabs,
@@ -8,6 +9,7 @@ import {
   withTabs,
 } from "./config-changes.ts";
 import type { ConfigFile } from "./config-file.ts";
+import type { ShellChoices } from "./current-shell.ts";
 import type { ShellMemory } from "./shell-deps.ts";
 
 /** Keeps each choice of the shell controller in the app's settings, at once. */
@@ -25,4 +27,10 @@ export function shellMemory(file: ConfigFile): ShellMemory {
     persistTabs: (key, tabs) => change((config) => withTabs(config, key, tabs)),
     clearTabs: (key) => change((config) => withoutTabs(config, key)),
   };
+}
+
+/** What the person had chosen when the app last ran. */
+export function savedChoices(config: AppConfig): ShellChoices {
+  const { localWorkspace = null, hostedWorkspace = null } = config;
+  return { preferred: savedPreference(config), localWorkspace, hostedWorkspace };
 }

@@ -6,12 +6,11 @@ import {
   type ProcedureErrorData,
 } from "@quillmere/api-client/client-errors.ts";
 import type { Backend, LocalTeamOption, ShellState, ShellUser } from "../../shared/shell-state.ts";
-import { savedPreference } from "./config-changes.ts";
 import { ConfigFile } from "./config-file.ts";
 import { ShellController } from "./shell-controller.ts";
 import type { ShellDeps } from "./shell-deps.ts";
 import type { ShellFacts } from "./shell-facts.ts";
-import { shellMemory } from "./shell-memory.ts";
+import { savedChoices, shellMemory } from "./shell-memory.ts";
 import type { SignInRecord } from "./sign-in-state.ts";
 
 export const ADA: ShellUser = { id: "user_ada", name: "Ada", email: "ada@acme.example" };
@@ -81,10 +80,9 @@ export class TestComputer {
   /** The app starts. */
   start(times: { signInTimeoutMs?: number; signOutRevokeMs?: number } = {}): Shell {
     const file = this.config();
-    const { localWorkspace = null, hostedWorkspace = null } = file.config;
     const controller = new ShellController(
       { ...shellMemory(file), ...this.#outside() },
-      { preferred: savedPreference(file.config), localWorkspace, hostedWorkspace },
+      savedChoices(file.config),
       { ...times, now: () => this.now },
     );
     const published: ShellState[] = [];

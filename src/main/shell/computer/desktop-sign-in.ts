@@ -1,0 +1,91 @@
+import { rmSync } from "node:fs";
+import { createApiClient } from "@quillmere/api-client/client.ts";
+import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
+import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
+import { credentialsPath } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
+import { runLogin } from "@quillmere/auth-client/login.ts";
+import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { messageOf } from "../message-of.ts";
+import type { SignInOutcome } from "../shell-deps.ts";
+
+export interface DesktopSignInOptions {
+  env: Environment;
+  /** Shows an address in the system's browser. */
+  openBrowser: (url: string) => Promise<void>;
+  log: (line: string) => void;
+  signal: AbortSignal;
+  chooseAccount: boolean;
+  /** Where the browser may come back to; usually the ports that the identity provider knows. */
+  ports?: readonly number[];
+}
+
+/** Signs in through the browser, into a file beside the credential in use. */
+export async function desktopSignIn(
+  api: string,
+  options: DesktopSignInOptions,
+): Promise<SignInOutcome> {
+  const { env } = options;
+  const path = credentialsPath(env);
+  const pending = `${path}.pending`;
+  const discard = () => rmSync(pending, { force: true });
+  discard();
+  try {
+    const apiUrl = normalizeApiUrl(api);
+    const user = await signInTo(apiUrl, pending, options);
+    return {
+      user,
+      commit: () => {
+        writeClientConfig(apiUrl, env);
+        renameOver(pending, path);
+      },
+      discard,
+    };
+  } catch (error) {
+    discard();
+    throw error;
+  }
+}
+
+async function signInTo(
+  apiUrl: string,
+  path: string,
+  { env, openBrowser, log, signal, chooseAccount, ports }: DesktopSignInOptions,
+): Promise<SignInOutcome["user"]> {
+  const { host } = new URL(apiUrl);
+  const settings = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
+    const message = `Could not reach ${host}. Check your connection and try again. (${messageOf(cause)})`;
+    throw new Error(message, { cause });
+  });
+  if (!settings) {
+    throw new Error(
+      `${host} does not accept sign-in from apps yet. Ask whoever runs it to set CLERK_OAUTH_CLIENT_IDS.`,
+    );
+  }
+  // Cancelled meanwhile: no browser opens for nothing.
+  signal.throwIfAborted();
+  const { userId, displayName, email } = await runLogin({
+    env,
+    issuer: settings.issuer,
+    clientId: settings.clientId,
+    apiUrl,
+    path,
+    log,
+    signal,
+    input: null,
+    openBrowser: (url, failed) => {
+      openBrowser(url).catch(failed);
+    },
+    ...(chooseAccount && { prompt: "select_account" }),
+    ...(ports && { ports }),
+  });
+  const tokens = createCredentialTokenSource({ env, path, apiUrl });
+  const me = await createApiClient({ url: apiUrl, tokens })
+    .query("terminal.me")
+    .catch((cause: unknown) => {
+      const message = `You signed in, but ${host} did not accept it. Usually no workspace was chosen: sign in again and pick your workspace on the consent screen. (${messageOf(cause)})`;
+      throw new Error(message, { cause });
+    });
+  return { id: userId, name: displayName ?? me.name, email: email ?? null };
+}
