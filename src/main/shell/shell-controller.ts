@@ -1,6 +1,5 @@
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
-import type { ActionResult, CallResult } from "../../shared/channels.ts";
-import { isProcedurePath } from "../../shared/channels.ts";
+import { type ActionResult, type CallResult, isProcedurePath } from "../../shared/channels.ts";
 import {
   type Backend,
   clampSidebarWidth,
@@ -16,7 +15,7 @@ import type { ShellDeps } from "./shell-deps.ts";
 import { SignIn, type SignInTimes } from "./sign-in.ts";
 import { isSameSetting, withLightChanges } from "./state-changes.ts";
 import { shownWorkspace, sidebarWidthKey, tabsKeyFor } from "./workspace-keys.ts";
-import { type WorkspaceLook, workspaceLook } from "./workspace-look.ts";
+import { ShownWorkspaceLook, workspaceLook } from "./workspace-look.ts";
 
 /** How often the hosted workspaces are read afresh at most. */
 const HOSTED_LIST_EVERY_MS = 15_000;
@@ -31,8 +30,7 @@ export class ShellController {
   readonly #shell: CurrentShell;
   readonly #signIn: SignIn;
   readonly #now: () => number;
-  /** Workspace pictures by their address, each loaded once. */
-  readonly #pictures = new Map<string, string>();
+  readonly #look: ShownWorkspaceLook;
   #lastHostedListAt = Number.NEGATIVE_INFINITY;
 
   constructor(
@@ -47,6 +45,9 @@ export class ShellController {
     this.#deps = deps;
     this.#now = now;
     this.#shell = new CurrentShell(deps, choices, () => void this.loadWorkspace());
+    this.#look = new ShownWorkspaceLook(this.#shell, deps, () =>
+      this.call("query", "workspace.get"),
+    );
     this.#signIn = new SignIn(this.#shell, deps, { signInTimeoutMs, signOutRevokeMs, now });
   }
 
@@ -207,30 +208,8 @@ export class ShellController {
   }
 
   /** Reads the name and the picture of the workspace shown. Reports its own failure. */
-  async loadWorkspace(): Promise<void> {
-    const { ready, generation, backend } = this.#shell.state;
-    if (!ready) return;
-    const answer = await this.call("query", "workspace.get").catch((error: unknown) =>
-      refusal(null, messageOf(error)),
-    );
-    const isWanted = () => this.#shell.state.generation === generation;
-    if (!isWanted()) return;
-    if (!answer.ok) this.#deps.log(`workspace.get failed: ${answer.error.message}`);
-    const look = workspaceLook(answer.ok ? answer.data : undefined, backend);
-    const known = look.imageUrl && this.#pictures.get(look.imageUrl);
-    this.#showWorkspace({ name: look.name, imageUrl: known ?? null });
-    if (!look.imageUrl || known) return;
-    const picture = await this.#deps.loadPicture(look.imageUrl);
-    if (!picture) return;
-    this.#pictures.set(look.imageUrl, picture);
-    if (isWanted()) this.#showWorkspace({ name: look.name, imageUrl: picture });
-  }
-
-  #showWorkspace({ name, imageUrl }: WorkspaceLook): void {
-    const { state } = this.#shell;
-    const { workspace } = state;
-    if (workspace.name === name && (workspace.imageUrl ?? null) === imageUrl) return;
-    this.#shell.publish({ ...state, workspace: { id: null, name, imageUrl } });
+  loadWorkspace(): Promise<void> {
+    return this.#look.load();
   }
 
   /** Saved as the person's own choice. */

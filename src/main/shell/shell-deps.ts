@@ -58,7 +58,7 @@ export interface ProcedureClient {
 }
 
 /** Tells two credentials apart without holding the token. */
-export interface CredentialStamp {
+interface CredentialStamp {
   account: string;
   token: string;
 }

@@ -2,7 +2,7 @@ import type { Credential } from "@quillmere/auth-client/credential.ts";
 import type { Backend, ShellAuth, ShellUser } from "../../shared/shell-state.ts";
 import { hostLabel, sameOrigin } from "./web-urls.ts";
 
-export const SIGN_IN_ENDED =
+const SIGN_IN_ENDED =
   "You were signed out of Quillmere on this Mac. Sign in again: the quillmere command and Quillmere Local use the same sign-in, so this fixes them too.";
 export const SIGN_IN_REFUSED = "Quillmere did not accept your sign-in on this Mac. Sign in again.";
 export const SIGN_IN_TIMED_OUT = "Sign-in timed out after 5 minutes. Sign in to try again.";
