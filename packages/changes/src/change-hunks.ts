@@ -16,7 +16,7 @@ export function changeHunks(change: FileChange, context = 3): DiffHunk[] {
   return [];
 }
 
-export function hunksFromPatch(patch: readonly PatchHunk[]): DiffHunk[] {
+function hunksFromPatch(patch: readonly PatchHunk[]): DiffHunk[] {
   return patch.map((hunk) => ({ ...hunk, lines: numberedLines(hunk) }));
 }
 

@@ -1,13 +1,8 @@
-import { lcsSteps } from "./lcs.ts";
+import { lcsSteps, type Step } from "./lcs.ts";
 
-/** Two middles that would need a larger table are drawn as one replaced block. */
+/** Two stretches that would need a larger table are drawn as one replaced block. */
 const LCS_CELL_BUDGET = 4_000_000;
 const DEFAULT_CONTEXT = 3;
-
-export interface LineOp {
-  kind: "context" | "remove" | "add";
-  text: string;
-}
 
 /** A run of characters of one line. The spans of a line, joined, give its text. */
 export interface IntralineSpan {
@@ -15,7 +10,9 @@ export interface IntralineSpan {
   changed: boolean;
 }
 
-export interface DiffLine extends LineOp {
+export interface DiffLine {
+  kind: "context" | "remove" | "add";
+  text: string;
   /** Line number in the old text, from 1; null on an added line. */
   oldLine: number | null;
   /** Line number in the new text, from 1; null on a removed line. */
@@ -33,48 +30,32 @@ export interface DiffHunk {
   lines: DiffLine[];
 }
 
-/** The hunks that turn one text into the other. Line endings alone are no change. */
-export function diffLines(before: string, after: string, context = DEFAULT_CONTEXT): DiffHunk[] {
-  const ops = lcsOps(toLines(before), toLines(after));
-  const passed = { old: 0, new: 0 };
-  let next = 0;
-  return groupChanges(ops, context).map(([first, last]) => {
-    const start = Math.max(0, first - context);
-    for (const { kind } of ops.slice(next, start)) {
-      if (kind !== "add") passed.old += 1;
-      if (kind !== "remove") passed.new += 1;
-    }
-    next = last + context + 1;
-    return hunkOf(
-      ops.slice(start, next).map(({ kind, text }) => ({
-        kind,
-        text,
-        oldLine: kind === "add" ? null : ++passed.old,
-        newLine: kind === "remove" ? null : ++passed.new,
-      })),
-    );
-  });
+export interface LineCounts {
+  added: number;
+  removed: number;
 }
 
-export function toLines(text: string): string[] {
+/** The hunks that turn one text into the other. Line endings alone are no change. */
+export function diffLines(before: string, after: string, context = DEFAULT_CONTEXT): DiffHunk[] {
+  const old = toLines(before);
+  const fresh = toLines(after);
+  const [start, end] = commonEnds(old, fresh);
+  const first = Math.max(0, start - context);
+  const steps = [
+    ...old.slice(first, start).map(() => "both" as const),
+    ...stepsBetween(old, fresh, start, end),
+    ...old.slice(old.length - end, old.length - end + context).map(() => "both" as const),
+  ];
+  const lines = numberedLines(steps, old, fresh, first);
+  return groupChanges(lines, context).map(([from, to]) =>
+    hunkOf(lines.slice(Math.max(0, from - context), to + context + 1)),
+  );
+}
+
+function toLines(text: string): string[] {
   if (text === "") return [];
   const unified = text.includes("\r\n") ? text.replaceAll("\r\n", "\n") : text;
   return (unified.endsWith("\n") ? unified.slice(0, -1) : unified).split("\n");
-}
-
-/** The operations that turn line list `a` into `b`. */
-export function lcsOps(a: readonly string[], b: readonly string[]): LineOp[] {
-  const [start, end] = commonEnds(a, b);
-  const oldMiddle = a.slice(start, a.length - end);
-  const newMiddle = b.slice(start, b.length - end);
-  const isOverBudget = oldMiddle.length * newMiddle.length > LCS_CELL_BUDGET;
-  return [
-    ...a.slice(0, start).map(context),
-    ...(isOverBudget
-      ? [...oldMiddle.map(remove), ...newMiddle.map(add)]
-      : lcsOpsDp(oldMiddle, newMiddle)),
-    ...a.slice(a.length - end).map(context),
-  ];
 }
 
 /** How many items two lists share at their start, and how many of the rest at their end. */
@@ -87,27 +68,37 @@ export function commonEnds(a: readonly string[], b: readonly string[]): [number,
   return [start, end];
 }
 
-/** As `lcsOps`, whatever the size, and without looking at common ends first. */
-export function lcsOpsDp(a: readonly string[], b: readonly string[]): LineOp[] {
-  let i = 0;
-  let j = 0;
-  return lcsSteps(a, b).map((step) => {
-    if (step === "new") return add(b[j++] ?? "");
-    if (step === "both") j += 1;
-    const text = a[i++] ?? "";
-    return step === "both" ? context(text) : remove(text);
+/** The walk over what two lists do not share at their ends. */
+function stepsBetween(old: string[], fresh: string[], start: number, end: number): Step[] {
+  const removed = old.slice(start, old.length - end);
+  const added = fresh.slice(start, fresh.length - end);
+  const cells = removed.length * added.length;
+  if (cells > 0 && cells <= LCS_CELL_BUDGET) return lcsSteps(removed, added);
+  return [...removed.map(() => "old" as const), ...added.map(() => "new" as const)];
+}
+
+/** The lines of a walk that begins behind the first `passed` lines of both texts. */
+function numberedLines(
+  steps: readonly Step[],
+  old: readonly string[],
+  fresh: readonly string[],
+  passed: number,
+): DiffLine[] {
+  let i = passed;
+  let j = passed;
+  return steps.map((step) => {
+    if (step === "new") return { kind: "add", text: fresh[j] ?? "", oldLine: null, newLine: ++j };
+    const text = old[i] ?? "";
+    if (step === "old") return { kind: "remove", text, oldLine: ++i, newLine: null };
+    return { kind: "context", text, oldLine: ++i, newLine: ++j };
   });
 }
 
-const context = (text: string): LineOp => ({ kind: "context", text });
-const remove = (text: string): LineOp => ({ kind: "remove", text });
-const add = (text: string): LineOp => ({ kind: "add", text });
-
 /** First and last changed line of each hunk. Changes whose context would touch share one. */
-function groupChanges(ops: readonly LineOp[], context: number): [number, number][] {
+function groupChanges(lines: readonly DiffLine[], context: number): [number, number][] {
   const groups: [number, number][] = [];
-  for (const [index, op] of ops.entries()) {
-    if (op.kind === "context") continue;
+  for (const [index, { kind }] of lines.entries()) {
+    if (kind === "context") continue;
     const group = groups.at(-1);
     if (group && index - group[1] - 1 <= 2 * context) group[1] = index;
     else groups.push([index, index]);
@@ -116,27 +107,25 @@ function groupChanges(ops: readonly LineOp[], context: number): [number, number]
 }
 
 function hunkOf(lines: DiffLine[]): DiffHunk {
-  const oldNumbers = lines.flatMap((line) => line.oldLine ?? []);
-  const newNumbers = lines.flatMap((line) => line.newLine ?? []);
+  const { added, removed } = countChangedLines([{ lines }]);
   return {
-    oldStart: oldNumbers[0] ?? 0,
-    oldLines: oldNumbers.length,
-    newStart: newNumbers[0] ?? 0,
-    newLines: newNumbers.length,
+    oldStart: lines.find(({ oldLine }) => oldLine !== null)?.oldLine ?? 0,
+    oldLines: lines.length - added,
+    newStart: lines.find(({ newLine }) => newLine !== null)?.newLine ?? 0,
+    newLines: lines.length - removed,
     lines,
   };
 }
 
-export function countChangedLines(hunks: readonly DiffHunk[]): { added: number; removed: number } {
-  let added = 0;
-  let removed = 0;
-  for (const hunk of hunks) {
-    for (const { kind } of hunk.lines) {
-      if (kind === "add") added += 1;
-      else if (kind === "remove") removed += 1;
+export function countChangedLines(hunks: readonly Pick<DiffHunk, "lines">[]): LineCounts {
+  const counts = { added: 0, removed: 0 };
+  for (const { lines } of hunks) {
+    for (const { kind } of lines) {
+      if (kind === "add") counts.added += 1;
+      else if (kind === "remove") counts.removed += 1;
     }
   }
-  return { added, removed };
+  return counts;
 }
 
 /** A hunk's place in words: "Lines 652 to 657", "Removed at line 40". */

@@ -43,7 +43,8 @@ export function parseFields(text: string): InputFields | undefined {
 
 /** The text after `"key":` in a broken JSON text, if it is there whole. */
 function quotedValue(text: string, key: string): string | undefined {
-  const [, quoted] = new RegExp(`"${key}"\\s*:\\s*("(?:[^"\\\\]|\\\\.){1,4096}")`, "s").exec(text) ?? [];
+  const [, quoted] =
+    new RegExp(`"${key}"\\s*:\\s*("(?:[^"\\\\]|\\\\.){1,4096}")`, "s").exec(text) ?? [];
   if (!quoted) return undefined;
   try {
     return textOf(JSON.parse(quoted));

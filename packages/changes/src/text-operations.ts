@@ -1,0 +1,265 @@
+/**
+ * One edit of a shared text: a number keeps that many characters, a text is inserted, `d` deletes.
+ * What follows the last part is kept. Characters are UTF-16 units.
+ *
+ * Every operation made here has one form: no empty parts, none beside another of its kind, an
+ * insert before a delete at the same place, no keep at the end. The empty list changes nothing.
+ */
+export type TextOp = readonly TextOpPart[];
+export type TextOpPart = number | string | { readonly d: number };
+
+/** An operation that does not fit its text, or an acknowledgement that nothing waits for. */
+export class OtError extends Error {
+  override readonly name = "OtError";
+}
+
+/** Whether something from outside is an operation. */
+export function isTextOp(value: unknown): value is TextOp {
+  return Array.isArray(value) && value.every(isPart);
+}
+
+function isPart(part: unknown): part is TextOpPart {
+  if (typeof part === "string") return true;
+  const isDelete = typeof part === "object" && part !== null && "d" in part;
+  const length = isDelete ? part.d : part;
+  return typeof length === "number" && Number.isSafeInteger(length) && length >= 0;
+}
+
+export function apply(text: string, op: TextOp): string {
+  let at = 0;
+  const pieces = op.map((part) => {
+    if (typeof part === "string") return part;
+    const start = at;
+    at += lengthOf(part);
+    return typeof part === "number" ? text.slice(start, at) : "";
+  });
+  if (at > text.length) {
+    throw new OtError(`the operation covers ${at} characters but the text has ${text.length}`);
+  }
+  return pieces.join("") + text.slice(at);
+}
+
+/**
+ * Two operations on the same text, each made to fit after the other: `a`, then the second, gives
+ * what `b`, then the first, gives. Always pass the one that is earlier in the server's order as
+ * `a`: where both insert at one place its text goes first, on every computer.
+ */
+export function transform(a: TextOp, b: TextOp): [TextOp, TextOp] {
+  const left = new Cursor(a);
+  const right = new Cursor(b);
+  const leftAfter = new Composition();
+  const rightAfter = new Composition();
+  while (!left.isDone || !right.isDone) {
+    if (typeof left.part === "string") {
+      rightAfter.push(left.length);
+      leftAfter.push(left.take());
+    } else if (typeof right.part === "string") {
+      leftAfter.push(right.length);
+      rightAfter.push(right.take());
+    } else {
+      const length = Math.min(left.length, right.length);
+      const ofLeft = left.take(length);
+      const ofRight = right.take(length);
+      // What the other side deletes is gone already.
+      if (typeof ofRight === "number") leftAfter.push(ofLeft);
+      if (typeof ofLeft === "number") rightAfter.push(ofRight);
+    }
+  }
+  return [leftAfter.finish(), rightAfter.finish()];
+}
+
+/** One operation that does what `a`, then `b`, do. */
+export function compose(a: TextOp, b: TextOp): TextOp {
+  const first = new Cursor(a);
+  const second = new Cursor(b);
+  const both = new Composition();
+  while (!first.isDone || !second.isDone) {
+    if (typeof first.part === "object") {
+      both.push(first.take());
+    } else if (typeof second.part === "string") {
+      both.push(second.take());
+    } else {
+      const length = Math.min(first.length, second.length);
+      const ofFirst = first.take(length);
+      const ofSecond = second.take(length);
+      if (typeof ofSecond === "number") both.push(ofFirst);
+      else if (typeof ofFirst === "number") both.push(ofSecond);
+    }
+  }
+  return both.finish();
+}
+
+/**
+ * The operation that turns one text into the other: one replaced stretch, which is exact for a key
+ * press, a paste or a deletion. It never cuts a surrogate pair in two.
+ */
+export function fromDiff(before: string, after: string): TextOp {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start += 1;
+  let end = 0;
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  if (/[\uD800-\uDBFF]/.test(before[start - 1] ?? "")) start -= 1;
+  if (end > 0 && /[\uDC00-\uDFFF]/.test(before.at(-end) ?? "")) end -= 1;
+  const op = new Composition();
+  op.push(start);
+  op.push({ d: before.length - end - start });
+  op.push(after.slice(start, after.length - end));
+  return op.finish();
+}
+
+/**
+ * Where a caret lands after an operation. A person's own insert at the caret moves it
+ * (`insertAfter`), somebody else's leaves it.
+ */
+export function transformPosition(position: number, op: TextOp, insertAfter = false): number {
+  let at = 0;
+  let moved = position;
+  for (const part of op) {
+    if (at > position) break;
+    if (typeof part === "string") {
+      if (at < position || insertAfter) moved += part.length;
+      continue;
+    }
+    if (typeof part === "object") moved -= Math.min(part.d, position - at);
+    at += lengthOf(part);
+  }
+  return Math.max(0, moved);
+}
+
+function lengthOf(part: TextOpPart): number {
+  if (typeof part === "object") return part.d;
+  return typeof part === "string" ? part.length : part;
+}
+
+/** Reads an operation piece by piece; behind its end it keeps whatever there is. */
+class Cursor {
+  readonly #op: TextOp;
+  #index = 0;
+  /** Characters of the current part that were taken already. */
+  #taken = 0;
+
+  constructor(op: TextOp) {
+    this.#op = op;
+  }
+
+  get isDone(): boolean {
+    return this.#index >= this.#op.length;
+  }
+
+  get part(): TextOpPart | undefined {
+    return this.#op[this.#index];
+  }
+
+  /** What is left of the current part. */
+  get length(): number {
+    return this.part === undefined ? Number.POSITIVE_INFINITY : lengthOf(this.part) - this.#taken;
+  }
+
+  /** The next piece of the current part, all that is left of it when no length is given. */
+  take(length = this.length): TextOpPart {
+    const { part } = this;
+    if (part === undefined) return length;
+    const start = this.#taken;
+    this.#taken += length;
+    if (this.length <= 0) {
+      this.#index += 1;
+      this.#taken = 0;
+    }
+    if (typeof part === "string") return part.slice(start, start + length);
+    return typeof part === "object" ? { d: length } : length;
+  }
+}
+
+/** Joins parts into an operation of the one form. */
+class Composition {
+  readonly #parts: TextOpPart[] = [];
+
+  push(part: TextOpPart): void {
+    if (lengthOf(part) === 0) return;
+    const last = this.#parts.at(-1);
+    if (typeof part === "string" && typeof last === "object") {
+      this.#parts.pop();
+      this.push(part);
+      this.#parts.push(last);
+    } else if (last !== undefined && typeof last === typeof part) {
+      this.#parts[this.#parts.length - 1] = joined(last, part);
+    } else {
+      this.#parts.push(part);
+    }
+  }
+
+  finish(): TextOp {
+    return typeof this.#parts.at(-1) === "number" ? this.#parts.slice(0, -1) : this.#parts;
+  }
+}
+
+function joined(one: TextOpPart, other: TextOpPart): TextOpPart {
+  if (typeof one === "string") return `${one}${other}`;
+  const length = lengthOf(one) + lengthOf(other);
+  return typeof one === "object" ? { d: length } : length;
+}
+
+/**
+ * A client's side of one shared text. At most one operation is on its way; what is typed meanwhile
+ * is joined into one that follows it.
+ */
+export class OtClient {
+  /** The server's revision that the text on screen is based on. */
+  revision: number;
+  readonly #send: (revision: number, op: TextOp) => void;
+  #inflight: TextOp | undefined;
+  #buffer: TextOp | undefined;
+
+  constructor(revision: number, send: (revision: number, op: TextOp) => void) {
+    this.revision = revision;
+    this.#send = send;
+  }
+
+  get pending(): boolean {
+    return this.#inflight !== undefined;
+  }
+
+  /** The screen's text is the server's with these applied in their order. */
+  get unacknowledged(): TextOp[] {
+    return [this.#inflight, this.#buffer].filter((op) => op !== undefined);
+  }
+
+  applyLocal(op: TextOp): void {
+    if (op.length === 0) return;
+    if (this.#inflight) this.#buffer = this.#buffer ? compose(this.#buffer, op) : op;
+    else this.#submit(op);
+  }
+
+  /** Takes the server's next operation; answers the one to apply to the text on screen. */
+  applyRemote(op: TextOp): TextOp {
+    this.revision += 1;
+    if (!this.#inflight) return op;
+    const [afterInflight, inflight] = transform(op, this.#inflight);
+    this.#inflight = inflight;
+    if (!this.#buffer) return afterInflight;
+    const [afterBuffer, buffer] = transform(afterInflight, this.#buffer);
+    this.#buffer = buffer;
+    return afterBuffer;
+  }
+
+  /** The server has applied the operation that was on its way. */
+  acknowledge(): void {
+    if (!this.#inflight) throw new OtError("an acknowledgement with nothing in flight");
+    this.revision += 1;
+    const next = this.#buffer;
+    this.#inflight = undefined;
+    this.#buffer = undefined;
+    if (next) this.#submit(next);
+  }
+
+  /** After a lost connection. The server knows a repeated operation by its own id. */
+  resend(): void {
+    if (this.#inflight) this.#send(this.revision, this.#inflight);
+  }
+
+  #submit(op: TextOp): void {
+    this.#inflight = op;
+    this.#send(this.revision, op);
+  }
+}
