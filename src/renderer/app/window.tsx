@@ -7,7 +7,11 @@ export function Window() {
   const shapes = markShapes("dots", "light");
   return (
     <main className={styles.window}>
-      <svg className={styles.mark} viewBox={`0 0 ${MARK.viewBox} ${MARK.viewBox}`} aria-hidden="true">
+      <svg
+        className={styles.mark}
+        viewBox={`0 0 ${MARK.viewBox} ${MARK.viewBox}`}
+        aria-hidden="true"
+      >
         {shapes.map(({ cx, cy, r }) => (
           <circle key={`${cx} ${cy}`} cx={cx} cy={cy} r={r} />
         ))}
