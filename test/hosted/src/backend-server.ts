@@ -3,11 +3,13 @@ import { createServer, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Admission, Backend } from "@quillmere/backend/backend.ts";
+import type { Caller } from "@quillmere/backend/context.ts";
 import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
-import { callerOf } from "./callers.ts";
+import { callerOf, type HostedCaller } from "./callers.ts";
 import type { Directory } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
+import { memberships } from "./memberships.ts";
 
 /** Long questions travel in the address. */
 export const MAX_HEADER_BYTES = 65_536;
@@ -38,9 +40,20 @@ export class BackendServer {
     const { issuerUrl, issuer, directory, now, onFault } = options;
     const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
     const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
-    const backend = new Backend({ ports: { clock: now, signIn } });
-    const admit = async (credentials: Credentials) =>
-      admissionOf(credentials, issuer, directory, folder);
+    const signInOrgs = new WeakMap<Caller, string>();
+    const backend = new Backend({
+      ports: {
+        clock: now,
+        signIn,
+        memberships: memberships(directory, (caller) => signInOrgs.get(caller)),
+      },
+    });
+    const admit = async (credentials: Credentials) => {
+      const hosted = callerOf(credentials, issuer, directory);
+      const admission = admissionOf(hosted, directory, folder);
+      if (hosted.signInOrg) signInOrgs.set(admission.caller, hosted.signInOrg);
+      return admission;
+    };
     const handler = createBackendHandler(backend, { admit, onFault });
     const server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
       handler(request, response).catch((error: unknown) => {
@@ -60,19 +73,18 @@ export class BackendServer {
 }
 
 function admissionOf(
-  credentials: Credentials,
-  issuer: Issuer,
+  { person, workspace }: HostedCaller,
   directory: Directory,
   folder: string,
 ): Admission {
-  const { person, workspace } = callerOf(credentials, issuer, directory);
-  const { orgId, tenantId, workspaceId, members } = workspace;
+  const { orgId, name, tenantId, workspaceId, members } = workspace;
   const membership = members.find(({ userId }) => userId === person.userId);
   return {
     file: join(folder, `${orgId}.db`),
     workspace: {
       tenantId,
       workspaceId,
+      name,
       side: "hosted",
       members: members.flatMap(({ userId }) => directory.person(userId) ?? []),
     },

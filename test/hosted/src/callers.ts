@@ -7,6 +7,8 @@ import type { Issuer } from "./issuer.ts";
 export interface HostedCaller {
   person: Person;
   workspace: Workspace;
+  /** The workspace that the person picked when signing in. */
+  signInOrg: string | undefined;
 }
 
 /** Refuses whoever has no business here, and for a workspace that is not theirs. */
@@ -22,7 +24,7 @@ export function callerOf(
   }
   const own = directory.workspacesOf(person.userId);
   const workspace = own.find(({ orgId }) => orgId === (named ?? signIn.orgId));
-  if (workspace) return { person, workspace };
+  if (workspace) return { person, workspace, signInOrg: signIn.orgId };
   if (named) {
     throw new Refusal("FORBIDDEN", "You are not a member of this workspace.", "not_member");
   }

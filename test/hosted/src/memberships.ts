@@ -1,0 +1,114 @@
+import type { Caller, Workspace as StoredWorkspace } from "@quillmere/backend/context.ts";
+import type { Memberships } from "@quillmere/backend/ports.ts";
+import { notFound, Refusal } from "@quillmere/backend/refusal.ts";
+import type { Directory, Person, Workspace } from "./directory.ts";
+
+/**
+ * Answers the procedures about accounts, memberships and invitations. `signInOrgOf` tells which
+ * workspace a caller picked when signing in.
+ */
+export function memberships(
+  directory: Directory,
+  signInOrgOf: (caller: Caller) => string | undefined,
+): Memberships {
+  const lookUp = ({ caller, workspace }: { caller: Caller; workspace: StoredWorkspace }) => {
+    const person = directory.people.find(({ principalId }) => principalId === caller.principalId);
+    const place = directory.workspaces.find(
+      ({ workspaceId }) => workspaceId === workspace.workspaceId,
+    );
+    if (!person || !place) throw notFound();
+    return { person, workspace: place };
+  };
+  return {
+    "principals.workspaces": (_input, from) => {
+      const { person } = lookUp(from);
+      const signInOrg = signInOrgOf(from.caller);
+      return {
+        workspaces: directory.workspacesOf(person.userId).map((known) => ({
+          orgId: known.orgId,
+          name: known.name,
+          slug: known.name.toLowerCase().replaceAll(" ", "-"),
+          signIn: known.orgId === signInOrg,
+          githubOwners: known.githubOwners,
+          role: `org:${roleOf(known, person)}`,
+          memberCount: known.members.length,
+          ...(known.isLocalTeam && { localTeam: true }),
+        })),
+      };
+    },
+    "workspace.members": (_input, from) => {
+      const { person, workspace } = lookUp(from);
+      const members = workspace.members.flatMap(({ userId, role, joinedAt }) => {
+        const member = directory.person(userId);
+        if (!member) return [];
+        const { principalId, name, email } = member;
+        return [{ userId, principalId, name, email, role, joinedAt, connected: false }];
+      });
+      const isAdmin = roleOf(workspace, person) === "admin";
+      return { members, ...(isAdmin && { invitations: workspace.invitations }) };
+    },
+    "workspace.invite": ({ email }, from) => {
+      const { person, workspace } = lookUp(from);
+      adminOnly(workspace, person, "Only the workspace's admin can invite people.");
+      const member = workspace.members
+        .map(({ userId }) => directory.person(userId))
+        .find((known) => known?.email.toLowerCase() === email.toLowerCase());
+      if (member) {
+        throw new Refusal("BAD_REQUEST", `${member.name} is in this workspace already.`);
+      }
+      directory.invite(workspace, email);
+      return { email };
+    },
+    "workspace.revokeInvitation": ({ id }, from) => {
+      const { person, workspace } = lookUp(from);
+      adminOnly(workspace, person, "Only the workspace's admin can withdraw invitations.");
+      workspace.invitations = workspace.invitations.filter((invitation) => invitation.id !== id);
+      return null;
+    },
+    "workspace.rename": ({ name }, from) => {
+      const { person, workspace } = lookUp(from);
+      adminOnly(workspace, person, "Only an admin can rename this workspace.");
+      workspace.name = name;
+      return { name };
+    },
+    "localTeams.create": ({ name }, from) => {
+      const { person } = lookUp(from);
+      const { orgId } = directory.addWorkspace(name, [person], { isLocalTeam: true });
+      return { orgId, name };
+    },
+    "localTeams.invited": (_input, from) => ({
+      invitations: invitationsFor(directory, lookUp(from).person).map(({ invitation, team }) => ({
+        id: invitation.id,
+        orgId: team.orgId,
+        team: team.name,
+        email: invitation.email,
+      })),
+    }),
+    "localTeams.accept": ({ invitationId }, from) => {
+      const { person } = lookUp(from);
+      const waiting = invitationsFor(directory, person);
+      const found = waiting.find(({ invitation }) => invitation.id === invitationId);
+      if (!found) throw notFound();
+      const { team } = found;
+      directory.join(team, person.userId);
+      team.invitations = team.invitations.filter(({ id }) => id !== invitationId);
+      return { orgId: team.orgId, name: team.name };
+    },
+  };
+}
+
+function roleOf(workspace: Workspace, person: Person): "admin" | "member" {
+  const member = workspace.members.find(({ userId }) => userId === person.userId);
+  return member?.role ?? "member";
+}
+
+function adminOnly(workspace: Workspace, person: Person, message: string): void {
+  if (roleOf(workspace, person) !== "admin") throw new Refusal("FORBIDDEN", message);
+}
+
+function invitationsFor(directory: Directory, person: Person) {
+  return directory.workspaces
+    .filter(({ isLocalTeam }) => isLocalTeam)
+    .flatMap((team) => team.invitations.map((invitation) => ({ invitation, team })))
+    .filter(({ invitation }) => invitation.email.toLowerCase() === person.email.toLowerCase());
+}
