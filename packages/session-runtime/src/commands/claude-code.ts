@@ -1,0 +1,106 @@
+import { conversationReason, type HarnessShortcuts } from "../harness-shortcuts.ts";
+
+const CONVERSATION = conversationReason("Claude Code");
+const FOLDERS =
+  "the session's folders are set when it starts; start a session in that folder instead";
+const DRAWING = "it changes how Claude Code's own screen draws";
+
+const SCREEN_COMMANDS = {
+  bug: "send feedback about Claude Code",
+  "cloud-plugins": "manage plugins from your claude.ai account",
+  "design-login": "sign in to Claude Design",
+  diff: "view the changes in this folder",
+  doctor: "check Claude Code's install and settings",
+  feedback: "send feedback about Claude Code",
+  ide: "connect an IDE",
+  install: "install Claude Code's native build",
+  "install-github-app": "set up the Claude GitHub app for a repository",
+  "install-slack-app": "install the Claude Slack app",
+  keybindings: "edit Claude Code's key bindings",
+  login: "sign in to your Anthropic account",
+  logout: "sign out of your Anthropic account",
+  mobile: "get the Claude mobile app",
+  passes: "share a free week of Claude Code",
+  plugin: "manage plugins and marketplaces",
+  plugins: "manage plugins and marketplaces",
+  powerup: "learn Claude Code's features",
+  "privacy-settings": "view and update your privacy settings",
+  "release-notes": "see what's new in Claude Code",
+  "remote-env": "choose the environment for cloud sessions",
+  "setup-bedrock": "set up Amazon Bedrock",
+  "setup-vertex": "set up Google Vertex AI",
+  skills: "list the skills Claude Code has",
+  statusline: "set up Claude Code's status line",
+  stickers: "order Claude Code stickers",
+  "terminal-setup": "set up this terminal's keys for Claude Code",
+  theme: "change Claude Code's color theme",
+  upgrade: "upgrade your plan",
+  version: "which Claude Code this is",
+  vim: "turn vim editing on or off",
+  "web-setup": "connect GitHub for Claude Code on the web",
+  wellbeing: "break reminders and usage nudges",
+};
+
+const SESSION_BOUND = {
+  "add-dir": FOLDERS,
+  cd: FOLDERS,
+  copy: "drag over the text to select and copy it",
+  export: "the whole session is in the web app",
+  rewind: CONVERSATION,
+  checkpoint: CONVERSATION,
+  branch: CONVERSATION,
+  fork: CONVERSATION,
+  background: CONVERSATION,
+  btw: CONVERSATION,
+  subtask: CONVERSATION,
+  tasks: CONVERSATION,
+  bashes: CONVERSATION,
+  todos: CONVERSATION,
+  plan: CONVERSATION,
+  ultraplan: CONVERSATION,
+  brief: CONVERSATION,
+  teleport: CONVERSATION,
+  session: CONVERSATION,
+  "remote-control": CONVERSATION,
+  desktop: CONVERSATION,
+  artifacts: CONVERSATION,
+  "autofix-pr": CONVERSATION,
+  loops: CONVERSATION,
+  workflows: CONVERSATION,
+  "pause-memory": CONVERSATION,
+  restart: CONVERSATION,
+  voice: "Claude Code's voice input needs its own screen's microphone access",
+  radio: "it plays inside Claude Code's own screen",
+  tui: DRAWING,
+  "scroll-speed": "it changes how Claude Code's own screen scrolls",
+  color: DRAWING,
+  focus: DRAWING,
+  "reload-plugins":
+    "plugins load when the session's agent starts; /stop, then ctrl+r picks them up",
+};
+
+/** Claude Code answers headless too, and reports its other commands by itself. */
+export const CLAUDE_CODE_SHORTCUTS: HarnessShortcuts = {
+  shell: { reply: true, format: "claude" },
+  screen: {
+    bin: "claude",
+    label: "Claude Code",
+    commands: new Map(Object.entries(SCREEN_COMMANDS)),
+  },
+  sessionBound: new Map(Object.entries(SESSION_BOUND)),
+  leave: ["exit", "quit"],
+  home: ["resume", "continue"],
+  // Headless it answers each of these with one line of text.
+  panels: new Map([
+    ["mcp", "mcp"],
+    ["context", "context"],
+    ["cost", "cost"],
+    ["usage", "cost"],
+    ["status", "status"],
+    ["agents", "agents"],
+    ["hooks", "hooks"],
+    ["memory", "memory"],
+    ["permissions", "permissions"],
+    ["allowed-tools", "permissions"],
+  ]),
+};
