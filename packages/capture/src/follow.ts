@@ -1,6 +1,7 @@
 import { type AdmissionOptions, admit } from "./admission.ts";
 import { breather } from "./breath.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
+import { withPlan } from "./plan-file.ts";
 import type { Positions } from "./positions.ts";
 import { redacted } from "./redact.ts";
 import type { Source, SourcePiece } from "./source.ts";
@@ -70,7 +71,8 @@ class SourceReading {
   ): Promise<Followed> {
     this.#logBroken(broken);
     for (const { record, offset } of records) {
-      for (const fact of read(record, offset)) {
+      for (const told of read(record, offset)) {
+        const fact = told.kind === "message" && told.plan ? await withPlan(told) : told;
         const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
         if (outcome !== "done") return outcome;
       }

@@ -27,6 +27,7 @@ export class Outlet {
   async append(repository: string, drafts: Draft[]): Promise<void> {
     if (drafts.length === 0) return;
     const logs = await this.#options.logsOf(repository);
+    if (logs.length === 0) throw new Error(`${repository} has no workspace to save to now.`);
     for (const log of logs) {
       const wanted = drafts.filter((draft) => this.#belongs(draft, log));
       for (const batch of batches(wanted)) await this.#deliver(log, batch);

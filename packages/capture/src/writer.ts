@@ -123,7 +123,7 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
   const isPersons = fact.role === "user" && text !== "";
   const begun = session.isCreated
     ? { state, drafts: [] }
-    : created(state, session, isPersons ? text : "", ms);
+    : created(state, session, isPersons || session.parent ? text : "", ms);
   const current = begun.state.sessions[session.session] ?? session;
   const named = isPersons && !current.isTitled ? titled(begun.state, current, text, ms) : undefined;
   const before = named ? { state: named.state, drafts: [...begun.drafts, ...named.drafts] } : begun;

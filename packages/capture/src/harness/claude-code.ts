@@ -178,6 +178,7 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
     const blocks = results.flatMap(
       (block) => toolResult(block, details, state.open[String(block.tool_use_id)]) ?? [],
     );
+    if (blocks.length === 0) return { state, facts: [] };
     const answered = new Set(blocks.map((block) => block.toolUseId));
     const open = Object.fromEntries(
       Object.entries(state.open).filter(([toolUseId]) => !answered.has(toolUseId)),
@@ -203,29 +204,31 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
   };
 }
 
-function assistantRecord(state: State, record: Json, session: string, id: string): Reading<State> {
+function assistantRecord(before: State, record: Json, session: string, id: string): Reading<State> {
   const message = recordOf(record.message);
-  const { at } = state;
+  const { at } = before;
   const text = textsOf(message.content).join("\n");
-  const calls = recordsOf(message.content).filter((block) => block.type === "tool_use");
   const thinking = recordsOf(message.content).flatMap((block) => textOf(block.thinking) ?? []);
-  const earlier = state.thought?.session === session ? [state.thought.text] : [];
+  const earlier = before.thought?.session === session ? [before.thought.text] : [];
   const thoughts = [...earlier, ...thinking].join("\n\n");
+  const { state, facts, blocks } = recordsOf(message.content)
+    .filter((block) => block.type === "tool_use")
+    .reduce(withCall, { state: before, facts: [], blocks: [] });
+  const spawns = facts.map((fact) => ({ ...fact, session }));
   const end: Fact[] =
     message.stop_reason === "end_turn" ? [{ kind: "turn", session, id, at, edge: "end" }] : [];
-  if (!text && calls.length === 0) {
+  if (!text && blocks.length === 0) {
     const thought = thoughts ? { session, text: thoughts } : undefined;
     return { state: { ...state, thought }, facts: end };
   }
-  const read = calls.reduce(withCall, { state, facts: [], blocks: [] });
-  const blocks: SessionContentBlock[] = thoughts
-    ? [{ kind: "thinking", text: thoughts }, ...read.blocks]
-    : read.blocks;
+  const all: SessionContentBlock[] = thoughts
+    ? [{ kind: "thinking", text: thoughts }, ...blocks]
+    : blocks;
   return {
-    state: { ...read.state, thought: undefined },
+    state: { ...state, thought: undefined },
     facts: [
-      ...read.facts.map((fact) => ({ ...fact, session })),
-      { kind: "message", session, id, at, role: "assistant", text, blocks },
+      ...spawns,
+      { kind: "message", session, id, at, role: "assistant", text, blocks: all },
       ...end,
     ],
   };

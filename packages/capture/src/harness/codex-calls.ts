@@ -21,9 +21,9 @@ export function callIn(item: Json): Call | undefined {
   if (!toolUseId) return undefined;
   switch (item.type) {
     case "function_call":
-      return translated(toolUseId, String(item.name), recordOf(parsed(item.arguments)));
+      return translated(toolUseId, textOf(item.name) ?? "tool", recordOf(parsed(item.arguments)));
     case "custom_tool_call":
-      return translated(toolUseId, String(item.name), { input: item.input });
+      return translated(toolUseId, textOf(item.name) ?? "tool", { input: item.input });
     case "local_shell_call":
       return translated(toolUseId, "shell", recordOf(item.action));
     default:

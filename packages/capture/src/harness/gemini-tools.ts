@@ -68,7 +68,7 @@ const TOOLS: Record<string, Translation> = {
 };
 
 export function translated(call: Json): { name: string; input: Json } {
-  const name = String(call.name);
+  const name = textOf(call.name) ?? "tool";
   const args = typeof call.args === "object" ? { ...call.args } : {};
   const known = Object.hasOwn(TOOLS, name) ? TOOLS[name] : undefined;
   return {

@@ -1,0 +1,109 @@
+import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { type LocalRoute, localRoutesFor } from "@quillmere/api-client/local-routes.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
+import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { type CaptureLog, logBehind } from "./capture-log.ts";
+import { madeSessionId } from "./session-id.ts";
+import type { Workspace } from "./writer.ts";
+
+export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
+
+export interface RoutesOptions {
+  env: Environment;
+  /** Calls into a Local workspace; null is Personal. The daemon answers them in its own process. */
+  local?: (orgId: string | null) => MachineCalls;
+}
+
+/** Finds the logs that a repository's work goes to, as the person chose them on this computer. */
+export class CaptureRoutes {
+  readonly #env: Environment;
+  readonly #local: (orgId: string | null) => MachineCalls;
+  readonly #clients = new Map<string, MachineCalls>();
+  /** Who is signed in, as the service knows them; "" while it is asked. By user and workspace. */
+  readonly #principals = new Map<string, string>();
+
+  constructor({ env, local }: RoutesOptions) {
+    this.#env = env;
+    this.#local = local ?? ((orgId) => this.#client("local", orgId));
+  }
+
+  /** None while nobody chose a workspace for the repository, or nobody is signed in. */
+  async logsOf(root: string): Promise<CaptureLog[]> {
+    const rootOf = () => root;
+    if (repositoryBackend(this.#env, root, { rootOf }).kind === "hosted") return this.#hosted(root);
+    return localRoutesFor(this.#env, root, rootOf).flatMap((route) => {
+      const workspace = this.#localWorkspace(route);
+      return workspace ? [logBehind(this.#local(route.orgId), workspace, route.addedAt)] : [];
+    });
+  }
+
+  #localWorkspace({ orgId }: LocalRoute): Workspace | undefined {
+    if (orgId === null) return readDeviceConfig(this.#env)?.identity;
+    return readLocalWorkspaces(this.#env).teams.find((team) => team.orgId === orgId);
+  }
+
+  #hosted(root: string): CaptureLog[] {
+    const route = workspaceRouteFor(this.#env, root, () => root);
+    const userId = readCredentials(credentialsPath(this.#env))?.userId;
+    if (route.kind === "unchosen" || !userId) return [];
+    const header = routeHeader(route);
+    const principalId = this.#principalOf(userId, header);
+    if (!principalId) return [];
+    // The service puts its own ids in the place of these.
+    const id = madeSessionId("workspace", header ?? userId);
+    const log = logBehind(this.#client("hosted", header), {
+      tenantId: id,
+      workspaceId: id,
+      principalId,
+    });
+    return [this.#withOutbox(log, userId, header)];
+  }
+
+  /** Asked in the background: a service that is away must not hold up the other repositories. */
+  #principalOf(userId: string, header: string | null): string | undefined {
+    const key = `${userId} ${header}`;
+    const known = this.#principals.get(key);
+    if (known !== undefined) return known || undefined;
+    this.#principals.set(key, "");
+    const api = openHostedApi({ env: this.#env, workspace: header ?? undefined });
+    api?.client.query("principals.me").then(
+      ({ principalId }) => this.#principals.set(key, principalId),
+      () => this.#principals.delete(key),
+    );
+    return undefined;
+  }
+
+  /** What the service does not take now waits on disk, for the account that it belongs to. */
+  #withOutbox(log: CaptureLog, owner: string, header: string | null): CaptureLog {
+    return {
+      ...log,
+      append: async (events) => {
+        try {
+          return await log.append(events);
+        } catch {
+          const outbox = createOutbox({ dir: defaultOutboxDir(this.#env) });
+          const workspace = header ?? undefined;
+          outbox.enqueue("log.append", { events, from: "capture" }, { owner, workspace });
+          return { inserted: 0, duplicate: 0, refused: [] };
+        }
+      },
+    };
+  }
+
+  #client(backend: "local" | "hosted", workspace: string | null): MachineCalls {
+    const key = `${backend} ${workspace}`;
+    const client =
+      this.#clients.get(key) ??
+      machineClient({ ...this.#env, QUILLMERE_BACKEND: backend }, workspace);
+    this.#clients.set(key, client);
+    return client;
+  }
+}
