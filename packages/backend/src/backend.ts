@@ -108,6 +108,7 @@ export class Backend {
       now,
       append: (type, payload) =>
         store.perform({ path: APPEND, input: { type, payload }, workspace, caller, now }),
+      call: (path, input) => this.call(path, input, admission),
       activity,
       ports,
       ticketFor: (channel) => tickets.issue({ ...admission, channel }, now),

@@ -1,8 +1,21 @@
 import type { EventType } from "@quillmere/schema/events/types.ts";
+import type {
+  Contract,
+  MachineContract,
+  PathAnswer,
+  PathInput,
+} from "@quillmere/schema/procedures/contract.ts";
 import type { ActivityBoard } from "./live/activity-board.ts";
 import type { Ports } from "./ports.ts";
 import type { ActOptions, ActPayload } from "./store/acts.ts";
 import type { Sql } from "./store/sql.ts";
+
+type Both = Contract & MachineContract;
+
+type Calls = <Path extends keyof Both & string>(
+  path: Path,
+  input: PathInput<Both, Path>,
+) => Promise<PathAnswer<Both, Path>>;
 
 /** The workspace that a store holds. */
 export interface Workspace {
@@ -48,6 +61,8 @@ export interface WriteContext extends ReadContext {
 export interface MainContext extends ReadContext {
   /** As in a write, for what was done first in the world outside. */
   append<Type extends EventType>(type: Type, payload: ActPayload<Type>): Promise<string>;
+  /** Another procedure, as the same caller. */
+  call: Calls;
   activity: ActivityBoard;
   ports: Ports;
   /** A ticket for one stream of a channel, as "session:<id>". */

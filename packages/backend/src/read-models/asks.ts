@@ -49,6 +49,22 @@ export function openAsks(sql: Sql, sessionId: string): OpenAsk[] {
     ORDER BY asked_at, request_id`;
 }
 
+interface AskRow {
+  /** Absent while only the answer is known. */
+  arrival: number | null;
+  run_ended: number;
+  answered_by: string | null;
+  option_id: string | null;
+  answers: string | null;
+}
+
+export function askOf(sql: Sql, sessionId: string, requestId: string): AskRow | undefined {
+  return sql.get<AskRow>`
+    SELECT arrival, run_id IN (SELECT run_id FROM ended_runs) AS run_ended, answered_by, option_id,
+      answers
+    FROM asks WHERE session_id = ${sessionId} AND request_id = ${requestId}`;
+}
+
 function foldAsk(sql: Sql, event: StoredEvent): void {
   switch (event.type) {
     case "quillmere.session.permission_requested": {

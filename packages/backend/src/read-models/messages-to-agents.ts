@@ -45,7 +45,7 @@ function foldMessage(sql: Sql, event: StoredEvent): void {
   }
   if (event.type !== "quillmere.session.message_posted") return;
   const { sessionId, messageId, origin, target } = event.payload;
-  if (origin !== "chat" || target === "room") return;
+  if (origin !== "chat" || target === "room" || event.from === "fork") return;
   sql.run`
     INSERT INTO messages_to_agents (session_id, message_id, arrival)
     VALUES (${sessionId}, ${messageId}, ${event.arrival})

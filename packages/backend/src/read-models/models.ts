@@ -3,6 +3,7 @@ import type { Sql } from "../store/sql.ts";
 import { asks } from "./asks.ts";
 import { commits } from "./commits.ts";
 import { devices } from "./devices.ts";
+import { edits } from "./edits.ts";
 import { items } from "./items.ts";
 import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
@@ -10,9 +11,12 @@ import { messagesToAgents } from "./messages-to-agents.ts";
 import { participants } from "./participants.ts";
 import type { ReadModel } from "./read-model.ts";
 import { restoredInputs } from "./restored-inputs.ts";
+import { searchIndex } from "./search-index.ts";
+import { sessionDocs } from "./session-docs.ts";
 import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
 import { settings } from "./settings.ts";
+import { treeRecords } from "./tree-records.ts";
 
 /** In the order of folding: a model may read the tables of those before it. */
 const READ_MODELS: Record<string, ReadModel> = {
@@ -25,9 +29,13 @@ const READ_MODELS: Record<string, ReadModel> = {
   messagesToAgents,
   participants,
   restoredInputs,
+  edits,
+  sessionDocs,
   sessionReaders,
   sessionRows,
   settings,
+  treeRecords,
+  searchIndex,
 };
 
 export const MODEL_TABLES = Object.values(READ_MODELS).map(({ tables }) => tables);

@@ -3,6 +3,7 @@ import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
+import { harnessName } from "../harness-names.ts";
 import { openItemCounts } from "./items.ts";
 import { laterTime } from "./latest.ts";
 import { namesIn } from "./names.ts";
@@ -23,7 +24,7 @@ export function allPrincipals(context: ReadContext): Principal[] {
     return { id, kind: "human", displayName: names.get(id) ?? null, member: members.has(id) };
   });
   const agents = [...harnessSessions(context).keys()].map((harness): Principal => {
-    return { id: agentId(harness), kind: "agent", displayName: harness, member: false };
+    return { id: agentId(harness), kind: "agent", displayName: harnessName(harness), member: false };
   });
   return [...people, ...agents].sort(byName);
 }

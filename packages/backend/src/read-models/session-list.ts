@@ -54,11 +54,32 @@ export function listSessions(
   };
 }
 
+/**
+ * The sessions that were active since a time or run now, newest activity first. Those of a busy
+ * workspace are cut at `limit`.
+ */
+export function activeSessions(context: RowContext, since: string, limit: number): SessionRow[] {
+  const { sql, caller, now } = context;
+  const rows = sql.all<ListedSession>`
+    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
+    FROM session_rows LEFT JOIN liveness USING (session_id)
+    WHERE listed = 1 AND (sort_at >= ${since}
+        OR session_id IN (SELECT session_id FROM liveness WHERE live_until > ${now}))
+      AND (scope = 'workspace' OR starter_id = ${caller.principalId}
+        OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
+        OR EXISTS (SELECT 1 FROM session_readers AS reader
+          WHERE reader.session_id = session_rows.session_id
+            AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+    ORDER BY sort_at DESC, session_id LIMIT ${limit}`;
+  return rows.map(rowFinisher(context));
+}
+
 export interface VisibleSession {
   session_id: string;
   starter_id: string;
   harness: string | null;
   repository: string | null;
+  item_id: string | null;
   through_git: number;
   sort_at: string;
 }
@@ -66,7 +87,8 @@ export interface VisibleSession {
 /** Every listed session that the caller may open, newest activity first. For counts. */
 export function visibleSessions({ sql, caller }: ReadContext): VisibleSession[] {
   return sql.all<VisibleSession>`
-    SELECT session_id, starter_id, harness, repository, through_git, sort_at FROM session_rows
+    SELECT session_id, starter_id, harness, repository, item_id, through_git, sort_at
+    FROM session_rows
     WHERE listed = 1 AND (scope = 'workspace' OR starter_id = ${caller.principalId}
       OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
       OR EXISTS (SELECT 1 FROM session_readers AS reader

@@ -159,6 +159,7 @@ function isAct(event: StoredEvent): boolean {
     case "quillmere.session.message_posted":
     case "quillmere.session.interrupted":
     case "quillmere.session.command_issued":
+    case "quillmere.session.forked":
     case "quillmere.session.run_requested":
     case "quillmere.session.stop_requested":
     case "quillmere.session.permission_requested":

@@ -1,4 +1,5 @@
 import { agentsRouter } from "./agents.ts";
+import { attentionRouter } from "./attention.ts";
 import { authRouter } from "./auth.ts";
 import { captureRouter } from "./capture.ts";
 import { commitsRouter } from "./commits.ts";
@@ -12,6 +13,7 @@ import { realtimeRouter } from "./realtime.ts";
 import { repositoriesRouter } from "./repositories.ts";
 import type { Router } from "./router.ts";
 import { runtimesRouter } from "./runtimes.ts";
+import { searchRouter } from "./search.ts";
 import { sessionsRouter } from "./sessions.ts";
 import { storeRouter } from "./store.ts";
 import { terminalRouter } from "./terminal.ts";
@@ -20,6 +22,7 @@ import { workspaceRouter } from "./workspace.ts";
 /** Every group of procedures that this backend answers. */
 const ROUTERS: Router[] = [
   agentsRouter,
+  attentionRouter,
   authRouter,
   captureRouter,
   commitsRouter,
@@ -32,6 +35,7 @@ const ROUTERS: Router[] = [
   realtimeRouter,
   repositoriesRouter,
   runtimesRouter,
+  searchRouter,
   sessionsRouter,
   terminalRouter,
   workspaceRouter,

@@ -5,10 +5,10 @@ import { noteAlive } from "../read-models/liveness.ts";
 import { type Mail, type MailKind, mailFor } from "../read-models/machine-mail.ts";
 import { machineOf, noteSeen } from "../read-models/machines.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
-import { latestRun } from "../read-models/run-facts.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { Refusal } from "../refusal.ts";
 import { envelopeOf, eventAt, lastArrival } from "../store/event-log.ts";
+import { requestWaits } from "./requests.ts";
 
 const MAIL_LIMIT = 500;
 
@@ -71,9 +71,7 @@ function mailAtStart(
 
 function stillWaits(sql: WriteContext["sql"], sessionId: string): boolean {
   const state = sessionState(sql, sessionId);
-  if (!state?.request) return false;
-  const startedAt = latestRun(state)?.started?.at ?? "";
-  return startedAt < state.request.at && !state.declined.includes(state.request.value.requestId);
+  return state !== undefined && requestWaits(state);
 }
 
 function eventsOf(context: WriteContext, mail: readonly Mail[], kind: MailKind): EventEnvelope[] {

@@ -6,7 +6,7 @@ import { reachOf } from "../read-models/reach.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
 import { isNative } from "../read-models/session-row.ts";
-import { wakeUp } from "./post-message.ts";
+import { wakeUp } from "../runs/wake-up.ts";
 
 /** What a page needs first of the session that an id, or the beginning of one, names. */
 export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHead {
@@ -14,7 +14,7 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
   const state = openSession(context, sessionId);
   const { created, title, name } = state;
   const { reach } = reachOf(state, sessionIsLive(context.sql, sessionId, context.now));
-  const wakeOn = reach === "none" ? wakeUp(context, state)?.machineName : undefined;
+  const wakeOn = reach === "none" ? wakeUp(context.sql, state)?.machineName : undefined;
   return {
     sessionId,
     entityId: sessionId,

@@ -13,6 +13,8 @@ export interface ActOptions {
   at?: string;
   /** Names the fact: telling it again writes nothing. */
   key?: string;
+  /** The session that it belongs to, where the payload names none. */
+  sessionId?: string;
 }
 
 const newEventId = eventIdMaker();
@@ -22,11 +24,12 @@ export function appendAct<Type extends EventType>(
   context: ReadContext,
   type: Type,
   payload: ActPayload<Type>,
-  { at, key }: ActOptions = {},
+  { at, key, sessionId }: ActOptions = {},
 ): string {
   const { sql, workspace, caller, now } = context;
   const occurredAt = at ?? new Date(now).toISOString();
-  const id = newEventId(Date.parse(occurredAt));
+  // Something of an earlier moment sorts there; what happens now always comes last.
+  const id = at ? eventIdMaker()(Date.parse(at)) : newEventId(now);
   const { workspaceId } = workspace;
   const act = {
     id,
@@ -35,6 +38,7 @@ export function appendAct<Type extends EventType>(
     type,
     actor: { id: caller.principalId, kind: "human" },
     occurredAt,
+    sessionId,
     payload: { ...payload, workspaceId },
     securable: securableOf(context, payload),
   };

@@ -17,7 +17,9 @@ export function checkedEvent(given: unknown, workspace: Workspace, now: number):
   const ingestedAt = new Date(now).toISOString();
   const envelope = EventEnvelope.safeParse({ ...Object(given), tenantId, workspaceId, ingestedAt });
   if (!envelope.success) return { id, reason: firstIssue(envelope.error) };
-  const payload = payloadSchemaOf(envelope.data.type)?.safeParse(envelope.data.payload);
+  // A machine need not know the ids that its workspace has here.
+  const inWorkspace = { ...Object(envelope.data.payload), workspaceId };
+  const payload = payloadSchemaOf(envelope.data.type)?.safeParse(inWorkspace);
   if (!payload) return { id, reason: `The log knows no event "${envelope.data.type}".` };
   if (!payload.success) return { id, reason: firstIssue(payload.error) };
   const event = {

@@ -27,8 +27,11 @@ export const LOG_TABLES = `
   CREATE INDEX IF NOT EXISTS events_by_session ON events (session_id, arrival);
 `;
 
-/** Who handed the event in; absent for acts of people in the app. */
-export type EventOrigin = "capture" | "runtime" | "git" | "relay";
+/**
+ * Who handed the event in; absent for acts of people in the app. A "fork" is a copy: it tells the
+ * same again, so nobody is notified of it and no agent is handed it.
+ */
+export type EventOrigin = "capture" | "runtime" | "git" | "relay" | "fork";
 
 /** An event with its place in the log. */
 export type StoredEvent = LoggedEvent & { arrival: number; from?: EventOrigin };
@@ -107,6 +110,22 @@ export function lastArrivalIn(sql: Sql, sessionId: string): number {
 
 export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
   const row = sql.get<EventRow>`SELECT * FROM events WHERE id = ${id}`;
+  return row && storedEvent(row);
+}
+
+/** Where the log holds a session's messages, in the order of the thread, up to one of them. */
+export function messagePlaces(sql: Sql, sessionId: string, upTo = "~"): number[] {
+  const rows = sql.all<{ arrival: number }>`
+    SELECT arrival FROM events
+    WHERE session_id = ${sessionId} AND type = 'quillmere.session.message_posted' AND id <= ${upTo}
+    ORDER BY id`;
+  return rows.map(({ arrival }) => arrival);
+}
+
+/** The act that was written under a key. */
+export function factWithKey(sql: Sql, key: string): StoredEvent | undefined {
+  const row = sql.get<EventRow>`
+    SELECT * FROM events WHERE source = 'quillmere' AND source_id = ${key}`;
   return row && storedEvent(row);
 }
 

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { EffortLevel, RepositoryName, RuntimeId } from "../events/runtimes.ts";
 import type { FileChange } from "../file-changes.ts";
+import { PermissionModeName } from "../permission-modes.ts";
 import { mutation, query, SessionInput, typedText } from "./procedure.ts";
 import type { FileSummary, SessionChangesAnswer } from "./session-changes.ts";
 import type {
@@ -46,7 +47,7 @@ export const DispatchDraft = z.object({
   issueRef: z.string().min(1).optional(),
   model: z.string().min(1).max(100).optional(),
   effort: EffortLevel.optional(),
-  permissionMode: z.string().min(1).max(40).optional(),
+  permissionMode: PermissionModeName.optional(),
   idempotencyKey: z.string().min(1).max(200),
 });
 export type DispatchDraft = z.infer<typeof DispatchDraft>;

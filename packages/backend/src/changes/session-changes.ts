@@ -1,0 +1,66 @@
+import { withSessionPaths } from "@quillmere/changes/session-paths.ts";
+import { worktreeFileChanges } from "@quillmere/changes/worktree-changes.ts";
+import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import { changesOfCall, editCalls } from "../read-models/edits.ts";
+import type { SessionState } from "../read-models/session-state.ts";
+import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
+import { eventAt } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import { netChanges } from "./net-changes.ts";
+
+export interface SessionChanges {
+  /** Oldest first. */
+  changes: FileChange[];
+  /** Turns that git recorded, and turns with edits that it did not. */
+  gitRecords: number;
+  netGaps: number;
+}
+
+/**
+ * What a session changed. Git's records of its turns tell it whatever changed the files; without
+ * any, the edits that the agent reported do.
+ */
+export function sessionChanges(
+  sql: Sql,
+  sessionId: string,
+  state: SessionState,
+  view: "net" | "turns",
+): SessionChanges {
+  const turns = treeRecordsOf(sql, sessionId).filter(({ span }) => span === "turn");
+  const calls = editCalls(sql, sessionId);
+  const agent = state.created?.agent;
+  if (turns.length === 0) {
+    const reported = calls.flatMap((call) => changesOfCall(sql, call));
+    const changes = reported.map((change) => withSessionPaths(change, state.created?.cwd));
+    return { changes, gitRecords: 0, netGaps: 0 };
+  }
+  const recorded = turns.flatMap((record) => recordedChanges(sql, record, agent));
+  return {
+    changes: view === "net" ? netChanges(recorded) : recorded,
+    gitRecords: turns.length,
+    netGaps: gapsBetween(
+      turns,
+      calls.map(({ called_at }) => called_at),
+    ),
+  };
+}
+
+/** What git saw change in one turn or commit. */
+export function recordedChanges(
+  sql: Sql,
+  record: TreeRecord,
+  agent: string | undefined,
+): FileChange[] {
+  const event = eventAt(sql, record.arrival);
+  if (event?.type !== "quillmere.session.files_changed") return [];
+  const changes = worktreeFileChanges({ ...event.payload, eventId: event.id }, agent);
+  return changes.map((change) => withSessionPaths(change, record.root));
+}
+
+/** Edits outside of every record, counted once for each stretch between two records. */
+function gapsBetween(turns: readonly TreeRecord[], editedAt: readonly string[]): number {
+  const missed = editedAt.filter(
+    (at) => !turns.some(({ started_at, ended_at }) => started_at <= at && at <= ended_at),
+  );
+  return new Set(missed.map((at) => turns.filter(({ ended_at }) => ended_at < at).length)).size;
+}

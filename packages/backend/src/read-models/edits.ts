@@ -1,0 +1,134 @@
+import { fileChangesFromBlocks } from "@quillmere/changes/file-changes.ts";
+import { accumulate } from "@quillmere/changes/file-summaries.ts";
+import { withResultCreated, withResultPatch } from "@quillmere/changes/result-patch.ts";
+import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import { eventAt, type StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import type { ReadModel } from "./read-model.ts";
+import { restoredInput } from "./restored-inputs.ts";
+
+type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
+type ToolResult = Extract<SessionContentBlock, { kind: "tool_result" }>;
+
+/**
+ * The file edits that agents reported: which events hold them, and their counts. Counts answer most
+ * questions; the contents, up to 1 MiB each, stay in the log.
+ */
+export const edits: ReadModel = {
+  version: 1,
+  tables: `
+    CREATE TABLE edit_calls (
+      session_id TEXT NOT NULL,
+      tool_use_id TEXT NOT NULL,
+      called_at TEXT NOT NULL,
+      arrival INTEGER NOT NULL,
+      result_arrival INTEGER,
+      PRIMARY KEY (session_id, tool_use_id)
+    ) STRICT;
+    CREATE TABLE edits (
+      session_id TEXT NOT NULL,
+      tool_use_id TEXT NOT NULL,
+      place INTEGER NOT NULL,
+      path TEXT NOT NULL,
+      summary TEXT NOT NULL,
+      PRIMARY KEY (session_id, tool_use_id, place)
+    ) STRICT;
+  `,
+  fold(sql, events) {
+    for (const event of events) {
+      if (event.type === "quillmere.session.message_posted") foldPosted(sql, event);
+      if (event.type === "quillmere.session.tool_input_restored") {
+        saveEdits(sql, event.payload.sessionId, event.payload.toolUseId);
+      }
+    }
+  },
+};
+
+export interface EditCall {
+  session_id: string;
+  tool_use_id: string;
+  called_at: string;
+  arrival: number;
+  result_arrival: number | null;
+}
+
+/** In the order in which the agent made them. */
+export function editCalls(sql: Sql, sessionId: string): EditCall[] {
+  return sql.all<EditCall>`
+    SELECT * FROM edit_calls WHERE session_id = ${sessionId} ORDER BY called_at, arrival`;
+}
+
+/** What a call changed, with what its result and a later restore tell of it. */
+export function changesOfCall(sql: Sql, call: EditCall): FileChange[] {
+  const posted = postedAt(sql, call.arrival);
+  const block = posted?.payload.blocks?.find(
+    (one) => one.kind === "tool_use" && one.toolUseId === call.tool_use_id,
+  );
+  if (!posted || block?.kind !== "tool_use") return [];
+  const whole = block.truncated ? restoredInput(sql, call.session_id, block.toolUseId) : undefined;
+  const known = whole === undefined ? block : { ...block, input: whole, truncated: undefined };
+  const changes = fileChangesFromBlocks(posted.payload.agent, [known]);
+  const result = resultOf(sql, call);
+  if (!result) {
+    const outcome = isSelfResolvingTool(block.name) ? "ok" : "pending";
+    return changes.map((change) => ({ ...change, outcome }));
+  }
+  if (result.isError) {
+    return changes.map((change) => ({
+      ...change,
+      outcome: "error",
+      resultContent: result.content,
+    }));
+  }
+  const patched = withResultPatch(changes, block.toolUseId, result.patch);
+  return withResultCreated(patched, result.created).map((change) => ({ ...change, outcome: "ok" }));
+}
+
+function foldPosted(sql: Sql, event: Posted): void {
+  const { sessionId, agent, blocks = [] } = event.payload;
+  for (const block of blocks) {
+    if (block.kind === "tool_use" && fileChangesFromBlocks(agent, [block]).length > 0) {
+      sql.run`
+        INSERT INTO edit_calls (session_id, tool_use_id, called_at, arrival)
+        VALUES (${sessionId}, ${block.toolUseId}, ${event.occurredAt}, ${event.arrival})
+        ON CONFLICT DO NOTHING`;
+      saveEdits(sql, sessionId, block.toolUseId);
+    }
+    if (block.kind === "tool_result") {
+      const { changes } = sql.run`
+        UPDATE edit_calls SET result_arrival = ${event.arrival}
+        WHERE session_id = ${sessionId} AND tool_use_id = ${block.toolUseId}
+          AND result_arrival IS NULL`;
+      if (changes > 0) saveEdits(sql, sessionId, block.toolUseId);
+    }
+  }
+}
+
+/** Counts are worked out once, when a call or its result comes in. */
+function saveEdits(sql: Sql, sessionId: string, toolUseId: string): void {
+  const call = sql.get<EditCall>`
+    SELECT * FROM edit_calls WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
+  if (!call) return;
+  sql.run`DELETE FROM edits WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
+  for (const [place, change] of changesOfCall(sql, call).entries()) {
+    const [summary] = accumulate([change]);
+    sql.run`
+      INSERT INTO edits VALUES (${sessionId}, ${toolUseId}, ${place}, ${change.path},
+        ${JSON.stringify({ ...summary, changes: [] })})`;
+  }
+}
+
+function resultOf(sql: Sql, call: EditCall): ToolResult | undefined {
+  const posted = call.result_arrival === null ? undefined : postedAt(sql, call.result_arrival);
+  const result = posted?.payload.blocks?.find(
+    (block) => block.kind === "tool_result" && block.toolUseId === call.tool_use_id,
+  );
+  return result?.kind === "tool_result" ? result : undefined;
+}
+
+function postedAt(sql: Sql, arrival: number): Posted | undefined {
+  const event = eventAt(sql, arrival);
+  return event?.type === "quillmere.session.message_posted" ? event : undefined;
+}

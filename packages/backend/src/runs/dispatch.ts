@@ -1,0 +1,114 @@
+import { randomUUID } from "node:crypto";
+import { launchedAgentStamp, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
+import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
+import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
+import { repositoryKey } from "@quillmere/schema/repository.ts";
+import type { WriteContext } from "../context.ts";
+import { harnessName } from "../harness-names.ts";
+import { itemLink } from "../read-models/items.ts";
+import { machineOf } from "../read-models/machines.ts";
+import { visibleSessions } from "../read-models/session-list.ts";
+import { Refusal } from "../refusal.ts";
+import { factWithKey } from "../store/event-log.ts";
+
+/** Our own harness runs sessions that have a stamp of their own. */
+const OWN_HARNESS = "quillmere";
+
+/** Starts a session on a machine: one session for one key, however often the request comes. */
+export function dispatchSession(
+  context: WriteContext,
+  draft: DispatchDraft,
+): { sessionId: string; entityId: string } {
+  const { sql, caller } = context;
+  const key = `dispatch:${caller.principalId}:${draft.idempotencyKey}`;
+  const known = factWithKey(sql, key)?.sessionId;
+  if (known) return { sessionId: known, entityId: known };
+  if (/^\/\S+$/.test(draft.prompt)) {
+    throw new Refusal("BAD_REQUEST", "A slash command alone is not a prompt.");
+  }
+  if (draft.target.kind === "cloud") {
+    throw new Refusal("PRECONDITION_FAILED", "Hosted runs are not available here.");
+  }
+  const { runtimeId } = draft.target;
+  const machine = readyMachine(context, runtimeId, draft.harness);
+  const issue = draft.issueRef ? issueOf(context, draft.issueRef) : undefined;
+  const repository = checkoutOn(context, machine, draft);
+  const sessionId = randomUUID();
+  const title = issue?.title ?? draft.prompt.split("\n")[0] ?? "";
+  const agent =
+    draft.harness === OWN_HARNESS ? NATIVE_SESSION_AGENT : launchedAgentStamp(draft.harness);
+  context.append(
+    "quillmere.session.created",
+    { sessionId, title: title.slice(0, 120), agent },
+    { key },
+  );
+  if (issue?.entityId) {
+    const link = { itemId: issue.entityId, sessionId, agent };
+    context.append("quillmere.item.session_linked", link);
+  }
+  context.append("quillmere.session.run_requested", {
+    sessionId,
+    requestId: randomUUID(),
+    runtimeId,
+    harness: draft.harness,
+    model: draft.model,
+    effort: draft.effort,
+    repository: { fullName: repository },
+    prompt: issue ? withIssue(draft.prompt, issue) : draft.prompt,
+    permissionMode: draft.permissionMode,
+  });
+  return { sessionId, entityId: sessionId };
+}
+
+/** An offline machine is fine: the run waits for it. What it said nothing about may be tried. */
+function readyMachine(context: WriteContext, runtimeId: string, harness: string): RuntimeRecord {
+  const machine = machineOf(context.sql, context.caller.principalId, runtimeId);
+  if (!machine) throw new Refusal("NOT_FOUND", "That machine is not available to you.");
+  const { name, accepting } = machine;
+  if (!accepting) throw new Refusal("PRECONDITION_FAILED", `${name} is paused.`);
+  const known = machine.harnesses.find(({ id }) => id === harness);
+  const problem =
+    (known?.installed === false && "is not installed on") ||
+    (known?.signedIn === false && "is not signed in on") ||
+    (known?.launchable === false && "cannot be started on");
+  if (problem) {
+    throw new Refusal("PRECONDITION_FAILED", `${harnessName(harness)} ${problem} ${name}.`);
+  }
+  return machine;
+}
+
+function issueOf({ sql }: WriteContext, entityId: string): WorkLink {
+  const issue = itemLink(sql, entityId);
+  if (!issue) throw new Refusal("NOT_FOUND", "That issue is not available to you.");
+  return issue;
+}
+
+/** The repository asked for; with an issue and none, the one where the issue was worked on last. */
+function checkoutOn(
+  context: WriteContext,
+  machine: RuntimeRecord,
+  { repository, issueRef }: DispatchDraft,
+): string {
+  const has = (name: string) =>
+    machine.repositories.some((known) => repositoryKey(known) === repositoryKey(name));
+  const wanted = repository?.fullName ?? (issueRef && repositoryOfIssue(context, issueRef));
+  const found = wanted ?? (machine.repositories.length === 1 ? machine.repositories[0] : undefined);
+  if (!found) throw new Refusal("BAD_REQUEST", "Choose the repository to work in.");
+  if (!has(found)) {
+    throw new Refusal("PRECONDITION_FAILED", `${machine.name} has no checkout of ${found}.`);
+  }
+  return found;
+}
+
+function repositoryOfIssue(context: WriteContext, itemId: string): string | undefined {
+  const worked = visibleSessions(context).find(
+    ({ item_id, repository }) => item_id === itemId && repository !== null,
+  );
+  return worked?.repository ?? undefined;
+}
+
+function withIssue(prompt: string, { ref, title }: WorkLink): string {
+  const heading = `${ref}: ${title}`;
+  return prompt.startsWith(heading) ? prompt : `${heading}\n\n${prompt}`;
+}

@@ -1,0 +1,51 @@
+import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import type { PayloadOf } from "@quillmere/schema/events/types.ts";
+import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.ts";
+import { machine, machinesOf } from "../read-models/machines.ts";
+import { latestRun } from "../read-models/run-facts.ts";
+import { isNative, repositoryOf } from "../read-models/session-row.ts";
+import type { SessionState } from "../read-models/session-state.ts";
+import { eventAt } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+
+type RunSettings = Pick<
+  PayloadOf<"quillmere.session.run_requested">,
+  "runtimeId" | "harness" | "model" | "effort" | "repository" | "permissionMode"
+>;
+
+export interface WakeUp {
+  settings: RunSettings;
+  /** The session goes on from this event. */
+  after: string;
+  machineName: string;
+}
+
+/** How a session that Quillmere started would go on: on its own machine, while that takes runs. */
+export function wakeUp(sql: Sql, state: SessionState): WakeUp | undefined {
+  if (!isNative(state)) return undefined;
+  const settings = lastSettings(sql, state) ?? firstSettings(sql, state);
+  const runtime = settings && machine(sql, settings.runtimeId);
+  const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
+  if (!settings || !runtime?.accepting || !after) return undefined;
+  return { settings, after, machineName: runtime.name };
+}
+
+function lastSettings(sql: Sql, { standing }: SessionState): RunSettings | undefined {
+  const asked = standing["quillmere.session.run_requested"]?.value;
+  const event = asked === undefined ? undefined : eventAt(sql, asked);
+  if (event?.type !== "quillmere.session.run_requested") return undefined;
+  const { runtimeId, harness, model, effort, repository, permissionMode } = event.payload;
+  return { runtimeId, harness, model, effort, repository, permissionMode };
+}
+
+/** A fork never ran: a machine of its starter that has the repository takes it up. */
+function firstSettings(sql: Sql, state: SessionState): RunSettings | undefined {
+  const fullName = repositoryIdentity(repositoryOf(state))?.fullName;
+  const harness = harnessOfAgent(state.created?.agent);
+  if (!state.created || !fullName || !harness) return undefined;
+  const runtime = machinesOf(sql, state.created.starterId).find(
+    ({ accepting, repositories }) =>
+      accepting && repositories.some((name) => repositoryKey(name) === repositoryKey(fullName)),
+  );
+  return runtime && { runtimeId: runtime.runtimeId, harness, repository: { fullName } };
+}

@@ -1,0 +1,87 @@
+import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
+import type { ReadContext } from "../context.ts";
+import { harnessName } from "../harness-names.ts";
+import { itemLink, itemWithRef } from "../read-models/items.ts";
+import { agentRows, allPrincipals } from "../read-models/rosters.ts";
+import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+
+const QUERY_LENGTH = 200;
+
+/** An exact key stands above any match of words, a name above most. */
+const KEY_SCORE = 1000;
+const NAME_SCORE = 10;
+
+/** Everything that a text finds, as far as the caller may open it, the best first. */
+export function universalSearch(
+  context: ReadContext,
+  { query, limit }: { query: string; limit: number },
+): SearchHit[] {
+  const text = query.slice(0, QUERY_LENGTH).trim();
+  const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  const matches = searchMatches(context.sql, words, limit * 4);
+  const hits = [
+    ...issueWithKey(context, text),
+    ...matches.flatMap((match) => hitOf(context, match) ?? []),
+    ...nameHits(context, words),
+  ];
+  const first = new Map<string, SearchHit>();
+  for (const hit of hits.sort((a, b) => b.score - a.score)) {
+    const key = `${hit.type}:${hit.id}`;
+    if (!first.has(key)) first.set(key, hit);
+  }
+  return [...first.values()].slice(0, limit);
+}
+
+function issueWithKey({ sql }: ReadContext, text: string): SearchHit[] {
+  const link = itemWithRef(sql, text.toUpperCase());
+  if (!link?.entityId) return [];
+  const { ref, entityId: id, title } = link;
+  return [{ type: "issue", id, title: title ?? ref, ref, score: KEY_SCORE }];
+}
+
+function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
+  const { kind, object_id: id, title, score } = match;
+  switch (kind) {
+    case "issue":
+      return { type: "issue", id, title, ref: itemLink(context.sql, id)?.ref, score };
+    case "session": {
+      if (!canOpenSession(context, id)) return undefined;
+      const subtitle = sessionState(context.sql, id)?.created?.agent;
+      return { type: "session", id, title, subtitle, sessionId: id, score };
+    }
+    case "decision": {
+      const sessionId = sessionOfMemory(context, id);
+      if (sessionId && !canOpenSession(context, sessionId)) return undefined;
+      return { type: "decision", id, title, sessionId, score };
+    }
+  }
+}
+
+function sessionOfMemory({ sql }: ReadContext, eventId: string): string | undefined {
+  const row = sql.get<{ session_id: string | null }>`
+    SELECT session_id FROM memories WHERE event_id = ${eventId}`;
+  return row?.session_id ?? undefined;
+}
+
+function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {
+  if (words.length === 0) return [];
+  const people = allPrincipals(context)
+    .filter(({ kind, displayName }) => kind === "human" && nameBegins(displayName, words))
+    .map(({ id, displayName }): SearchHit => {
+      return { type: "person", id, title: displayName ?? "", score: NAME_SCORE };
+    });
+  const agents = agentRows(context)
+    .filter(({ agent }) => nameBegins(`${agent} ${harnessName(agent)}`, words))
+    .map(({ agent, entityId }): SearchHit => {
+      return { type: "agent", id: entityId, title: agent, score: NAME_SCORE };
+    });
+  return [...people, ...agents];
+}
+
+/** Each word begins a part of the name. */
+function nameBegins(name: string | null, words: readonly string[]): boolean {
+  const parts = name?.toLowerCase().split(/[^\p{L}\p{N}]+/u) ?? [];
+  return words.every((word) => parts.some((part) => part.startsWith(word.toLowerCase())));
+}

@@ -1,0 +1,62 @@
+import type {
+  SessionDocRow,
+  SessionKnowledgeState,
+} from "@quillmere/schema/procedures/session-records.ts";
+import type { ReadContext, WriteContext } from "../context.ts";
+import { conclusionOf } from "../read-models/conclusions.ts";
+import { sessionIsLive } from "../read-models/liveness.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
+import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
+import { openSession } from "../read-models/session-lookup.ts";
+import { notFound } from "../refusal.ts";
+
+interface Attachment {
+  sessionId: string;
+  docEntityId: string;
+}
+
+/** Lets a session's agent work from a doc. */
+export function attachDoc(
+  context: WriteContext,
+  { sessionId, docEntityId: docId, mode }: Attachment & { mode: SessionDocRow["mode"] },
+): { docs: SessionDocRow[]; delivery: "now" | "next_start" } {
+  openSession(context, sessionId);
+  if (docTitle(context.sql, docId) === undefined) throw notFound();
+  context.append("quillmere.session.doc_attached", { sessionId, docId, mode });
+  const isRunning = sessionIsLive(context.sql, sessionId, context.now);
+  return {
+    docs: docsOfSession(context.sql, sessionId),
+    delivery: isRunning ? "now" : "next_start",
+  };
+}
+
+export function detachDoc(
+  context: WriteContext,
+  { sessionId, docEntityId: docId }: Attachment,
+): SessionDocRow[] {
+  openSession(context, sessionId);
+  const attached = docsOfSession(context.sql, sessionId);
+  if (attached.some(({ docEntityId }) => docEntityId === docId)) {
+    context.append("quillmere.session.doc_detached", { sessionId, docId });
+  }
+  return docsOfSession(context.sql, sessionId);
+}
+
+/** What knowledge has of each session, in the order asked. */
+export function knowledgeStates(
+  context: ReadContext,
+  { sessionIds }: { sessionIds: string[] },
+): SessionKnowledgeState[] {
+  return sessionIds.map((sessionId) => {
+    const isSeen = canOpenSession(context, sessionId);
+    const { distillate } = isSeen ? conclusionOf(context.sql, sessionId) : {};
+    return {
+      sessionId,
+      docs: isSeen ? docsCiting(context.sql, sessionId).length : 0,
+      summary: distillate ? SUMMARY[distillate.status] : "waiting",
+    };
+  });
+}
+
+/** A model abstains when a session holds too little to conclude. */
+const SUMMARY = { ok: "summarized", abstain: "too_short" } as const;

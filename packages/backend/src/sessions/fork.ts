@@ -1,0 +1,68 @@
+import { randomUUID } from "node:crypto";
+import { harnessOfAgent, launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type { WriteContext } from "../context.ts";
+import { openSession } from "../read-models/session-lookup.ts";
+import { repositoryOf } from "../read-models/session-row.ts";
+import { appendEvents } from "../store/append.ts";
+import { eventIdMaker } from "../store/event-ids.ts";
+import { eventAt, messagePlaces } from "../store/event-log.ts";
+
+const SLICE = 500;
+
+interface Fork {
+  sessionId: string;
+  /** The last message that the fork keeps. */
+  atEventId?: string;
+  /** A stamp, for a fork that another harness goes on with. */
+  agent?: string;
+}
+
+/** Copies a session's messages into a new one of the caller. The source stays as it is. */
+export function forkSession(
+  context: WriteContext,
+  { sessionId: fromSessionId, atEventId, agent }: Fork,
+): { intoSessionId: string; messageCount: number } {
+  const state = openSession(context, fromSessionId);
+  const intoSessionId = randomUUID();
+  const harness = harnessOfAgent(state.created?.agent);
+  context.append("quillmere.session.created", {
+    sessionId: intoSessionId,
+    title: state.name?.value ?? state.title?.value ?? "Untitled session",
+    goal: state.created?.goal,
+    agent: agent ?? (harness && launchedAgentStamp(harness)),
+    cwd: state.created?.cwd,
+  });
+  const repository = repositoryOf(state);
+  if (repository) {
+    const observed = { sessionId: intoSessionId, repository };
+    context.append("quillmere.session.repository_observed", observed);
+  }
+  const messageCount = copyMessages(context, fromSessionId, intoSessionId, atEventId);
+  const fork = { fromSessionId, intoSessionId, atEventId, messageCount };
+  context.append("quillmere.session.forked", fork, { sessionId: intoSessionId });
+  return { intoSessionId, messageCount };
+}
+
+/** Copies keep their times and authors, and get ids of their own in the same order. */
+function copyMessages(
+  { sql }: WriteContext,
+  fromSessionId: string,
+  sessionId: string,
+  atEventId: string | undefined,
+): number {
+  const newEventId = eventIdMaker();
+  const places = messagePlaces(sql, fromSessionId, atEventId);
+  for (let start = 0; start < places.length; start += SLICE) {
+    const copies = places.slice(start, start + SLICE).flatMap((place): LoggedEvent[] => {
+      const event = eventAt(sql, place);
+      if (event?.type !== "quillmere.session.message_posted") return [];
+      const id = newEventId(Date.parse(event.occurredAt));
+      const payload = { ...event.payload, sessionId };
+      const securable = { kind: "session" as const, id: sessionId };
+      return [{ ...event, id, source: "quillmere", sourceId: id, sessionId, securable, payload }];
+    });
+    appendEvents(sql, copies, "fork");
+  }
+  return places.length;
+}

@@ -1,0 +1,80 @@
+import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
+import type { ReadContext, WriteContext } from "../context.ts";
+import { namesIn } from "../read-models/names.ts";
+import { openSession } from "../read-models/session-lookup.ts";
+import { grantedReaders } from "../read-models/session-readers.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import type { SessionState } from "../read-models/session-state.ts";
+import { Refusal } from "../refusal.ts";
+
+interface OneReader {
+  sessionId: string;
+  principalId: string;
+}
+
+/** Who can open a session, who let them in, and whether the caller may change that. */
+export function sharingView(context: ReadContext, sessionId: string): SessionSharingView {
+  const { sql, caller } = context;
+  const state = openSession(context, sessionId);
+  const rootId = state.created?.rootSessionId;
+  const root = rootId ? (sessionState(sql, rootId) ?? state) : state;
+  const names = namesIn(context);
+  const named = (principalId: string) => ({ principalId, name: names.get(principalId) ?? null });
+  const starter = root.created;
+  const granted = grantedReaders(sql, rootId ?? sessionId)
+    .filter(({ principal_id }) => principal_id !== starter?.starterId)
+    .map(({ principal_id, changed_by, changed_at: grantedAt }) => {
+      return { ...named(principal_id), starter: false, grantedBy: named(changed_by), grantedAt };
+    });
+  return {
+    scope: root.visibility?.value ?? "workspace",
+    grantedTo: starter
+      ? [
+          { ...named(starter.starterId), starter: true, grantedBy: null, grantedAt: starter.at },
+          ...granted,
+        ]
+      : granted,
+    canChange: !rootId && (starter?.starterId === caller.principalId || caller.isAdmin),
+    inheritsFrom: rootId ? { sessionId: rootId, title: root.title?.value ?? null } : null,
+    startedBy: starter ? named(starter.starterId) : null,
+  };
+}
+
+export function setVisibility(
+  context: WriteContext,
+  { sessionId, scope }: { sessionId: string; scope: "workspace" | "restricted" },
+): null {
+  needRightToShare(context, sessionId);
+  context.append("quillmere.session.visibility_set", { sessionId, scope });
+  return null;
+}
+
+export function grantAccess(context: WriteContext, { sessionId, principalId }: OneReader): null {
+  needRightToShare(context, sessionId);
+  context.append("quillmere.session.access_granted", { sessionId, principalId });
+  return null;
+}
+
+export function revokeAccess(context: WriteContext, { sessionId, principalId }: OneReader): null {
+  const state = needRightToShare(context, sessionId);
+  if (state.created?.starterId === principalId) {
+    throw new Refusal("BAD_REQUEST", "The person who started a session always has access.");
+  }
+  context.append("quillmere.session.access_revoked", { sessionId, principalId });
+  return null;
+}
+
+function needRightToShare(context: WriteContext, sessionId: string): SessionState {
+  const state = openSession(context, sessionId);
+  const { caller } = context;
+  if (state.created?.rootSessionId) {
+    throw new Refusal("BAD_REQUEST", "This session follows the one that started it.");
+  }
+  if (state.created?.starterId !== caller.principalId && !caller.isAdmin) {
+    throw new Refusal(
+      "FORBIDDEN",
+      "Only the person who started this session, or an admin, can change who sees it.",
+    );
+  }
+  return state;
+}

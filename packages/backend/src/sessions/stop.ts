@@ -1,0 +1,34 @@
+import type { WriteContext } from "../context.ts";
+import { openRun } from "../read-models/run-facts.ts";
+import { openSession } from "../read-models/session-lookup.ts";
+import { isNative } from "../read-models/session-row.ts";
+import { Refusal } from "../refusal.ts";
+import { requestWaits } from "../runs/requests.ts";
+import { factWithKey } from "../store/event-log.ts";
+
+interface Stop {
+  sessionId: string;
+  /** These background jobs in place of the run; an empty list means all. */
+  jobs?: string[];
+  idempotencyKey: string;
+}
+
+/** Asks the run's machine to stop it, or some of its background jobs. */
+export function stopRun(context: WriteContext, { sessionId, jobs, idempotencyKey }: Stop): null {
+  const state = openSession(context, sessionId);
+  const key = `${sessionId}:${idempotencyKey}:stop`;
+  if (factWithKey(context.sql, key)) return null;
+  if (!isNative(state)) {
+    throw new Refusal(
+      "PRECONDITION_FAILED",
+      "This session runs outside Quillmere. Stop it where it runs.",
+    );
+  }
+  const run = openRun(state);
+  if (!run && !requestWaits(state)) {
+    throw new Refusal("BAD_REQUEST", "Nothing is running in this session.");
+  }
+  const runId = run?.runId ?? null;
+  context.append("quillmere.session.stop_requested", { sessionId, runId, jobs }, { key });
+  return null;
+}
