@@ -10,3 +10,10 @@ service.directory.addWorkspace("Harbor", [ana, ben], { githubOwners: ["harbor"] 
 service.directory.addWorkspace("Pier Works", [ana]);
 
 console.log(`The hosted service answers at ${service.url}`);
+
+process.once("SIGINT", () => {
+  service.stop().then(
+    () => process.exit(),
+    () => process.exit(1),
+  );
+});

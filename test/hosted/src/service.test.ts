@@ -74,3 +74,13 @@ test("a Local team grows by invitations", async () => {
     hana.userId,
   ]);
 });
+
+test("a developer can make it misbehave from outside", async () => {
+  const order = (orders: unknown) =>
+    fetch(`${service.url}/control`, { method: "POST", body: JSON.stringify(orders) });
+  expect((await order({ faults: [{ on: "health.ping", status: 503 }] })).status).toBe(204);
+  expect((await fetch(`${service.url}/trpc/health.ping`)).status).toBe(503);
+  expect((await order({ faults: [] })).status).toBe(204);
+  expect((await fetch(`${service.url}/trpc/health.ping`)).status).toBe(200);
+  expect((await order({ faults: [{ sometimes: true }] })).status).toBe(400);
+});

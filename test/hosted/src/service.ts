@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
 import { BackendServer, MAX_HEADER_BYTES } from "./backend-server.ts";
+import { obey } from "./control.ts";
 import { Directory } from "./directory.ts";
 import { Faults } from "./faults.ts";
 import { Issuer } from "./issuer.ts";
@@ -60,7 +61,9 @@ export class HostedService {
     const gone = new AbortController();
     outgoing.once("close", () => gone.abort());
     const request = await webRequest(incoming, this.url, gone.signal);
-    const response = await this.faults.spoil(request.url, () => this.#answer(request));
+    const response =
+      (await obey(request, this)) ??
+      (await this.faults.spoil(request.url, () => this.#answer(request)));
     if (!response) {
       outgoing.destroy();
       return;
