@@ -30,8 +30,18 @@ export class Quit {
   /** Whether the process may end right now. Else it ends later, once that is certain and all has stopped. */
   request(): boolean {
     if (this.#isQuitting) return true;
-    if (!this.#isAsking) void this.#ask();
+    void this.ask();
     return false;
+  }
+
+  /** Asks the person when runs are live. Answers false when the app stays. */
+  async ask(): Promise<boolean> {
+    if (this.#isAsking) return false;
+    this.#isAsking = true;
+    const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
+    this.#isAsking = false;
+    if (isCertain) await this.finish("quit", QUIT_STAGING_WAIT_MS);
+    return isCertain;
   }
 
   /** No way back from here: the process exits with status 0, whatever hangs. */
@@ -46,12 +56,5 @@ export class Quit {
     log("exiting");
     armExitWatchdog(FORCE_EXIT_AFTER_MS);
     system.exit(0);
-  }
-
-  async #ask(): Promise<void> {
-    this.#isAsking = true;
-    const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
-    this.#isAsking = false;
-    if (isCertain) await this.finish("quit", QUIT_STAGING_WAIT_MS);
   }
 }
