@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { type Admission, Backend } from "./backend.ts";
-import type { Member } from "./context.ts";
+import type { Member, Workspace } from "./context.ts";
 import { createBackendHandler, type HandlerOptions } from "./http/handler.ts";
 import type { Ports } from "./ports.ts";
 import { Refusal } from "./refusal.ts";
@@ -19,19 +19,13 @@ export async function startTestBackend(ports: Partial<Ports> = {}) {
   const folder = await mkdtemp(join(tmpdir(), "quillmere-backend-"));
   const clock = { now: START };
   const backend = new Backend({ ports: { clock: () => clock.now, ...ports } });
-  const dana = person("Dana");
-  const lee = person("Lee");
-  const workspace: Admission["workspace"] = {
-    tenantId: randomUUID(),
-    workspaceId: randomUUID(),
-    side: "local",
-    name: null,
-    members: [dana, lee],
-  };
-  const admissionOf = (member: Member, isAdmin = false): Admission => ({
+  const dana = member("Dana");
+  const lee = member("Lee");
+  const workspace = testWorkspace([dana, lee]);
+  const admissionOf = (person: Member, isAdmin = false): Admission => ({
     file: join(folder, "store.db"),
     workspace,
-    caller: { ...member, isAdmin },
+    caller: { ...person, isAdmin },
   });
   return {
     backend,
@@ -103,6 +97,28 @@ export function captured<Type extends EventType>(
   };
 }
 
-function person(name: string): Member {
+/** A line of a transcript; the agent's, unless `more` says otherwise. */
+export function said(
+  admission: Admission,
+  sessionId: string,
+  text: string,
+  at: string,
+  more: Partial<PayloadOf<"quillmere.session.message_posted">> = {},
+): NewEvent {
+  const payload = { sessionId, messageId: randomUUID(), text, agent: "claude-code" };
+  return captured(
+    admission,
+    "quillmere.session.message_posted",
+    { ...payload, origin: "transcript", role: "assistant", ...more },
+    at,
+  );
+}
+
+export function member(name: string): Member {
   return { principalId: randomUUID(), name };
+}
+
+export function testWorkspace(members: Member[]): Workspace {
+  const [tenantId, workspaceId] = [randomUUID(), randomUUID()];
+  return { tenantId, workspaceId, side: "local", name: null, members };
 }

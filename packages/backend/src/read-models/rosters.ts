@@ -24,7 +24,12 @@ export function allPrincipals(context: ReadContext): Principal[] {
     return { id, kind: "human", displayName: names.get(id) ?? null, member: members.has(id) };
   });
   const agents = [...harnessSessions(context).keys()].map((harness): Principal => {
-    return { id: agentId(harness), kind: "agent", displayName: harnessName(harness), member: false };
+    return {
+      id: agentId(harness),
+      kind: "agent",
+      displayName: harnessName(harness),
+      member: false,
+    };
   });
   return [...people, ...agents].sort(byName);
 }

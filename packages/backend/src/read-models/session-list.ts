@@ -129,7 +129,7 @@ export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[
 }
 
 /** Threads other than the main one don't know what agents do at this moment. */
-type RowContext = ReadContext & { activity?: ActivityBoard };
+export type RowContext = ReadContext & { activity?: ActivityBoard };
 
 /** Fills in what is not stored with a row: names, the title, and what runs now. */
 function rowFinisher(context: RowContext): (listed: ListedSession) => SessionRow {

@@ -4,13 +4,12 @@ import type {
   SessionRecord,
   SessionRow,
 } from "@quillmere/schema/procedures/session-records.ts";
-import type { MainContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { itemWithRef } from "../read-models/items.ts";
 import { memoriesOf } from "../read-models/memories.ts";
 import { hasTerminal, reachOf } from "../read-models/reach.ts";
 import { latestRun } from "../read-models/run-facts.ts";
-import { sessionRow, sessionsOnItem } from "../read-models/session-list.ts";
+import { type RowContext, sessionRow, sessionsOnItem } from "../read-models/session-list.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
@@ -20,7 +19,7 @@ import type { Sql } from "../store/sql.ts";
 /** Issues named in the texts besides the one that the session works on. */
 const ALSO_MENTIONED = 10;
 
-export function sessionDetail(context: MainContext, sessionId: string): SessionDetail {
+export function sessionDetail(context: RowContext, sessionId: string): SessionDetail {
   const { sql } = context;
   const state = openSession(context, sessionId);
   const row = sessionRow(context, sessionId);
@@ -38,7 +37,7 @@ export function sessionDetail(context: MainContext, sessionId: string): SessionD
   };
 }
 
-function sessionRecord(context: MainContext, state: SessionState, row: SessionRow): SessionRecord {
+function sessionRecord(context: RowContext, state: SessionState, row: SessionRow): SessionRecord {
   const { startedAt, lastEventAt, concluded, live, attributes, participants, work } = row;
   const { reach, waitsFor } = reachOf(state, live);
   const run = latestRun(state);
@@ -88,7 +87,7 @@ function lastMessage(sql: Sql, { transcript }: SessionState): { text: string } |
 }
 
 /** The newest session on the same issue that did start. */
-function workedIn(context: MainContext, { itemId }: SessionState): SessionDetail["workedIn"] {
+function workedIn(context: RowContext, { itemId }: SessionState): SessionDetail["workedIn"] {
   const onIssue = itemId ? sessionsOnItem(context, itemId.value) : [];
   const worked = onIssue.find(({ neverStarted }) => !neverStarted);
   return worked ? { sessionId: worked.sessionId, title: worked.displayTitle } : null;

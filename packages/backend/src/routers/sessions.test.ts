@@ -1,0 +1,270 @@
+import { randomUUID } from "node:crypto";
+import type { EventType } from "@quillmere/schema/events/types.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { ActPayload } from "../store/acts.ts";
+import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+const RUNTIME = "rt_danasmachine1";
+
+let home: TestBackend;
+
+beforeAll(async () => {
+  home = await startTestBackend();
+  await home.backend.call(
+    "runtimes.register",
+    {
+      workspaceId: randomUUID(),
+      runtimeId: RUNTIME,
+      name: "mini",
+      host: "mini.local",
+      platform: "linux",
+      repositories: ["acme/app"],
+      harnesses: [
+        { id: "codex", installed: true, signedIn: true },
+        { id: "gemini", installed: false, signedIn: null },
+        { id: "cursor", installed: true, signedIn: false },
+      ],
+      accepting: true,
+    },
+    home.dana,
+  );
+});
+
+afterAll(() => home.stop());
+
+function append(events: NewEvent[], from: "capture" | "runtime" = "capture") {
+  return home.backend.call("log.append", { events, from }, home.dana);
+}
+
+async function capturedSession(title: string, at = "09:00"): Promise<string> {
+  const sessionId = randomUUID();
+  const agent = "claude-code";
+  const created = { sessionId, title, agent, cwd: "/home/dana/app" };
+  await append([
+    captured(home.dana, "quillmere.session.created", created, at),
+    captured(
+      home.dana,
+      "quillmere.session.repository_observed",
+      { sessionId, repository: "https://github.com/acme/secret" },
+      at,
+    ),
+  ]);
+  return sessionId;
+}
+
+/** An event of a run, as its runtime writes it now. */
+function now<Type extends EventType>(type: Type, payload: ActPayload<Type>): NewEvent {
+  const time = new Date(home.clock.now).toISOString();
+  return captured(home.dana, type, payload, time.slice(11, 19));
+}
+
+test("a restricted session shows nowhere to those who were not let in", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = await capturedSession("Zebra plans");
+  await append([said(dana, sessionId, "The zebra stays secret", "09:01")]);
+  const seenByLee = async () => ({
+    list: (await backend.call("sessions.list", {}, lee)).sessions.length,
+    search: (await backend.call("search.universal", { query: "zebra" }, lee)).length,
+    people: (await backend.call("people.list", undefined, lee)).map((one) => one.sessionCount),
+    agents: (await backend.call("agents.list", undefined, lee)).length,
+    repositories: (await backend.call("repositories.list", undefined, lee)).length,
+    queue: (await backend.call("attention.queue", { scope: "team" }, lee)).considered,
+    tail: await backend.call("terminal.tail", { sessionId, since: null }, lee).then(
+      ({ messages }) => messages.length,
+      ({ code }) => code,
+    ),
+    ticket: await backend.call("realtime.ticket", { channel: `session:${sessionId}` }, lee).then(
+      () => "open",
+      ({ code }) => code,
+    ),
+  });
+  await backend.call("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] }, dana);
+  const open = await seenByLee();
+  expect(open).toMatchObject({ list: 1, search: 1, people: [1, 0], tail: 1, ticket: "open" });
+  await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
+  expect(await seenByLee()).toEqual({
+    list: 0,
+    search: 0,
+    people: [0, 0],
+    agents: 0,
+    repositories: 0,
+    queue: 0,
+    tail: "NOT_FOUND",
+    ticket: "NOT_FOUND",
+  });
+  const reader = { sessionId, principalId: lee.caller.principalId };
+  await backend.call("sessions.grantAccess", reader, dana);
+  expect(await seenByLee()).toEqual(open);
+  await expect(
+    backend.call("sessions.setVisibility", { sessionId, scope: "workspace" }, lee),
+  ).rejects.toMatchObject({ code: "FORBIDDEN" });
+  await backend.call("sessions.revokeAccess", reader, dana);
+  expect(await seenByLee()).toMatchObject({ list: 0, tail: "NOT_FOUND" });
+});
+
+test("a captured session is live while its machine says so, and ends when its process is gone", async () => {
+  const { backend, clock, dana } = home;
+  const sessionId = await capturedSession("Long work");
+  const report = (alive: string[], gone: string[]) =>
+    backend.call("capture.heartbeat", { host: "mini", alive, gone }, dana);
+  const row = async () => {
+    const { sessions } = await backend.call("sessions.list", {}, dana);
+    const found = sessions.find((session) => session.sessionId === sessionId);
+    return [found?.live, found?.status?.state, found?.attributes.endedReason];
+  };
+  await append([
+    now("quillmere.session.message_posted", {
+      sessionId,
+      messageId: "1",
+      text: "Go",
+      role: "user",
+      origin: "transcript",
+    }),
+  ]);
+  expect(await row()).toEqual([false, undefined, undefined]);
+  await report([sessionId], []);
+  expect(await row()).toEqual([true, "working", undefined]);
+  clock.now += 91_000;
+  expect(await row()).toEqual([false, undefined, undefined]);
+  await report([sessionId], []);
+  clock.now += 5_000;
+  await report([], [sessionId]);
+  expect(await row()).toEqual([false, "done", "process_gone"]);
+  clock.now += 5_000;
+  await report([sessionId], []);
+  expect(await row()).toEqual([true, "working", undefined]);
+});
+
+const draft: DispatchDraft = {
+  prompt: "Write the docs",
+  harness: "codex",
+  target: { kind: "runtime", runtimeId: RUNTIME },
+  repository: { fullName: "acme/app" },
+  idempotencyKey: "first",
+};
+
+test.each([
+  { change: { target: { kind: "cloud" } }, refusal: "Hosted runs are not available here." },
+  {
+    change: { target: { kind: "runtime", runtimeId: "rt_somebodyelses" } },
+    refusal: "That machine is not available to you.",
+  },
+  {
+    change: { repository: { fullName: "acme/other" } },
+    refusal: "mini has no checkout of acme/other.",
+  },
+  { change: { harness: "gemini" }, refusal: "Gemini CLI is not installed on mini." },
+  { change: { harness: "cursor" }, refusal: "Cursor is not signed in on mini." },
+  { change: { prompt: "/review" }, refusal: "A slash command alone is not a prompt." },
+  { change: { issueRef: randomUUID() }, refusal: "That issue is not available to you." },
+] satisfies { change: Partial<DispatchDraft>; refusal: string }[])(
+  "a run that cannot start is refused: $refusal",
+  async ({ change, refusal }) => {
+    const asked = home.backend.call("sessions.dispatch", { ...draft, ...change }, home.dana);
+    await expect(asked).rejects.toThrow(refusal);
+  },
+);
+
+test("a run is asked for once, runs while its lease is renewed, and its questions are answered once", async () => {
+  const { backend, clock, dana, lee } = home;
+  const { sessionId } = await backend.call("sessions.dispatch", draft, dana);
+  expect(await backend.call("sessions.dispatch", draft, dana)).toMatchObject({ sessionId });
+  const poll = (runs: string[], after?: string | null) =>
+    backend.call("runtimes.poll", { runtimeId: RUNTIME, accepting: true, runs, after }, dana);
+  const first = await poll([]);
+  expect(first.requests.map(({ payload }) => payload)).toEqual([
+    expect.objectContaining({ sessionId, prompt: "Write the docs" }),
+  ]);
+  const runId = "run-of-dana";
+  await append(
+    [
+      now("quillmere.session.run_started", {
+        sessionId,
+        runId,
+        tier: "local",
+        provider: "local-supervisor",
+        placement: { kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd: "/app" },
+        harness: "codex",
+        leaseTtlMs: 20_000,
+      }),
+      now("quillmere.session.permission_requested", {
+        sessionId,
+        runId,
+        harness: "codex",
+        requestId: "ask",
+        tool: "shell",
+        detail: "rm -r build",
+        options: [{ id: "yes", label: "Yes", kind: "allow_once" }],
+      }),
+    ],
+    "runtime",
+  );
+  clock.now += 15_000;
+  expect((await poll([runId], first.cursor)).requests).toEqual([]);
+  clock.now += 15_000;
+  const queue = await backend.call("attention.queue", {}, dana);
+  expect(queue.sections[0]?.groups[0]?.rows).toEqual([
+    expect.objectContaining({
+      sessionId,
+      reason: "permission",
+      permission: expect.objectContaining({ detail: "rm -r build" }),
+    }),
+  ]);
+
+  const answer = (optionId: string, who = dana) =>
+    backend.call("sessions.answerPermission", { sessionId, requestId: "ask", optionId }, who);
+  await expect(answer("maybe")).rejects.toMatchObject({ code: "BAD_REQUEST" });
+  await answer("yes");
+  await answer("yes");
+  await expect(answer("yes", lee)).rejects.toThrow("Someone else answered first.");
+  const { answers, cursor } = await poll([runId], first.cursor);
+  expect(answers).toHaveLength(1);
+
+  const stop = { sessionId, idempotencyKey: "stop once" };
+  await backend.call("sessions.stop", stop, dana);
+  expect((await poll([runId], cursor)).stops).toHaveLength(1);
+  await append([now("quillmere.session.run_ended", { sessionId, runId, reason: "stopped" })]);
+  await backend.call("sessions.stop", stop, dana);
+  await expect(
+    backend.call("sessions.stop", { ...stop, idempotencyKey: "again" }, dana),
+  ).rejects.toThrow("Nothing is running in this session.");
+
+  expect(
+    await backend.call("terminal.resolveSession", { idOrPrefix: sessionId }, dana),
+  ).toMatchObject({ reach: "none", wakeOn: "mini" });
+  clock.now += 1000;
+  await append([
+    now("quillmere.session.message_posted", {
+      sessionId,
+      messageId: "done",
+      text: "Stopped",
+      role: "assistant",
+      origin: "transcript",
+    }),
+  ]);
+  await backend.call("terminal.postMessage", { sessionId, text: "Go on" }, dana);
+  expect((await poll([], cursor)).requests.at(-1)?.payload).toMatchObject({
+    prompt: "Go on",
+    resume: { messageEventId: expect.any(String) },
+  });
+});
+
+test("a fork has the messages up to the chosen one, and leaves its source alone", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = await capturedSession("To be forked");
+  const messages = ["one", "two", "three"].map((text, place) =>
+    said(dana, sessionId, text, `09:0${place + 1}`),
+  );
+  await append(messages);
+  const input = { sessionId, atEventId: messages[1]?.id };
+  const { intoSessionId, messageCount } = await backend.call("sessions.fork", input, lee);
+  expect(messageCount).toBe(2);
+  const page = (id: string) => backend.call("terminal.page", { sessionId: id }, lee);
+  expect((await page(intoSessionId)).messages.map(({ text }) => text)).toEqual(["one", "two"]);
+  expect((await page(sessionId)).messages).toHaveLength(3);
+  expect(
+    (await backend.call("sessions.sharing", { sessionId: intoSessionId }, lee)).startedBy,
+  ).toEqual({ principalId: lee.caller.principalId, name: "Lee" });
+});
