@@ -17,7 +17,7 @@ export interface RetryPolicy {
 /** A person is waiting: fail within a few seconds. */
 export const INTERACTIVE_RETRY: RetryPolicy = { attempts: 3, baseMs: 200, maxMs: 2_000 };
 
-export const RETRYABLE_STATUS: ReadonlySet<number> = new Set([429, 502, 503, 504]);
+const RETRYABLE_STATUS: ReadonlySet<number> = new Set([429, 502, 503, 504]);
 
 type NamedWorkspace = string | null | undefined | Error;
 /**
@@ -98,7 +98,7 @@ function requestHeaders(
 }
 
 /** Half of the wait is fixed, half is chance, so that many clients do not come back at once. */
-export function backoffMs(attempt: number, retry: RetryPolicy, random: () => number): number {
+function backoffMs(attempt: number, retry: RetryPolicy, random: () => number): number {
   const longest = Math.min(retry.maxMs, retry.baseMs * 2 ** attempt);
   return Math.round(longest / 2 + random() * (longest / 2));
 }

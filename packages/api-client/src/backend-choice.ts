@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import { clientConfigPath } from "@quillmere/auth-client/client-config.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 import { enabledRepositoriesPath } from "./enabled-repositories.ts";
@@ -98,12 +99,23 @@ export function backendFacts(
   };
 }
 
-export function backendRecordPath(env: Environment): string {
+function backendRecordPath(env: Environment): string {
   return join(localPaths(env).dir, "backend.json");
 }
 
 export function readBackendRecord(env: Environment): BackendRecord | undefined {
   return BackendRecord.safeParse(readJsonFile(backendRecordPath(env))).data;
+}
+
+/** For the tool's `enable`: the computer is on this backend from now on. */
+export function writeBackendRecord(
+  record: Pick<BackendRecord, "kind" | "reason" | "by">,
+  env: Environment,
+  now: () => number = Date.now,
+): void {
+  const { kind, reason, by } = record;
+  const at = new Date(now()).toISOString();
+  replaceJsonFile(backendRecordPath(env), { v: 1, kind, reason, at, by });
 }
 
 const NonEmpty = z.array(z.unknown()).min(1);
@@ -172,7 +184,7 @@ export function repositoryBackend(
 }
 
 /** The same for a platform on which Local runs. */
-export function chooseRepositoryBackend(
+function chooseRepositoryBackend(
   env: Environment,
   folder: string | undefined,
   { file, rootOf = gitCheckoutRoot, platform = process.platform }: RepositoryBackendOptions = {},
@@ -195,16 +207,12 @@ export function chooseRepositoryBackend(
 }
 
 /** What this computer uses when no process pins anything. */
-export function machineBackendKind(env: Environment, platform?: NodeJS.Platform): BackendKind {
+function machineBackendKind(env: Environment, platform?: NodeJS.Platform): BackendKind {
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined, [REPOSITORY_BACKEND_ENV]: undefined };
   return localModeActive(unpinned, platform) ? "local" : "hosted";
 }
 
 /** A hosted record may only be the default of an older tool. */
-export function repositoryRecordIsChoice({
-  kind,
-  how,
-  explicit,
-}: RepositoryBackendRecord): boolean {
+function repositoryRecordIsChoice({ kind, how, explicit }: RepositoryBackendRecord): boolean {
   return kind === "local" || how === "flag" || how === "desktop" || explicit === true;
 }

@@ -5,7 +5,7 @@ import { z } from "zod";
 import { RELEASE, type ReleaseRecord } from "./release.ts";
 
 /** An installer's marker beside the installed command. */
-export const INSTALL_METHOD_FILE = "install-method.json";
+const INSTALL_METHOD_FILE = "install-method.json";
 const BUILD_STAMP_FILE = "build-stamp.json";
 
 const GENERIC_UPGRADE = "open the newest Quillmere app, which brings its own tool";
@@ -53,7 +53,7 @@ function defaultEntry(): string | undefined {
   return RELEASE ? process.execPath : process.argv[1];
 }
 
-export function readEntryBuildStamp(
+function readEntryBuildStamp(
   entry = defaultEntry(),
   release: ReleaseRecord | undefined = RELEASE,
 ): string | undefined {

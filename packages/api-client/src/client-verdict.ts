@@ -4,7 +4,7 @@ import { clientIdentity, detectInstall } from "./client-identity.ts";
 export const VERDICT_HEADER = "x-quillmere-client-verdict";
 /** The lowest version that the backend serves. */
 export const MINIMUM_HEADER = "x-quillmere-client-minimum";
-export const LATEST_HEADER = "x-quillmere-client-latest";
+const LATEST_HEADER = "x-quillmere-client-latest";
 
 export interface ClientNotice {
   status: "deprecated" | "refused";

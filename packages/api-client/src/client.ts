@@ -13,7 +13,7 @@ import { procedureCalls, procedureRouter } from "./protocol.ts";
 import { socketFetch } from "./socket-fetch.ts";
 
 /** The whole life of a streamed answer, not its first byte. */
-export const STREAM_TIMEOUT_MS = 600_000;
+const STREAM_TIMEOUT_MS = 600_000;
 const STREAM_RETRY: RetryPolicy = { ...INTERACTIVE_RETRY, attempts: 1 };
 
 export interface ApiClientOptions extends RequestOptions {

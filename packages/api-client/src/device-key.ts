@@ -57,7 +57,7 @@ export function readRelayDeviceKey(
   return { why: "missing", detail: "the stored key is not a relay key" };
 }
 
-export function mintRelayKeyPair(): { privateKey: string; publicKey: string } {
+function mintRelayKeyPair(): { privateKey: string; publicKey: string } {
   const { d, x } = generateKeyPairSync("x25519").privateKey.export({ format: "jwk" });
   if (!d || !x) throw new Error("this runtime cannot export an X25519 key");
   return { privateKey: d, publicKey: x };

@@ -47,11 +47,7 @@ const SECRET_SERVICE_PROBE_MS = 3_000;
 const usableKeychains = new Map<string, boolean>();
 
 /** Whether this macOS login has a default keychain. The real answer holds as long as the process. */
-export function keychainUsable({
-  env,
-  platform = process.platform,
-  run,
-}: KeystoreOptions): boolean {
+function keychainUsable({ env, platform = process.platform, run }: KeystoreOptions): boolean {
   if (platform !== "darwin") return false;
   if (run) return hasDefaultKeychain(run);
   const home = env.HOME ?? "";
@@ -67,7 +63,7 @@ function hasDefaultKeychain(run: RunProgram): boolean {
 }
 
 /** `secret-tool` is often installed with no service behind it, and then fails or hangs. */
-export function secretServiceAnswers({ env, run = runnerFor(env) }: KeystoreOptions): boolean {
+function secretServiceAnswers({ env, run = runnerFor(env) }: KeystoreOptions): boolean {
   const args = ["lookup", "service", `${SERVICE}-probe`, "account", "probe"];
   const answer = run("secret-tool", args, { timeoutMs: SECRET_SERVICE_PROBE_MS });
   return answer.status === 0 || saysMissing(answer);

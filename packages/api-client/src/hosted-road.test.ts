@@ -21,7 +21,7 @@ import {
   isSignedOutError,
   signInFailure,
 } from "./client-errors.ts";
-import { onClientNotice } from "./client-verdict.ts";
+import { MINIMUM_HEADER, onClientNotice, VERDICT_HEADER } from "./client-verdict.ts";
 import { fetchCliAuthConfig, openHostedApi } from "./hosted-api.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "./local-device.ts";
 import { machineClient } from "./machine-client.ts";
@@ -134,10 +134,10 @@ test("a client that the service no longer serves says so once", async () => {
   onClientNotice(({ message }) => notices.push(message));
   signIn(service, env, ana);
   const client = hostedClient();
-  service.answerHeaders.set("x-quillmere-client-verdict", "refused");
+  service.answerHeaders.set(VERDICT_HEADER, "refused");
   // Without a minimum it is only a warning.
   expect(await client.query("terminal.me")).toMatchObject({ name: "Ana" });
-  service.answerHeaders.set("x-quillmere-client-minimum", "9.0.0");
+  service.answerHeaders.set(MINIMUM_HEADER, "9.0.0");
   for (const attempt of [1, 2]) {
     const refused = client.query("terminal.me");
     await expect(refused, `attempt ${attempt}`).rejects.toMatchObject({

@@ -96,7 +96,7 @@ export function readLocalWorkspaces(env: Environment): LocalWorkspacesFile {
 }
 
 /** The file without the entries that are not understood, and their number. */
-export function parseLocalWorkspaces(env: Environment): {
+function parseLocalWorkspaces(env: Environment): {
   file: LocalWorkspacesFile;
   dropped: number;
 } {
@@ -187,7 +187,7 @@ function entriesOf(value: unknown): [string, unknown][] {
 }
 
 /** Only for a caller that holds the file's lock: see `mutateLocalWorkspaces`. */
-export function writeLocalWorkspaces(
+function writeLocalWorkspaces(
   { teams, repositories }: Omit<LocalWorkspacesFile, "v">,
   env: Environment,
 ): void {

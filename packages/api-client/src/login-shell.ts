@@ -85,7 +85,7 @@ export async function readLoginShellPath({
 }
 
 /** Ends the shell and everything that its start-up files started. */
-export function killShellGroup(
+function killShellGroup(
   child: Pick<ChildProcess, "pid" | "kill">,
   platform: NodeJS.Platform = process.platform,
 ): void {

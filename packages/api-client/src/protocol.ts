@@ -20,13 +20,13 @@ import type {
 import type { Fetch } from "./socket-fetch.ts";
 
 /** Carries one value through all repeats of a write, so that the backend does it once. */
-export const REQUEST_ID_HEADER = "x-quillmere-request";
+const REQUEST_ID_HEADER = "x-quillmere-request";
 
 /**
  * Side reads that take seconds and that no screen waits for. A batch is answered with its slowest
  * call, so these never share one.
  */
-export const UNBATCHED_PROCEDURES: readonly string[] = [
+const UNBATCHED_PROCEDURES: readonly string[] = [
   "memory.settings",
   "memory.recall",
   "docs.knowledgeStatus",

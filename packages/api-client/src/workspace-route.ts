@@ -59,6 +59,6 @@ export class WorkspaceUnchosenError extends Error {
   }
 }
 
-export function unchosenMessage(root: string): string {
+function unchosenMessage(root: string): string {
   return `This repository (${basename(root)}) has no Quillmere workspace yet, and you belong to several, so nothing from it is sent anywhere. Run \`quillmere enable\` in it to choose one.`;
 }

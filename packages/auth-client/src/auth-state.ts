@@ -82,13 +82,13 @@ function gracePeriodMs(env: Environment): number {
 }
 
 /** How often and how fast a process looks whether another one has finished its refresh. */
-export interface RefreshLockSettings {
+interface RefreshLockSettings {
   attempts: number;
   pauseMs: number;
 }
 
 /** Answers nothing when another process holds the lock for longer than a refresh can take. */
-export async function withRefreshLock<Result>(
+async function withRefreshLock<Result>(
   path: string,
   work: () => Promise<Result>,
   { attempts, pauseMs }: RefreshLockSettings = { attempts: 600, pauseMs: 50 },
@@ -106,7 +106,7 @@ export async function withRefreshLock<Result>(
  * Spends the refresh token, unless another process did so while this one waited. Answers nothing
  * when the issuer could not be reached.
  */
-export async function refreshUnderLock(
+async function refreshUnderLock(
   path: string,
   held: Credential,
   {

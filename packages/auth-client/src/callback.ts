@@ -11,13 +11,13 @@ const HTML = { "content-type": "text/html; charset=utf-8", "cache-control": "no-
 const LET_GO_MS = 200;
 
 /** What an address that the browser was sent to says about this sign-in. */
-export type CallbackReading =
+type CallbackReading =
   | { kind: "code"; code: string }
   | { kind: "error"; error: string }
   | { kind: "stale" }
   | { kind: "unrecognised" };
 
-export function readCallback(query: URLSearchParams, state: string): CallbackReading {
+function readCallback(query: URLSearchParams, state: string): CallbackReading {
   const error = query.get("error");
   if (error) return { kind: "error", error };
   const code = query.get("code");

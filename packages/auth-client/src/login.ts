@@ -132,7 +132,7 @@ function sendToBrowser({
 }
 
 /** Everything after a code has arrived, however it did. */
-export async function completeSignIn({
+async function completeSignIn({
   issuer,
   clientId,
   code,

@@ -11,7 +11,7 @@ export type CallbackOutcome =
 
 type Tone = "done" | "wait" | "neutral";
 
-export interface ResultView {
+interface ResultView {
   title: string;
   body: string;
   tone: Tone;
@@ -55,7 +55,7 @@ ${lines.filter(Boolean).join("\n")}
 `;
 }
 
-export function view(outcome: CallbackOutcome): ResultView {
+function view(outcome: CallbackOutcome): ResultView {
   switch (outcome.kind) {
     case "received":
       return {
@@ -95,7 +95,7 @@ export function view(outcome: CallbackOutcome): ResultView {
   }
 }
 
-export function escapeHtml(text: string): string {
+function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 

@@ -22,7 +22,7 @@ export function anonymousIds(env: Environment): AnonymousIds {
 }
 
 /** The first half of a keyed one-way hash. */
-export function anonymousId(key: string, value: string): string {
+function anonymousId(key: string, value: string): string {
   return createHmac("sha256", key).update(value).digest("hex").slice(0, 32);
 }
 

@@ -4,7 +4,7 @@ import type { Fetch } from "../socket-fetch.ts";
 
 export const USAGE_ACTIVE_PATH = "/v1/usage/active";
 export const USAGE_DAILY_PATH = "/v1/usage/daily";
-export const ACTIVE_PING_TIMEOUT_MS = 3_000;
+const ACTIVE_PING_TIMEOUT_MS = 3_000;
 
 export function usageUrl(
   env: Environment,

@@ -11,8 +11,8 @@ import { internalDeviceReason } from "./internal-machine.ts";
 import { isSet } from "./variables.ts";
 
 /** Any one of these turns all counting off, whatever the setting says. */
-export const TELEMETRY_OFF_VARIABLES = ["QUILLMERE_NO_TELEMETRY", "DO_NOT_TRACK", "CI"] as const;
-export const TELEMETRY_INTERNAL_VARIABLE = "QUILLMERE_INTERNAL";
+const TELEMETRY_OFF_VARIABLES = ["QUILLMERE_NO_TELEMETRY", "DO_NOT_TRACK", "CI"] as const;
+const TELEMETRY_INTERNAL_VARIABLE = "QUILLMERE_INTERNAL";
 
 /** Shown beside the switch. */
 export const TELEMETRY_SUMMARY =
@@ -74,7 +74,7 @@ export function refreshInternalMark(
   return isInternal;
 }
 
-export function deviceSaysInternal(env: Environment): boolean {
+function deviceSaysInternal(env: Environment): boolean {
   return internalDeviceReason({ env }) !== undefined;
 }
 

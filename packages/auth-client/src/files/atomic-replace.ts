@@ -4,7 +4,7 @@ import { blockFor } from "./block.ts";
 import { errorCode } from "./error-code.ts";
 
 /** What Windows answers while another process holds the target open, mostly for milliseconds. */
-export const TRANSIENT: ReadonlySet<string> = new Set(["EPERM", "EBUSY", "EACCES"]);
+const TRANSIENT: ReadonlySet<string> = new Set(["EPERM", "EBUSY", "EACCES"]);
 
 const LONGEST_WAIT_MS = 100;
 

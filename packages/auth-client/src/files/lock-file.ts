@@ -5,9 +5,9 @@ import { errorCode } from "./error-code.ts";
 import { removeStaleLock } from "./takeover.ts";
 
 /** How long a writer waits for the lock. */
-export const LOCK_WAIT_MS = 3_000;
+const LOCK_WAIT_MS = 3_000;
 /** A lock file older than this was left behind by a writer that died. */
-export const LOCK_STALE_MS = 15_000;
+const LOCK_STALE_MS = 15_000;
 
 const PAUSE_MS = 25;
 

@@ -5,7 +5,7 @@ import { errorCode } from "./error-code.ts";
 import { removeStaleLock } from "./takeover.ts";
 
 /** A lock older than this is taken over, whatever its holder does. A live holder keeps it young. */
-export const STALE_LOCK_MS = 120_000;
+const STALE_LOCK_MS = 120_000;
 
 const TOUCH_EVERY_MS = 30_000;
 

@@ -1,0 +1,26 @@
+import { copyFileSync, existsSync } from "node:fs";
+import { replaceJsonFile } from "./atomic-replace.ts";
+import { readJsonFile } from "./json-file.ts";
+import { withLockFile } from "./lock-file.ts";
+
+/**
+ * Changes a JSON file that several programs write: reads it, lets `change` answer its next content
+ * and writes that, while no other process does the same. `read` answers nothing for a file that it
+ * does not understand; such a file begins anew as `empty` and is kept under another name.
+ */
+export function changeSharedFile<Content>(
+  path: string,
+  { read, empty }: { read: (file: unknown) => Content | undefined; empty: Content },
+  change: (content: Content) => Content,
+  now: () => number = Date.now,
+): Content {
+  return withLockFile(path, () => {
+    const content = read(readJsonFile(path));
+    const next = change(content ?? empty);
+    if (content === undefined && existsSync(path)) {
+      copyFileSync(path, `${path}.unreadable-${now()}`);
+    }
+    replaceJsonFile(path, next);
+    return next;
+  });
+}
