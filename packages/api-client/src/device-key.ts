@@ -135,10 +135,12 @@ type AccountOptions = KeystoreOptions & { api?: Pick<HostedApi, "url" | "client"
 
 /** After a sign-in. Answers the lines to log; never fails. */
 export async function registerDeviceAtLogin(options: AccountOptions): Promise<string[]> {
-  const { env, api = openHostedApi({ env }) } = options;
+  const { env } = options;
   const owner = readCredentials(credentialsPath(env))?.userId;
-  if (!readDeviceConfig(env) || !api || !owner) return [];
+  if (!readDeviceConfig(env) || !owner) return [];
   try {
+    const api = options.api ?? openHostedApi({ env });
+    if (!api) return [];
     const { record, created } = await registerRelayDevice({
       ...options,
       apiUrl: api.url,
@@ -162,11 +164,11 @@ export async function registerDeviceAtLogin(options: AccountOptions): Promise<st
 export async function revokeDeviceAtLogout(options: AccountOptions): Promise<string[]> {
   const { env } = options;
   if (!readRelayDevice(env)) return [];
-  const retry = { attempts: 1, baseMs: 0, maxMs: 0 };
-  const api = options.api ?? openHostedApi({ env, retry, timeoutMs: 5_000 });
   const { revoked } = await revokeRelayDevice({
     ...options,
     revoke: async (deviceId) => {
+      const retry = { attempts: 1, baseMs: 0, maxMs: 0 };
+      const api = options.api ?? openHostedApi({ env, retry, timeoutMs: 5_000 });
       if (!api) throw new Error("no API");
       await api.client.mutate("devices.revoke", { deviceId });
     },

@@ -22,8 +22,9 @@ import {
   signInFailure,
 } from "./client-errors.ts";
 import { MINIMUM_HEADER, onClientNotice, VERDICT_HEADER } from "./client-verdict.ts";
+import { registerDeviceAtLogin, revokeDeviceAtLogout } from "./device-key.ts";
 import { fetchCliAuthConfig, openHostedApi } from "./hosted-api.ts";
-import { LOCAL_API_URL, localPaths, localToken } from "./local-device.ts";
+import { ensureDeviceConfig, LOCAL_API_URL, localPaths, localToken } from "./local-device.ts";
 import { machineClient } from "./machine-client.ts";
 import type { Send } from "./outbox/flush.ts";
 import { createOutbox, defaultOutboxDir } from "./outbox.ts";
@@ -159,6 +160,21 @@ test("an account that lost its workspace learns it, and keeps its others", async
   const named = client.forWorkspace(harbor.orgId).query("terminal.me");
   expect(isNotWorkspaceMember(await named.catch((error: unknown) => error))).toBe(true);
   expect(await client.forWorkspace(pier.orgId).query("terminal.me")).toMatchObject({ name: "Ana" });
+});
+
+test("a Local computer's relay key comes with the sign-in and goes with the sign-out", async () => {
+  signIn(service, env, ana);
+  const options = { env: { ...env, QUILLMERE_DEVICE_KEYSTORE: "file" } };
+  expect(await registerDeviceAtLogin(options)).toEqual([]);
+  ensureDeviceConfig("Ana's laptop", env);
+  const registered = await registerDeviceAtLogin(options);
+  expect(registered[0]).toContain("its private half is in a file only you can read.");
+  expect(await registerDeviceAtLogin(options)).toEqual([
+    "This laptop's relay key is already registered with your team.",
+  ]);
+  expect(await revokeDeviceAtLogout(options)).toEqual([
+    "This laptop's relay key is revoked and deleted.",
+  ]);
 });
 
 const FLUSH = `

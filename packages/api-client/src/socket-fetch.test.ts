@@ -61,6 +61,16 @@ test("an answer that never comes ends with the caller's signal", async () => {
   await expect(fetch("http://any/", { signal: cancel.signal })).rejects.toThrow("the person left");
 });
 
+test("so does one that stops in the middle", async () => {
+  const fetch = await daemon((_request, response) => {
+    response.write("half");
+  });
+  const cancel = new AbortController();
+  const answer = fetch("http://any/", { signal: cancel.signal });
+  setTimeout(() => cancel.abort(new Error("too late")), 50);
+  await expect(answer).rejects.toThrow("too late");
+});
+
 test("a daemon that dies in the middle of its answer fails the request", async () => {
   const fetch = await daemon((_request, response) => {
     response.writeHead(200, { "content-length": "100" });

@@ -17,14 +17,10 @@ export function socketFetch(socket: string): Fetch {
     const answer = await new Promise<Response>((resolve, reject) => {
       const request = sendRequest({ socketPath, path, method, headers, agent: false });
       const abort = () => request.destroy(abortReason(signal));
-      const settle = () => signal?.removeEventListener("abort", abort);
-      request.on("error", (error) => {
-        settle();
-        reject(error);
-      });
-      request.on("response", (response) => {
-        readResponse(response).then(resolve, reject).finally(settle);
-      });
+      const fail = (error: unknown) => reject(signal?.aborted ? abortReason(signal) : error);
+      request.on("error", fail);
+      request.on("response", (response) => readResponse(response).then(resolve, fail));
+      request.on("close", () => signal?.removeEventListener("abort", abort));
       if (signal?.aborted) abort();
       else signal?.addEventListener("abort", abort, { once: true });
       request.end(body);
