@@ -38,7 +38,11 @@ export interface BridgeSettings {
 }
 
 /** Channels of the host's own, which no handler of the app can take. */
-export const HOST_CHANNELS = { frame: "host:first-frame", link: "host:link" } as const;
+export const HOST_CHANNELS = {
+  frame: "host:first-frame",
+  link: "host:link",
+  theme: "host:theme",
+} as const;
 
 /**
  * The page's end of the bridge. The browser runs its source text before the page's first script:
@@ -169,6 +173,9 @@ export function bridgePage(
   };
   window.addEventListener("click", followLink);
   window.addEventListener("auxclick", followLink);
+
+  const isDark = window.matchMedia("(prefers-color-scheme: dark)");
+  isDark.addEventListener("change", () => send(channels.theme));
 
   // In the second frame the first one has been painted.
   requestAnimationFrame(() => requestAnimationFrame(() => send(channels.frame)));

@@ -14,6 +14,15 @@ import type { Pages } from "./pages.ts";
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown;
 
+export interface BridgeOptions {
+  pages: Pages;
+  /** The app's own bridge script, built as one classic script. */
+  scriptFile: string;
+  platform: string;
+  /** A page sees another theme than before. */
+  onTheme(): void;
+}
+
 export interface BridgedWindow {
   window: HostWindow;
   startArguments: string[];
@@ -37,15 +46,17 @@ export class Bridge {
   readonly #pages: Pages;
   readonly #scriptFile: string;
   readonly #platform: string;
+  readonly #onTheme: () => void;
   readonly #answers = new Map<string, Handler>();
   readonly #receivers = new Map<string, Handler>();
   /** Hard to guess, so that a page can't make up messages of the host. */
   readonly #event = randomUUID();
 
-  constructor(options: { pages: Pages; scriptFile: string; platform: string }) {
+  constructor(options: BridgeOptions) {
     this.#pages = options.pages;
     this.#scriptFile = options.scriptFile;
     this.#platform = options.platform;
+    this.#onTheme = options.onTheme;
   }
 
   answer(channel: string, handler: Handler): void {
@@ -86,6 +97,7 @@ export class Bridge {
     if (message.n !== undefined) void this.#reply(from, message.n, message.c, sender, args);
     else if (message.c === HOST_CHANNELS.frame) bridged.onFirstFrame();
     else if (message.c === HOST_CHANNELS.link) followLink(bridged, args);
+    else if (message.c === HOST_CHANNELS.theme) this.#onTheme();
     else this.#receivers.get(message.c)?.(sender, ...args);
   }
 

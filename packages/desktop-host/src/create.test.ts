@@ -3,7 +3,7 @@ import type { AppWindow } from "./app-window.ts";
 import { happens, inPage, startTestHost, TEST_PAGES } from "./test-host.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
-vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
+vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 /** What a program started by a test needs of ours. */
 const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };

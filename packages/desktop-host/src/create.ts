@@ -7,11 +7,12 @@ import { BrowserWindows } from "./browser-windows.ts";
 import { SessionBus } from "./bus.ts";
 import type { Companion } from "./companion.ts";
 import { desktopDialogs } from "./dialogs.ts";
+import { readDisplays } from "./displays.ts";
 import { downloadFolder } from "./download-folder.ts";
 import { appFacts } from "./facts.ts";
 import { findBrowser } from "./find-browser.ts";
 import { Frames } from "./frame.ts";
-import type { DesktopHost, HostOptions, Rect } from "./host.ts";
+import type { DesktopHost, HostOptions } from "./host.ts";
 import { log } from "./log.ts";
 import { MenuActions } from "./menu-actions.ts";
 import { DesktopNotifications } from "./notifications.ts";
@@ -21,7 +22,6 @@ import { Spelling } from "./spelling.ts";
 import { DesktopSystem } from "./system.ts";
 import { DesktopTheme } from "./theme.ts";
 import { DesktopTray } from "./tray.ts";
-import type { WindowSystem } from "./window-system.ts";
 import { AppWindows } from "./windows.ts";
 import { XServer } from "./x11.ts";
 import { X11Windows } from "./x11-windows.ts";
@@ -39,7 +39,12 @@ export function createDesktopHost(options: HostOptions) {
     devServer: options.devServer,
     onLeave: (frameId, url) => windows.followLink(frameId, url),
   });
-  const bridge = new Bridge({ pages, scriptFile: options.bridgeScript, platform: facts.platform });
+  const bridge = new Bridge({
+    pages,
+    scriptFile: options.bridgeScript,
+    platform: facts.platform,
+    onTheme: () => void theme.refresh().catch(() => {}),
+  });
   const spelling = new Spelling(() => path.join(system.profileFolder, "dictionary.txt"));
   const menu = new Frames({
     platform: facts.platform,
@@ -62,6 +67,9 @@ export function createDesktopHost(options: HostOptions) {
         "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.",
       );
     }
+    // The desktop answers while the browser starts.
+    const portal = unseen ? undefined : theme.followPortal();
+    void xServer();
     keeper = new BrowserKeeper({
       browser: {
         executable,
@@ -74,35 +82,40 @@ export function createDesktopHost(options: HostOptions) {
       },
       pages,
       downloads: downloadFolder(env, env.HOME || userInfo().homedir),
-      onRun: (run) => use(run, unseen),
+      onRun: (run) => use(run, unseen, portal),
       onEnd: () => {
         companion = Promise.withResolvers();
         windows.pause();
       },
     });
-    // Both connect while the browser starts.
-    await Promise.all([keeper.start(), busOnce(), unseen || xServer()]);
+    await keeper.start();
   }
 
-  async function use(run: BrowserRun, unseen: boolean): Promise<void> {
-    const readAreas = async () => {
-      windows.setWorkAreas(await run.companion.call<Rect[]>(WORK_AREAS));
+  async function use(run: BrowserRun, unseen: boolean, portal?: Promise<void>): Promise<void> {
+    const showDisplays = async () => {
+      const displays = await readDisplays(run.companion);
+      windows.setWorkAreas(displays.workAreas);
+      return displays;
     };
-    run.companion.on("displays", () => void readAreas());
-    await Promise.all([
-      readAreas(),
-      theme.readFrom(run.companion),
+    run.companion.on("displays", () => void showDisplays().catch(() => {}));
+    const [displays, server] = await Promise.all([
+      showDisplays(),
+      unseen ? undefined : xServer(),
+      Promise.resolve(portal).then(() => theme.follow(run.companion)),
       notifications.start(run.companion),
     ]);
     companion.resolve(run.companion);
-    windows.runIn(await windowSystem(run, unseen));
-  }
-
-  async function windowSystem(run: BrowserRun, unseen: boolean): Promise<WindowSystem> {
-    const server = unseen ? undefined : await xServer();
-    if (!server) return new BrowserWindows({ ...run, unseen });
-    const drawsFrame = env.QUILLMERE_FRAME !== "system";
-    return X11Windows.start({ ...run, server, windowClass: name, drawsFrame });
+    windows.runIn(
+      server
+        ? new X11Windows({
+            ...run,
+            server,
+            windowClass: name,
+            scale: server.widthPixels / displays.width,
+            drawsFrame: env.QUILLMERE_FRAME !== "system",
+          })
+        : new BrowserWindows({ ...run, unseen }),
+    );
   }
 
   const system = new DesktopSystem({
@@ -162,10 +175,3 @@ function once<Value>(make: () => Value): () => Value {
     return made.value;
   };
 }
-
-const WORK_AREAS = `async () => {
-  const displays = await chrome.system.display.getInfo();
-  return displays
-    .sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary))
-    .map(({ workArea: { left, top, width, height } }) => ({ x: left, y: top, width, height }));
-}`;

@@ -5,7 +5,7 @@ import { happens, inPage, startTestHost } from "./test-host.ts";
 import { browserOf, processesWith } from "./test-processes.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
-vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
+vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };

@@ -1,15 +1,28 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { BusSource } from "./bus.ts";
 import type { Companion } from "./companion.ts";
 import type { Off } from "./host.ts";
 import { Listeners } from "./listeners.ts";
+import { log } from "./log.ts";
 
 const IS_DARK = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
+
+const PORTAL = {
+  service: "org.freedesktop.portal.Desktop",
+  path: "/org/freedesktop/portal/desktop",
+  interface: "org.freedesktop.portal.Settings",
+};
+const APPEARANCE = "org.freedesktop.appearance";
+const COLOR_SCHEME = "color-scheme";
+const PREFERS_DARK = 1;
+const LONGEST_ANSWER_MS = 500;
 
 /** Whether the desktop uses dark colours, as the browser sees it. */
 export class DesktopTheme {
   readonly #bus: BusSource;
   readonly #listeners = new Listeners();
   #companion: Companion | undefined;
+  #hasPortal = false;
   #isDark = false;
 
   constructor(bus: BusSource) {
@@ -24,31 +37,47 @@ export class DesktopTheme {
     return this.#listeners.add(listener);
   }
 
+  /**
+   * Where the desktop has a settings portal, the browser follows that, and it answers sooner. A
+   * portal that answers late is heard as a change.
+   */
+  async followPortal(): Promise<void> {
+    const asked = this.#askPortal().catch((error) => log(`The theme is not known: ${error}`));
+    await Promise.race([asked, pause(LONGEST_ANSWER_MS)]);
+  }
+
+  async #askPortal(): Promise<void> {
+    const bus = await this.#bus();
+    if (!bus || !(await bus.ownerOf(PORTAL.service))) return;
+    await bus.listen({ ...PORTAL, member: "SettingChanged" }, (group, key, value) => {
+      if (group === APPEARANCE && key === COLOR_SCHEME) this.#set(plain(value) === PREFERS_DARK);
+    });
+    const values = [APPEARANCE, COLOR_SCHEME];
+    const [answer] = await bus.call({ ...PORTAL, member: "Read", types: "ss", values });
+    this.#hasPortal = true;
+    this.#set(plain(answer) === PREFERS_DARK);
+  }
+
   /** For each browser that has started. */
-  async readFrom(companion: Companion): Promise<void> {
+  async follow(companion: Companion): Promise<void> {
     this.#companion = companion;
     await this.refresh();
   }
 
-  /** Hidden documents are told of no change: whoever hears of one calls this. */
+  /** A hidden document hears of no change: pages that do call this. */
   async refresh(): Promise<void> {
-    const isDark = (await this.#companion?.inDocument<boolean>(IS_DARK)) ?? false;
+    if (this.#hasPortal || !this.#companion) return;
+    this.#set(await this.#companion.inDocument<boolean>(IS_DARK));
+  }
+
+  #set(isDark: boolean): void {
     if (isDark === this.#isDark) return;
     this.#isDark = isDark;
     this.#listeners.tell();
   }
+}
 
-  /** Linux desktops tell of a change on the bus. */
-  async watchDesktop(): Promise<void> {
-    const settings = {
-      service: "org.freedesktop.portal.Desktop",
-      path: "/org/freedesktop/portal/desktop",
-      interface: "org.freedesktop.portal.Settings",
-      member: "SettingChanged",
-    };
-    const bus = await this.#bus();
-    await bus?.listen(settings, (_group, key) => {
-      if (key === "color-scheme") this.refresh().catch(() => {});
-    });
-  }
+/** Values of the bus come wrapped with their type, some of them twice. */
+function plain(value: unknown): unknown {
+  return value && typeof value === "object" && "value" in value ? plain(value.value) : value;
 }

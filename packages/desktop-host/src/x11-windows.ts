@@ -14,6 +14,8 @@ export interface X11WindowsOptions {
   browser: Browser;
   /** The browser's windows have this class: "Quillmere". */
   windowClass: string;
+  /** Pixels for each of the browser's units. */
+  scale: number;
   /** False: the window manager's frame stays around every window. */
   drawsFrame: boolean;
 }
@@ -28,16 +30,9 @@ export class X11Windows implements WindowSystem {
   readonly paintsUnseen = true;
   readonly #options: X11WindowsOptions;
   readonly #windows = new Map<number, X11Window>();
-  readonly #scale: number;
 
-  static async start(options: X11WindowsOptions): Promise<X11Windows> {
-    const widthUnits = await options.companion.call<number>(SCREEN_WIDTH);
-    return new X11Windows(options, options.server.widthPixels / widthUnits);
-  }
-
-  private constructor(options: X11WindowsOptions, scale: number) {
+  constructor(options: X11WindowsOptions) {
     this.#options = options;
-    this.#scale = scale;
     this.drawsFrame = options.drawsFrame;
     const off = options.server.onEvent((event) => {
       // `ConfigureNotify` names the window that changed beside the one that listens.
@@ -47,7 +42,7 @@ export class X11Windows implements WindowSystem {
   }
 
   async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    const { companion, targets, server } = this.#options;
+    const { companion, targets, server, scale } = this.#options;
     const next = this.#nextWindow();
     try {
       const { width, height } = request.bounds;
@@ -56,7 +51,6 @@ export class X11Windows implements WindowSystem {
         next.then((wid) => {
           const hasFrame = !(this.drawsFrame && request.drawsFrame);
           const zoom = (factor: number) => zoomWindow(companion, id, factor);
-          const scale = this.#scale;
           const taken = new X11Window({ server, id: wid, request, events, hasFrame, scale, zoom });
           this.#windows.set(wid, taken);
           return taken;
@@ -109,8 +103,3 @@ export class X11Windows implements WindowSystem {
     return false;
   }
 }
-
-const SCREEN_WIDTH = `async () => {
-  const displays = await chrome.system.display.getInfo();
-  return Math.max(...displays.map(({ bounds }) => bounds.left + bounds.width));
-}`;
