@@ -91,7 +91,7 @@ test("calls of one moment share few requests, and side reads travel alone", asyn
   const { seen, url } = await backend();
   const client = clientOf(url, "org_a");
   const echoes = [1, 2, 3, 4, 5].map((n) => client.query(procedure("echo"), n));
-  const people = client.query("people.list");
+  const people = client.router.people.list.query();
   expect(await Promise.all(echoes)).toEqual([1, 2, 3, 4, 5]);
   expect(await people).toBeNull();
   const batch = Array(4).fill("test.echo").join(",");

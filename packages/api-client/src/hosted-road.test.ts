@@ -177,6 +177,14 @@ test("a Local computer's relay key comes with the sign-in and goes with the sign
   ]);
 });
 
+test("a write whose answer gets lost is done once, and its caller gets the answer", async () => {
+  signIn(service, env, ana);
+  service.faults.add({ on: "localTeams.create", drop: true, times: 1 });
+  const { orgId } = await machineClient(env).mutate("localTeams.create", { name: "Tide" });
+  const teams = service.directory.workspaces.filter(({ isLocalTeam }) => isLocalTeam);
+  expect(teams.map((team) => team.orgId)).toEqual([orgId]);
+});
+
 const FLUSH = `
   import { machineClient } from "@quillmere/api-client/machine-client.ts";
   import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
