@@ -34,7 +34,11 @@ function newHome(files: Record<string, unknown>) {
   return { HOME };
 }
 
-const hosted = (reason: string) => ({ v: 1, kind: "hosted", reason }) as BackendFacts["recorded"];
+const hosted = (reason: "flag" | "new-install"): BackendFacts["recorded"] => ({
+  v: 1,
+  kind: "hosted",
+  reason,
+});
 
 test.each<Partial<BackendFacts> & { backend: string | undefined }>([
   { backend: undefined },

@@ -64,6 +64,20 @@ test("a lock folder has one holder, who lets go of it once", () => {
   expect(existsSync(lock)).toBe(false);
 });
 
+test("work that lasts longer than a lock may stay untouched keeps its lock", () => {
+  vi.useFakeTimers();
+  try {
+    const lock = join(scratch(), ".flush.lock");
+    const release = takeLockFolder(lock);
+    vi.advanceTimersByTime(150_000);
+    expect(takeLockFolder(lock)).toBeUndefined();
+    release?.();
+    expect(takeLockFolder(lock)).toBeDefined();
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a lock whose holder was killed is free at once; one of unknown holder after two minutes", async () => {
   const lock = join(scratch(), ".flush.lock");
   const killed = startScript(
