@@ -11,7 +11,9 @@ const PARENT_WAIT_MS = 10_000;
 export type Admission =
   | { kind: "ours"; origin: Origin; repository: string }
   | { kind: "foreign" }
-  /** Not known yet, or another process reads this repository: ask again. */
+  /** A subagent of a call that nobody knows, or not yet. */
+  | { kind: "orphan" }
+  /** Too early, or another process reads this repository: ask again. */
   | { kind: "later" };
 
 export interface AdmissionOptions {
@@ -30,8 +32,10 @@ export async function admit(
   const spawner = parent && positions.notes(parent.session);
   const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
   if (!repository) return { kind: "foreign" };
-  const lineage = parent && lineageOf(parent, positions, now());
-  if (!holds(repository) || (parent && !lineage)) return { kind: "later" };
+  if (!holds(repository)) return { kind: "later" };
+  const isYoung = now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
+  const lineage = parent && lineageOf(parent, positions, isYoung);
+  if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
   const origin: Origin = {
     session,
     harness,
@@ -46,8 +50,11 @@ export async function admit(
   return { kind: "ours", origin, repository };
 }
 
-function lineageOf(parent: Parent, positions: Positions, now: number): SessionLineage | undefined {
-  const isYoung = now - Date.parse(parent.startedAt ?? "") < PARENT_WAIT_MS;
+function lineageOf(
+  parent: Parent,
+  positions: Positions,
+  isYoung: boolean,
+): SessionLineage | undefined {
   const spawn =
     positions.spawnOf(parent) ?? (isYoung ? undefined : positions.likelySpawnOf(parent));
   const spawnToolUseId = spawn?.toolUseId ?? (isYoung ? undefined : parent.toolUseId);

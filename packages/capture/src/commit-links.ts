@@ -20,13 +20,20 @@ export interface CommitLinksOptions {
 /** Links commits to the sessions whose commands made them. */
 export class CommitLinks {
   readonly #options: CommitLinksOptions;
+  /** Commits that were looked up, with their session: once is enough. */
+  readonly #known = new Set<string>();
 
   constructor(options: CommitLinksOptions) {
     this.#options = options;
   }
 
   async link(facts: readonly Fact[]): Promise<void> {
-    for (const { session, sha } of commitsIn(facts)) await this.#linkOne(session, sha);
+    for (const { session, sha } of commitsIn(facts)) {
+      const key = `${session} ${sha}`;
+      if (this.#known.has(key)) continue;
+      await this.#linkOne(session, sha);
+      this.#known.add(key);
+    }
   }
 
   async #linkOne(session: string, sha: string): Promise<void> {

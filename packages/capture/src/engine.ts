@@ -78,7 +78,8 @@ export class CaptureEngine {
     const outlet = new Outlet({ logsOf, positions, log, signal });
     const append = (repository: string, drafts: Draft[]) => outlet.append(repository, drafts);
     const worktrees = new Worktrees(env, folder);
-    const shared = { positions, repositories, worktrees, logsOf, append, log, now };
+    const holds = (repository: string) => held.has(repository);
+    const shared = { positions, repositories, worktrees, logsOf, holds, append, log, now };
     const turns = new Turns(shared);
     const live = new LiveSessions({ ...shared, env, platform, host: hostname(), agents });
     this.hooks = new Hooks({ ...shared, live, turns });
@@ -98,7 +99,6 @@ export class CaptureEngine {
       follow: (source) =>
         follow(source, {
           ...shared,
-          holds: (repository) => held.has(repository),
           onNews: (facts) => this.#onNews(source, facts),
         }),
     });
@@ -160,6 +160,7 @@ export class CaptureEngine {
   async #list(): Promise<void> {
     await this.#lookAtRepositories();
     this.#positions.forgetOld();
+    this.#repositories.forget();
     const sources = await this.#find();
     for (const source of sources) {
       if (this.#readings.isLive(source)) void this.#readings.read(source);
@@ -220,6 +221,7 @@ export class CaptureEngine {
   }
 
   async #onNews(source: Source, facts: Fact[]): Promise<void> {
+    if (facts.some(({ kind }) => kind === "spawn")) this.#readings.retryOrphans();
     await this.#commits.link(facts);
     if (!this.#isFollowing || !this.#readings.isLive(source)) return;
     await this.#live.heard(facts);

@@ -1,4 +1,4 @@
-import { type AdmissionOptions, admit } from "./admission.ts";
+import { type Admission, type AdmissionOptions, admit } from "./admission.ts";
 import { breather } from "./breath.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
@@ -22,10 +22,12 @@ interface SavedState {
   reader: string;
   writer: WriterState;
   repository: string;
+  /** The log has a line about it already. */
+  isBroken: boolean;
 }
 
-/** "later": nothing of it could be read now; it is to be asked again. */
-export type Followed = "done" | "foreign" | "later";
+/** What became of a source: the last three could not be read, and say why. */
+export type Followed = "done" | Exclude<Admission["kind"], "ours">;
 
 /**
  * Reads what is new in a source. Events are handed over first and the position is saved after: a
@@ -56,13 +58,14 @@ class SourceReading {
   #repository: string;
   #drafts: Draft[] = [];
   #news: Fact[] = [];
-  #hasLogged = false;
+  #isBroken: boolean;
 
   constructor(source: Source, options: FollowOptions, saved: SavedState | undefined) {
     this.#source = source;
     this.#options = options;
     this.#writer = saved?.writer ?? emptyWriter;
     this.#repository = saved?.repository ?? "";
+    this.#isBroken = saved?.isBroken ?? false;
   }
 
   async take(
@@ -87,7 +90,12 @@ class SourceReading {
     const news = this.#news;
     this.#news = [];
     if (news.length > 0) await this.#options.onNews(news);
-    const state: SavedState = { reader, writer: this.#writer, repository: this.#repository };
+    const state: SavedState = {
+      reader,
+      writer: this.#writer,
+      repository: this.#repository,
+      isBroken: this.#isBroken,
+    };
     this.#options.positions.saveFile(this.#source.key, {
       position,
       state: JSON.stringify(state),
@@ -136,8 +144,8 @@ class SourceReading {
 
   #logBroken(broken: number[]): void {
     const [first] = broken;
-    if (first === undefined || this.#hasLogged) return;
-    this.#hasLogged = true;
+    if (first === undefined || this.#isBroken) return;
+    this.#isBroken = true;
     this.#options.log(
       `${this.#source.key} has a line that cannot be read, at byte ${first}. Skipped it.`,
     );

@@ -81,11 +81,16 @@ function shortestFirst(input: unknown): string {
 
 function limitedResult(content: string): { content: string; truncated?: true } {
   if (content.length <= RESULT_MAX) return { content };
-  const middle = content.slice(RESULT_HEAD, -RESULT_TAIL);
-  const count = middle.split("\n").length;
+  const count = 1 + lineBreaks(content.slice(RESULT_HEAD, -RESULT_TAIL));
   const note = `… ${count} ${count === 1 ? "line" : "lines"} left out …`;
   return {
     content: `${content.slice(0, RESULT_HEAD)}\n${note}\n${content.slice(-RESULT_TAIL)}`,
     truncated: true,
   };
+}
+
+function lineBreaks(text: string): number {
+  let count = 0;
+  for (let at = text.indexOf("\n"); at !== -1; at = text.indexOf("\n", at + 1)) count += 1;
+  return count;
 }

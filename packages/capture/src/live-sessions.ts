@@ -19,6 +19,8 @@ export interface LiveSessionsOptions {
   host: string;
   positions: Positions;
   logsOf(repository: string): Promise<CaptureLog[]>;
+  /** Whether this process is the one that reads the repository. */
+  holds(repository: string): boolean;
   append(repository: string, drafts: Draft[]): Promise<void>;
   now(): number;
   /** Asks the system which agents run. */
@@ -71,7 +73,7 @@ export class LiveSessions {
 
   async hasProcess(session: string, repository: string, pid: number): Promise<void> {
     const start = await startOf(pid, this.#options.platform);
-    if (start === undefined) return;
+    if (start === undefined || !this.#options.holds(repository)) return;
     this.#processes.set(session, { pid, start });
     this.#hear(session, repository);
   }
@@ -115,7 +117,7 @@ export class LiveSessions {
   }
 
   async #findProcesses(): Promise<void> {
-    const { positions, platform, env, now } = this.#options;
+    const { positions, platform, env, holds, now } = this.#options;
     for (const [session, { pid, start }] of this.#processes) {
       const live = this.#sessions.get(session);
       if (live && (await startOf(pid, platform)) === start) live.runningAt = now();
@@ -123,7 +125,7 @@ export class LiveSessions {
     const agents = await (this.#options.agents?.() ?? runningAgents(platform, env));
     for (const { harness, folder } of agents) {
       const newest = positions.newestSession(harness, folder);
-      if (!newest) continue;
+      if (!newest || !holds(newest.repository)) continue;
       const known = this.#sessions.get(newest.session) ?? {
         repository: newest.repository,
         heardAt: 0,

@@ -1,26 +1,32 @@
-const SHORT_LINE_BYTES = 4 * 1024 * 1024;
+import { breather } from "./breath.ts";
+
 /** More than any text that is kept whole, so that what is cut here is marked as cut later. */
 const KEPT_BYTES = 1280 * 1024;
 const TAIL_BYTES = 64 * 1024;
+const BLOCK_BYTES = 1024 * 1024;
 const QUOTE = 0x22;
 const BACKSLASH = 0x5c;
 const UNICODE_ESCAPE = 0x75;
+const LINE_BREAK_ESCAPE = 0x6e;
 const LONGEST_ESCAPE = 6;
+
+type Breathe = () => Promise<void>;
 
 /**
  * A line of JSON without the middle of its longest texts, so that parsing it never holds up the
  * process: pictures and outputs of many megabytes are not kept anyway. Line breaks stay counted.
  */
-export function shortened(line: Buffer): Buffer {
-  if (line.length <= SHORT_LINE_BYTES) return line;
+export async function shortened(line: Buffer): Promise<Buffer> {
+  const breathe = breather();
   const kept: Buffer[] = [];
   let copied = 0;
   for (let open = line.indexOf(QUOTE); open !== -1; ) {
-    const close = endOfString(line, open + 1);
+    const close = await endOfString(line, open + 1, breathe);
     if (close - open > KEPT_BYTES + TAIL_BYTES) {
       const cut = safePlace(line, open + KEPT_BYTES);
       const goOn = safePlace(line, close - TAIL_BYTES);
-      kept.push(line.subarray(copied, cut), lineBreaks(line.subarray(cut, goOn)));
+      const breaks = await lineBreaks(line.subarray(cut, goOn), breathe);
+      kept.push(line.subarray(copied, cut), Buffer.from("\\n".repeat(breaks)));
       copied = goOn;
     }
     open = line.indexOf(QUOTE, close + 1);
@@ -28,17 +34,30 @@ export function shortened(line: Buffer): Buffer {
   return Buffer.concat([...kept, line.subarray(copied)]);
 }
 
-function endOfString(line: Buffer, from: number): number {
-  for (
-    let quote = line.indexOf(QUOTE, from);
-    quote !== -1;
-    quote = line.indexOf(QUOTE, quote + 1)
-  ) {
-    let start = quote;
-    while (line[start - 1] === BACKSLASH) start -= 1;
-    if ((quote - start) % 2 === 0) return quote;
+async function endOfString(line: Buffer, from: number, breathe: Breathe): Promise<number> {
+  for (let at = from; at < line.length; ) {
+    const stop = Math.min(at + BLOCK_BYTES, line.length);
+    for (; at < stop; at += 1) {
+      if (line[at] === QUOTE) return at;
+      if (line[at] === BACKSLASH) at += 1;
+    }
+    await breathe();
   }
   return line.length;
+}
+
+async function lineBreaks(text: Buffer, breathe: Breathe): Promise<number> {
+  let count = 0;
+  for (let at = 0; at < text.length; ) {
+    const stop = Math.min(at + BLOCK_BYTES, text.length);
+    for (; at < stop; at += 1) {
+      if (text[at] !== BACKSLASH) continue;
+      at += 1;
+      if (text[at] === LINE_BREAK_ESCAPE) count += 1;
+    }
+    await breathe();
+  }
+  return count;
 }
 
 /** The nearest place before that cuts neither a character nor an escape such as `\u00e9`. */
@@ -60,10 +79,4 @@ function isInEscape(line: Buffer, at: number): boolean {
   const beginsHere = (slash - start) % 2 === 0;
   const length = line[slash + 1] === UNICODE_ESCAPE ? LONGEST_ESCAPE : 2;
   return beginsHere && at - slash < length;
-}
-
-function lineBreaks(text: Buffer): Buffer {
-  let count = 0;
-  for (let at = text.indexOf("\\n"); at !== -1; at = text.indexOf("\\n", at + 2)) count += 1;
-  return Buffer.from("\\n".repeat(count));
 }

@@ -22,6 +22,8 @@ export class Readings {
   readonly #next = new Map<string, Source>();
   readonly #running = new Map<string, Promise<void>>();
   readonly #changedAt = new Map<string, number>();
+  /** Subagents that wait for the call that started them. */
+  readonly #orphans = new Set<string>();
   readonly #reported = new Set<string>();
 
   constructor(options: ReadingsOptions) {
@@ -47,6 +49,12 @@ export class Readings {
   /** Every source has to be asked again whose it is. */
   forget(): void {
     this.#seen.clear();
+  }
+
+  /** A new call may be the one that a subagent came from. */
+  retryOrphans(): void {
+    for (const key of this.#orphans) this.#seen.delete(key);
+    this.#orphans.clear();
   }
 
   /** Never rejects. A change while a source is being read is read right after. */
@@ -78,6 +86,7 @@ export class Readings {
   async #follow(source: Source): Promise<void> {
     try {
       const outcome = await this.#options.follow(source);
+      if (outcome === "orphan") this.#orphans.add(source.key);
       if (outcome !== "later") this.#seen.set(source.key, source.stamp);
     } catch (error) {
       this.#report(source.key, error);

@@ -28,6 +28,10 @@ export interface Piece {
 }
 
 const CHUNK_BYTES = 1024 * 1024;
+/** Enough to see whose a session is: most files of a computer belong to none of our repositories. */
+const FIRST_BYTES = 64 * 1024;
+/** A longer line is shortened before it is parsed. */
+const LONG_LINE_BYTES = 4 * 1024 * 1024;
 const LONGEST_LINE_BYTES = 64 * 1024 * 1024;
 const FINGERPRINT_BYTES = 4096;
 const LINE_FEED = 0x0a;
@@ -86,14 +90,21 @@ export async function* readPieces(
     const isTooLong = restBytes > LONGEST_LINE_BYTES;
     const from = isTooLong ? chunk.indexOf(LINE_FEED) + 1 : 0;
     const skipped = isTooLong ? restBytes + from : 0;
+    if (isTooLong) yield { records: [], end: lineStart + skipped, broken: [lineStart] };
+    lineStart += skipped;
     const whole = Buffer.concat([...rest, chunk.subarray(from, lastFeed + 1)]);
-    const piece = recordsIn(whole, lineStart + skipped, starts);
-    yield isTooLong ? { ...piece, broken: [lineStart, ...piece.broken] } : piece;
-    lineStart = piece.end;
+    // Only the first line can have begun in an earlier chunk.
+    const long = whole.length > LONG_LINE_BYTES ? whole.indexOf(LINE_FEED) + 1 : 0;
+    if (long > 0) {
+      const piece = recordsIn(await shortened(whole.subarray(0, long)), lineStart, starts);
+      yield { ...piece, end: lineStart + long };
+    }
+    yield recordsIn(whole.subarray(long), lineStart + long, starts);
+    lineStart += whole.length;
     rest = [chunk.subarray(lastFeed + 1)];
     restBytes = chunk.length - lastFeed - 1;
   }
-  const last = restBytes > LONGEST_LINE_BYTES ? undefined : unfinished(Buffer.concat(rest));
+  const last = restBytes > LONGEST_LINE_BYTES ? undefined : await unfinished(Buffer.concat(rest));
   if (last) {
     yield {
       records: [{ record: last, offset: lineStart }],
@@ -105,7 +116,9 @@ export async function* readPieces(
 
 async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
   if (!isPacked(path)) {
-    yield* createReadStream(path, { start: offset, highWaterMark: CHUNK_BYTES });
+    const rest = offset + FIRST_BYTES;
+    yield* createReadStream(path, { start: offset, end: rest - 1, highWaterMark: FIRST_BYTES });
+    yield* createReadStream(path, { start: rest, highWaterMark: CHUNK_BYTES });
     return;
   }
   let skip = offset;
@@ -116,8 +129,9 @@ async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
 }
 
 /** A record whose line feed is still to come. Half of a JSON object never parses. */
-function unfinished(line: Buffer): Json | undefined {
-  return line.at(-1) === CLOSING_BRACE ? recordFrom(line) : undefined;
+async function unfinished(line: Buffer): Promise<Json | undefined> {
+  if (line.at(-1) !== CLOSING_BRACE) return undefined;
+  return recordFrom(line.length > LONG_LINE_BYTES ? await shortened(line) : line);
 }
 
 function recordsIn(bytes: Buffer, offset: number, starts: readonly string[]): Piece {
@@ -164,7 +178,7 @@ function placesOf(starts: readonly string[], line: Buffer): number[] {
 
 function recordFrom(line: Buffer): Json | undefined {
   try {
-    const value: unknown = JSON.parse(shortened(line).toString());
+    const value: unknown = JSON.parse(line.toString());
     return isRecord(value) ? value : undefined;
   } catch {
     return undefined;

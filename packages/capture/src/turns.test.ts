@@ -26,6 +26,7 @@ beforeEach(() => {
     positions,
     worktrees,
     repositories: new Repositories({ env, roots: () => [repository] }),
+    holds: () => true,
     append: async (_repository, drafts) => {
       if (drafts.length > 0)
         await log.append(drafts.map((draft) => eventFor(draft, log.workspace)));

@@ -16,6 +16,8 @@ export interface TurnsOptions {
   positions: Positions;
   repositories: Repositories;
   worktrees: Worktrees;
+  /** Whether this process is the one that reads the repository. */
+  holds(repository: string): boolean;
   append(repository: string, drafts: Draft[]): Promise<void>;
   log(line: string): void;
   now(): number;
@@ -65,7 +67,7 @@ export class Turns {
     const { positions, worktrees, log, now } = this.#options;
     const notes = positions.notes(session);
     const failures = this.#failures.get(notes?.repository ?? "") ?? 0;
-    if (!notes || failures >= MOST_FAILURES) return;
+    if (!notes || !this.#options.holds(notes.repository) || failures >= MOST_FAILURES) return;
     try {
       const at = new Date(now()).toISOString();
       const after = { ...(await worktrees.snapshot(notes.folder)), at, edge };
