@@ -21,13 +21,15 @@ export interface AdmissionOptions {
   repositories: Repositories;
   /** Whether this process is the one that reads the repository. */
   holds(repository: string): boolean;
+  /** Whether one of our own runs began the session. */
+  isLaunched(session: string): boolean;
   now(): number;
 }
 
 export async function admit(
   { session, folder, parent, forkedFrom }: SessionFact,
   harness: string,
-  { positions, repositories, holds, now }: AdmissionOptions,
+  { positions, repositories, holds, isLaunched, now }: AdmissionOptions,
 ): Promise<Admission> {
   const spawner = parent && positions.notes(parent.session);
   const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
@@ -36,17 +38,22 @@ export async function admit(
   const isYoung = now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
+  const known = positions.notes(session);
+  const launched = isLaunched(session) && {
+    isLaunched: true,
+    startedAt: known?.startedAt ?? new Date(now()).toISOString(),
+  };
   const origin: Origin = {
     session,
     harness,
+    isLaunched: launched !== false,
     folder,
     remote: await repositories.remoteOf(repository),
     parent: lineage,
     forkedFrom,
   };
   const root = lineage?.rootSessionId ?? session;
-  const known = positions.notes(session);
-  positions.note(session, { ...known, harness, folder, repository, root });
+  positions.note(session, { ...known, harness, folder, repository, root, ...launched });
   return { kind: "ours", origin, repository };
 }
 
@@ -55,13 +62,15 @@ function lineageOf(
   positions: Positions,
   isYoung: boolean,
 ): SessionLineage | undefined {
+  const spawner = positions.notes(parent.session);
+  const canGuess = !isYoung && !parent.toolUseId;
   const spawn =
-    positions.spawnOf(parent) ?? (isYoung ? undefined : positions.likelySpawnOf(parent));
+    positions.spawnOf(parent) ?? (canGuess ? positions.likelySpawnOf(parent) : undefined);
   const spawnToolUseId = spawn?.toolUseId ?? (isYoung ? undefined : parent.toolUseId);
-  if (!spawnToolUseId) return undefined;
+  if (!spawner || !spawnToolUseId) return undefined;
   return {
     sessionId: parent.session,
-    rootSessionId: positions.notes(parent.session)?.root ?? parent.session,
+    rootSessionId: spawner.root,
     spawnToolUseId,
     agentType: parent.agentType ?? spawn?.agentType ?? "agent",
     description: spawn?.description,

@@ -7,7 +7,7 @@ import type {
   PathInput,
 } from "@quillmere/schema/procedures/contract.ts";
 import type { AppendAnswer, NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import type { Workspace } from "./writer.ts";
+import type { Workspace } from "./draft.ts";
 
 type Handover = PathInput<MachineContract, "capture.takeMessages">;
 type Handed = PathInput<MachineContract, "capture.handed">;

@@ -1,10 +1,10 @@
 import { commitDrafts } from "./commits.ts";
+import type { Draft } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
 import { reasonOf } from "./outlet.ts";
 import type { Positions } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import type { Worktrees } from "./worktree.ts";
-import type { Draft } from "./writer.ts";
 
 /** What `git commit` prints: `[main 5d0c9e1] Show the tides`. */
 const COMMITTED = /^\[[^\]\n]+ ([0-9a-f]{7,40})\] /gm;

@@ -1,9 +1,9 @@
 import { basename } from "node:path";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { type Draft, draftOf } from "./draft.ts";
 import { type GitOptions, git, gitText } from "./git.ts";
 import { redacted } from "./redact.ts";
 import { treeDiff } from "./tree-diff.ts";
-import { type Draft, draftOf } from "./writer.ts";
 
 const MOST_COMMITS = 50;
 

@@ -245,3 +245,11 @@ test("a session goes to the workspaces that its repository had when it began", a
   expect(sources(computer.log)).toEqual(new Set(["claude-code", "gemini"]));
   expect(sources(team)).toEqual(new Set(["gemini"]));
 });
+
+test("a session that one of our runs began gets its messages, under the stamp of the run", async () => {
+  computer.write(claudeFile(), line("Add a tide table"));
+  await computer.capture({ isLaunched: (session) => session === SESSION });
+  expect(computer.log.events.map(({ type, payload }) => [type, Object(payload).agent])).toEqual([
+    ["quillmere.session.message_posted", "claude-code@quillmere"],
+  ]);
+});

@@ -4,6 +4,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { type Agent, agentsOf } from "./agents.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { CommitLinks } from "./commit-links.ts";
+import type { Draft } from "./draft.ts";
 import { FolderWatch } from "./folder-watch.ts";
 import { follow } from "./follow.ts";
 import type { Fact } from "./harness/fact.ts";
@@ -18,7 +19,6 @@ import { Repositories } from "./repositories.ts";
 import type { Source } from "./source.ts";
 import { Turns } from "./turns.ts";
 import { Worktrees } from "./worktree.ts";
-import type { Draft } from "./writer.ts";
 
 const IMPORTED_MS = 30 * 24 * 60 * 60 * 1000;
 const LIVE_LOOK_MS = 1000;
@@ -40,6 +40,8 @@ export interface CaptureOptions {
   /** The logs that a repository's work goes to now; none while nobody chose a workspace for it. */
   logsOf(root: string): Promise<CaptureLog[]>;
   log(line: string): void;
+  /** Whether one of our own runs began a session, so that the log knows it already. */
+  isLaunched?: (session: string) => boolean;
   now?: () => number;
   platform?: NodeJS.Platform;
   /** Asks the system which agents run. */
@@ -70,7 +72,7 @@ export class CaptureEngine {
 
   constructor(options: CaptureOptions) {
     const { env, folder, roots, logsOf, log, now = Date.now } = options;
-    const { platform = process.platform, agents } = options;
+    const { platform = process.platform, agents, isLaunched = () => false } = options;
     const { signal } = this.#stopping;
     const positions = new Positions(folder, now);
     const repositories = new Repositories({ env, roots });
@@ -99,6 +101,7 @@ export class CaptureEngine {
       follow: (source) =>
         follow(source, {
           ...shared,
+          isLaunched,
           onNews: (facts) => this.#onNews(source, facts),
         }),
     });
@@ -130,7 +133,10 @@ export class CaptureEngine {
   /** Reads everything that is new, once, and comes back when it is saved. */
   async readAll(): Promise<void> {
     await this.#lookAtRepositories();
-    for (const source of await this.#find()) await this.#readings.read(source);
+    const sources = await this.#find();
+    do {
+      for (const source of sources) await this.#readings.read(source);
+    } while (this.#readings.reviveOrphans());
   }
 
   /** Tells the store now which sessions are alive. */
@@ -161,6 +167,7 @@ export class CaptureEngine {
     await this.#lookAtRepositories();
     this.#positions.forgetOld();
     this.#repositories.forget();
+    this.#readings.reviveOrphans();
     const sources = await this.#find();
     for (const source of sources) {
       if (this.#readings.isLive(source)) void this.#readings.read(source);
@@ -221,7 +228,7 @@ export class CaptureEngine {
   }
 
   async #onNews(source: Source, facts: Fact[]): Promise<void> {
-    if (facts.some(({ kind }) => kind === "spawn")) this.#readings.retryOrphans();
+    if (facts.some(({ kind }) => kind === "spawn")) this.#readings.expectOrphans();
     await this.#commits.link(facts);
     if (!this.#isFollowing || !this.#readings.isLive(source)) return;
     await this.#live.heard(facts);

@@ -1,11 +1,12 @@
 import { type Admission, type AdmissionOptions, admit } from "./admission.ts";
 import { breather } from "./breath.ts";
+import type { Draft } from "./draft.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
 import type { Positions } from "./positions.ts";
 import { redacted } from "./redact.ts";
 import type { Source, SourcePiece } from "./source.ts";
-import { type Draft, emptyWriter, type WriterState, withSession, write } from "./writer.ts";
+import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
 /** Events wait for each other up to this number before they are handed over. */
 const MOST_DRAFTS = 200;
@@ -96,11 +97,11 @@ class SourceReading {
       repository: this.#repository,
       isBroken: this.#isBroken,
     };
-    this.#options.positions.saveFile(this.#source.key, {
-      position,
-      state: JSON.stringify(state),
-      isForeign: false,
-    });
+    this.#options.positions.saveFile(
+      this.#source.key,
+      { position, state: JSON.stringify(state), isForeign: false },
+      Object.keys(this.#writer.sessions),
+    );
   }
 
   /** The first session of a file decides for the file. */

@@ -1,5 +1,6 @@
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { CaptureLog } from "./capture-log.ts";
+import { type Draft, draftOf } from "./draft.ts";
 import type { HandedPost, HookAnswer, HookPost } from "./hook-post.ts";
 import type { LiveSessions } from "./live-sessions.ts";
 import { reasonOf } from "./outlet.ts";
@@ -7,7 +8,6 @@ import type { Positions } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import { sessionIdOf } from "./session-id.ts";
 import type { Turns } from "./turns.ts";
-import { type Draft, draftOf } from "./writer.ts";
 
 /** At which of Claude Code's events a message can reach it. */
 const BOUNDARIES = new Map<string, SteeringBoundary>([

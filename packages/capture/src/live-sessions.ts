@@ -2,10 +2,10 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import { activityAfter } from "./activity.ts";
 import type { CaptureLog } from "./capture-log.ts";
+import { type Draft, draftOf } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
 import type { Positions } from "./positions.ts";
 import { type AgentProcess, runningAgents, startOf } from "./processes.ts";
-import { type Draft, draftOf } from "./writer.ts";
 
 /** A session whose file grew this lately is alive, whatever else is known. */
 const HEARD_MS = 2 * 60 * 1000;
@@ -55,7 +55,7 @@ export class LiveSessions {
   async heard(facts: readonly Fact[]): Promise<void> {
     for (const session of new Set(facts.map((fact) => fact.session))) {
       const notes = this.#options.positions.notes(session);
-      if (!notes?.startedAt) continue;
+      if (!notes?.startedAt || notes.isLaunched) continue;
       const { repository, harness, folder } = notes;
       this.#hear(session, repository);
       await this.#setMode(session, "continuous");

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { CaptureLog } from "./capture-log.ts";
+import { type Draft, eventFor } from "./draft.ts";
 import { roughLength } from "./limits.ts";
 import type { Positions } from "./positions.ts";
-import { type Draft, eventFor } from "./writer.ts";
 
 const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;

@@ -37,6 +37,8 @@ export interface SessionNotes {
   repository: string;
   /** The session at the top of its tree of subagents. */
   root: string;
+  /** One of our own runs began it, and tells of its life. */
+  isLaunched?: boolean;
   /** When its first message was written. */
   startedAt?: string;
   mode?: "continuous" | "per-turn";
@@ -83,7 +85,8 @@ export class Positions {
     );
   }
 
-  saveFile(key: string, { position, state, isForeign }: SavedFile): void {
+  /** Its sessions are remembered as long as it grows. */
+  saveFile(key: string, { position, state, isForeign }: SavedFile, sessions: string[] = []): void {
     this.#sql("insert or replace into files values (?, ?, ?, ?, ?)").run(
       key,
       position,
@@ -91,6 +94,9 @@ export class Positions {
       Number(isForeign),
       this.#now(),
     );
+    for (const session of sessions) {
+      this.#sql("update sessions set noted_at = ? where id = ?").run(this.#now(), session);
+    }
   }
 
   /** The list of repositories changed: every file is asked again whose it is. */
@@ -127,7 +133,7 @@ export class Positions {
     const row = this.#sql(
       `select id, notes ->> 'repository' as repository from sessions
        where notes ->> 'harness' = ? and notes ->> 'folder' = ? and notes ->> 'root' = id
-         and notes ->> 'startedAt' is not null
+         and notes ->> 'startedAt' is not null and notes ->> 'isLaunched' is null
        order by notes ->> 'startedAt' desc limit 1`,
     ).get(harness, folder);
     return row && { session: String(row.id), repository: String(row.repository) };

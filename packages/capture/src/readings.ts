@@ -24,6 +24,7 @@ export class Readings {
   readonly #changedAt = new Map<string, number>();
   /** Subagents that wait for the call that started them. */
   readonly #orphans = new Set<string>();
+  #hasNewCalls = false;
   readonly #reported = new Set<string>();
 
   constructor(options: ReadingsOptions) {
@@ -51,10 +52,18 @@ export class Readings {
     this.#seen.clear();
   }
 
-  /** A new call may be the one that a subagent came from. */
-  retryOrphans(): void {
+  /** Calls that start subagents were read: an orphan may belong to one of them. */
+  expectOrphans(): void {
+    this.#hasNewCalls = true;
+  }
+
+  /** Whether some orphans are worth another reading. */
+  reviveOrphans(): boolean {
+    if (!this.#hasNewCalls || this.#orphans.size === 0) return false;
     for (const key of this.#orphans) this.#seen.delete(key);
     this.#orphans.clear();
+    this.#hasNewCalls = false;
+    return true;
   }
 
   /** Never rejects. A change while a source is being read is read right after. */

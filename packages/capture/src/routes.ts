@@ -11,8 +11,8 @@ import { credentialsPath, readCredentials } from "@quillmere/auth-client/credent
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { type CaptureLog, logBehind } from "./capture-log.ts";
+import type { Workspace } from "./draft.ts";
 import { madeSessionId } from "./session-id.ts";
-import type { Workspace } from "./writer.ts";
 
 export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
 

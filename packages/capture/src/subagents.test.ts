@@ -78,6 +78,18 @@ test("a subagent hangs below the call that started it, and below the root of its
   expect(readers).toEqual(new Set([MAIN]));
 });
 
+test("a subagent whose file is newer than its parent's is read all the same", async () => {
+  subagent("a", "Look");
+  const about = { agentType: "Explore", toolUseId: "t1" };
+  computer.write(join(projects, MAIN, "subagents/agent-a.meta.json"), JSON.stringify(about));
+  computer.now -= 60_000;
+  const parent = line("user", "u1", "Go") + spawn("t1", "Look", "Look around");
+  computer.write(join(projects, `${MAIN}.jsonl`), parent);
+  computer.now += 120_000;
+  await computer.capture();
+  expect(parents().map(([title]) => title)).toEqual(["Go", "Look around"]);
+});
+
 test("without a word about its call a subagent waits 10 seconds, then its prompt tells", async () => {
   const calls = spawn("t1", "Look here", "Here") + spawn("t2", "Look there", "There");
   computer.write(join(projects, `${MAIN}.jsonl`), line("user", "u1", "Go") + calls);

@@ -1,10 +1,10 @@
 import { hash } from "node:crypto";
+import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionLineage } from "@quillmere/schema/events/session.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
-import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { cleanSessionTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
-import { eventId } from "./event-id.ts";
+import { type Draft, draftOf } from "./draft.ts";
 import type { Fact, MessageFact } from "./harness/fact.ts";
 import { limitedBlock, limitedText } from "./limits.ts";
 import { redacted, redactedDeep, redactedLines } from "./redact.ts";
@@ -12,30 +12,12 @@ import { redacted, redactedDeep, redactedLines } from "./redact.ts";
 const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";
 
-/** An event that does not know yet in which workspaces it will stand. */
-export interface Draft {
-  id: string;
-  source: string;
-  sourceId: string;
-  type: EventType;
-  occurredAt: string;
-  session: string;
-  /** The top of a tree of subagents: its readers may read this too. */
-  root: string;
-  payload: Readonly<Record<string, unknown>>;
-}
-
-/** Whose log an event goes to. */
-export interface Workspace {
-  tenantId: string;
-  workspaceId: string;
-  principalId: string;
-}
-
 /** What is known of a session before its first event. */
 export interface Origin {
   session: string;
   harness: string;
+  /** The log knows it already: one of our own runs began it. */
+  isLaunched?: boolean;
   folder: string;
   /** The clean address of its repository. */
   remote?: string;
@@ -67,7 +49,8 @@ export interface Writing {
 export const emptyWriter: WriterState = { ms: 0, place: 0, sessions: {} };
 
 export function withSession(state: WriterState, origin: Origin): WriterState {
-  const written = { title: "", titles: 0, isTitled: false, isCreated: false, ...origin };
+  const isKnown = origin.isLaunched === true;
+  const written = { title: "", titles: 0, isTitled: isKnown, isCreated: isKnown, ...origin };
   return { ...state, sessions: { ...state.sessions, [origin.session]: written } };
 }
 
@@ -132,7 +115,7 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
     text,
     role: fact.role,
     ...(fact.blocks.length > 0 && { blocks: fact.blocks.map(safeBlock) }),
-    agent: session.harness,
+    agent: session.isLaunched ? launchedAgentStamp(session.harness) : session.harness,
     origin: "transcript",
   });
 }
@@ -187,47 +170,6 @@ function add<Type extends EventType>(
   const root = parent?.rootSessionId ?? session.session;
   const draft = draftOf({ session: session.session, harness, root }, type, key, ms, payload, place);
   return { state: { ...before.state, ms, place }, drafts: [...before.drafts, draft] };
-}
-
-export function draftOf<Type extends EventType>(
-  { session, harness, root }: { session: string; harness: string; root: string },
-  type: Type,
-  key: string,
-  ms: number,
-  payload: Partial<PayloadOf<Type>>,
-  place = 0,
-): Draft {
-  const sourceId = `${session}:${key}`;
-  return {
-    id: eventId(ms, place, harness, sourceId),
-    source: harness,
-    sourceId,
-    type,
-    occurredAt: new Date(ms).toISOString(),
-    session,
-    root,
-    payload: { sessionId: session, ...payload },
-  };
-}
-
-export function eventFor(
-  draft: Draft,
-  { tenantId, workspaceId, principalId }: Workspace,
-): NewEvent {
-  const { id, source, sourceId, type, occurredAt, session, root, payload } = draft;
-  return {
-    id,
-    tenantId,
-    source,
-    sourceId,
-    type,
-    actor: { id: principalId, kind: "human" },
-    occurredAt,
-    payload: { ...payload, workspaceId },
-    securable: { kind: "session", id: root },
-    workspaceId,
-    sessionId: session,
-  };
 }
 
 function safeBlock(block: SessionContentBlock): SessionContentBlock {

@@ -2,18 +2,18 @@ import { basename, join } from "node:path";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
 import { madeSessionId, sessionIdOf } from "../session-id.ts";
-import { askedIn } from "./answers.ts";
-import { type OpenCall, toolResult } from "./claude-results.ts";
+import { type CallMemory, readCalls } from "./claude-calls.ts";
+import { toolResult } from "./claude-results.ts";
 import { isInterruption, personsWords, textsOf } from "./claude-words.ts";
 import type { Fact, Harness, Parent, Reading, SessionFile } from "./fact.ts";
-import { type Json, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
+import { type Json, parsed, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
 
 const ID = "claude-code";
 
 /** Titles by worth: the person's, the model's, and that of a compaction. The last of a kind counts. */
 const TITLES = ["summary", "aiTitle", "customTitle"];
 
-interface State {
+interface State extends CallMemory {
   /** The session of the file; older versions write subagents into it too. */
   main: string;
   /** What the file of a subagent says of itself. */
@@ -25,9 +25,6 @@ interface State {
   titled: number;
   /** Reasoning goes along with the next message of its session. */
   thought?: { session: string; text: string };
-  open: Record<string, OpenCall>;
-  /** The plan of a session that keeps it in a file, as last written there. */
-  plan?: string;
   /** The newest records of older subagents, with the first record of each one's chain. */
   chains: Record<string, string>;
 }
@@ -62,7 +59,7 @@ function start({ path, beside }: SessionFile): State {
   const state: State = { main: "", told: [], at: "", titled: -1, open: {}, chains: {} };
   const name = basename(path, ".jsonl");
   if (!isSubagentFile(path)) return { ...state, main: UUID.test(name) ? name.toLowerCase() : "" };
-  const about = recordOf(jsonOf(beside[aboutPath(path)]));
+  const about = recordOf(parsed(beside[aboutPath(path)]));
   return {
     ...state,
     agent: {
@@ -72,14 +69,6 @@ function start({ path, beside }: SessionFile): State {
       parentId: textOf(about.parentAgentId),
     },
   };
-}
-
-function jsonOf(text: string | undefined): unknown {
-  try {
-    return JSON.parse(text ?? "");
-  } catch {
-    return undefined;
-  }
 }
 
 function withTitle(state: State, record: Json): Reading<State> | undefined {
@@ -174,7 +163,8 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
   const { at } = state;
   const results = recordsOf(content).filter((block) => block.type === "tool_result");
   if (results.length > 0) {
-    const details = recordOf(record.toolUseResult);
+    // Noted once a record, so it can speak for one result only.
+    const details = results.length === 1 ? recordOf(record.toolUseResult) : {};
     const blocks = results.flatMap(
       (block) => toolResult(block, details, state.open[String(block.tool_use_id)]) ?? [],
     );
@@ -211,10 +201,8 @@ function assistantRecord(before: State, record: Json, session: string, id: strin
   const thinking = recordsOf(message.content).flatMap((block) => textOf(block.thinking) ?? []);
   const earlier = before.thought?.session === session ? [before.thought.text] : [];
   const thoughts = [...earlier, ...thinking].join("\n\n");
-  const { state, facts, blocks } = recordsOf(message.content)
-    .filter((block) => block.type === "tool_use")
-    .reduce(withCall, { state: before, facts: [], blocks: [] });
-  const spawns = facts.map((fact) => ({ ...fact, session }));
+  const { blocks, spawns, open, plan } = readCalls(message.content, before);
+  const state = { ...before, open, plan };
   const end: Fact[] =
     message.stop_reason === "end_turn" ? [{ kind: "turn", session, id, at, edge: "end" }] : [];
   if (!text && blocks.length === 0) {
@@ -227,60 +215,9 @@ function assistantRecord(before: State, record: Json, session: string, id: strin
   return {
     state: { ...state, thought: undefined },
     facts: [
-      ...spawns,
+      ...spawns.map((spawn): Fact => ({ kind: "spawn", session, at, ...spawn })),
       { kind: "message", session, id, at, role: "assistant", text, blocks: all },
       ...end,
     ],
-  };
-}
-
-interface Calls extends Reading<State> {
-  blocks: SessionContentBlock[];
-}
-
-function withCall({ state, facts, blocks }: Calls, call: Json): Calls {
-  const toolUseId = textOf(call.id);
-  const name = textOf(call.name);
-  if (!toolUseId || !name) return { state, facts, blocks };
-  const given = recordOf(call.input);
-  const input =
-    name === "ExitPlanMode" && !textOf(given.plan) && state.plan
-      ? { ...given, plan: state.plan }
-      : given;
-  const spawns = name === "Task" || name === "Agent";
-  return {
-    state: {
-      ...state,
-      open: opened(state.open, toolUseId, name, input),
-      plan: planAfter(state, name, given),
-    },
-    facts: spawns ? [...facts, spawn(state, toolUseId, input)] : facts,
-    blocks: [...blocks, { kind: "tool_use", toolUseId, name, input }],
-  };
-}
-
-function opened(open: State["open"], toolUseId: string, name: string, input: Json): State["open"] {
-  if (name === "ExitPlanMode") return { ...open, [toolUseId]: "plan" };
-  const asks = name === "AskUserQuestion" ? askedIn(input) : [];
-  return asks.length > 0 ? { ...open, [toolUseId]: { asks } } : open;
-}
-
-/** Newer versions write the plan to a file of theirs, and the call that asks for it stays empty. */
-function planAfter({ plan }: State, name: string, input: Json): string | undefined {
-  if (!/[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/.test(String(input.file_path))) return plan;
-  if (name === "Write") return textOf(input.content);
-  const old = textOf(input.old_string);
-  return name === "Edit" && old ? plan?.replace(old, () => String(input.new_string)) : plan;
-}
-
-function spawn(state: State, toolUseId: string, input: Json): Fact {
-  return {
-    kind: "spawn",
-    session: state.main,
-    toolUseId,
-    at: state.at,
-    agentType: textOf(input.subagent_type) ?? "general-purpose",
-    description: textOf(input.description),
-    prompt: textOf(input.prompt),
   };
 }

@@ -1,0 +1,64 @@
+import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { eventId } from "./event-id.ts";
+
+/** An event that does not know yet in which workspaces it will stand. */
+export interface Draft {
+  id: string;
+  source: string;
+  sourceId: string;
+  type: EventType;
+  occurredAt: string;
+  session: string;
+  /** The top of a tree of subagents: its readers may read this too. */
+  root: string;
+  payload: Readonly<Record<string, unknown>>;
+}
+
+/** Whose log an event goes to. */
+export interface Workspace {
+  tenantId: string;
+  workspaceId: string;
+  principalId: string;
+}
+
+export function draftOf<Type extends EventType>(
+  { session, harness, root }: { session: string; harness: string; root: string },
+  type: Type,
+  key: string,
+  ms: number,
+  payload: Partial<PayloadOf<Type>>,
+  place = 0,
+): Draft {
+  const sourceId = `${session}:${key}`;
+  return {
+    id: eventId(ms, place, harness, sourceId),
+    source: harness,
+    sourceId,
+    type,
+    occurredAt: new Date(ms).toISOString(),
+    session,
+    root,
+    payload: { sessionId: session, ...payload },
+  };
+}
+
+export function eventFor(
+  draft: Draft,
+  { tenantId, workspaceId, principalId }: Workspace,
+): NewEvent {
+  const { id, source, sourceId, type, occurredAt, session, root, payload } = draft;
+  return {
+    id,
+    tenantId,
+    source,
+    sourceId,
+    type,
+    actor: { id: principalId, kind: "human" },
+    occurredAt,
+    payload: { ...payload, workspaceId },
+    securable: { kind: "session", id: root },
+    workspaceId,
+    sessionId: session,
+  };
+}

@@ -1,0 +1,68 @@
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { askedIn } from "./answers.ts";
+import type { OpenCall } from "./claude-results.ts";
+import type { SpawnFact } from "./fact.ts";
+import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
+
+/** What later records need to know of calls. */
+export interface CallMemory {
+  open: Readonly<Record<string, OpenCall>>;
+  /** The plan of a session that keeps it in a file, as last written there. */
+  plan?: string;
+}
+
+interface Calls extends CallMemory {
+  blocks: SessionContentBlock[];
+  spawns: Omit<SpawnFact, "kind" | "session" | "at">[];
+}
+
+/** The calls among the blocks of an answer. */
+export function readCalls(content: unknown, { open, plan }: CallMemory): Calls {
+  return recordsOf(content)
+    .filter((block) => block.type === "tool_use")
+    .reduce(withCall, { open, plan, blocks: [], spawns: [] });
+}
+
+function withCall(before: Calls, call: Json): Calls {
+  const toolUseId = textOf(call.id);
+  const name = textOf(call.name);
+  if (!toolUseId || !name) return before;
+  const given = recordOf(call.input);
+  const lacksPlan = name === "ExitPlanMode" && !textOf(given.plan) && before.plan;
+  const input = lacksPlan ? { ...given, plan: before.plan } : given;
+  const startsAgent = name === "Task" || name === "Agent";
+  return {
+    open: opened(before.open, toolUseId, name, input),
+    plan: planAfter(before.plan, name, given),
+    blocks: [...before.blocks, { kind: "tool_use", toolUseId, name, input }],
+    spawns: startsAgent ? [...before.spawns, spawn(toolUseId, input)] : before.spawns,
+  };
+}
+
+function opened(
+  open: CallMemory["open"],
+  toolUseId: string,
+  name: string,
+  input: Json,
+): CallMemory["open"] {
+  if (name === "ExitPlanMode") return { ...open, [toolUseId]: "plan" };
+  const asks = name === "AskUserQuestion" ? askedIn(input) : [];
+  return asks.length > 0 ? { ...open, [toolUseId]: { asks } } : open;
+}
+
+/** Newer versions write the plan to a file of theirs, and the call that asks for it stays empty. */
+function planAfter(plan: string | undefined, name: string, input: Json): string | undefined {
+  if (!/[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/.test(String(input.file_path))) return plan;
+  if (name === "Write") return textOf(input.content);
+  const old = textOf(input.old_string);
+  return name === "Edit" && old ? plan?.replace(old, () => String(input.new_string)) : plan;
+}
+
+function spawn(toolUseId: string, input: Json): Calls["spawns"][number] {
+  return {
+    toolUseId,
+    agentType: textOf(input.subagent_type) ?? "general-purpose",
+    description: textOf(input.description),
+    prompt: textOf(input.prompt),
+  };
+}

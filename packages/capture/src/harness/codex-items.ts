@@ -1,0 +1,169 @@
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { sessionIdOf } from "../session-id.ts";
+import { type Asked, answerLines } from "./answers.ts";
+import { type Call, callIn } from "./codex-calls.ts";
+import { outputOf, patchIn } from "./codex-output.ts";
+import { changesOfPatch, reportedChanges } from "./codex-patch.ts";
+import { CODEX, message, type Thread, withMaybeWords } from "./codex-thread.ts";
+import type { Fact, Reading } from "./fact.ts";
+import { isRecord, type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
+
+/** What Codex puts into the conversation under the person's name. */
+const INJECTED = [
+  "<environment_context>",
+  "<user_instructions>",
+  "# AGENTS.md instructions",
+  "<turn_aborted>",
+  "<skill>",
+  "<subagent_notification>",
+];
+
+/** What the model and its tools said: the items that Codex would send it again. */
+export function item(state: Thread, payload: Json, id: string): Reading<Thread> {
+  if (payload.type === "message" && payload.role !== "assistant") {
+    const text = contentText(payload.content);
+    const isInjected = INJECTED.some((start) => text.trimStart().startsWith(start));
+    if (state.hasWords || payload.role !== "user" || isInjected || !text)
+      return { state, facts: [] };
+    return {
+      state: { ...state, maybeWords: [...state.maybeWords, { id, at: state.at, text }] },
+      facts: [],
+    };
+  }
+  return withMaybeWords(state, agentItem(state, payload, id));
+}
+
+export function contentText(content: unknown): string {
+  if (typeof content === "string") return content;
+  return recordsOf(content)
+    .flatMap((part) => textOf(part.text) ?? [])
+    .join("\n");
+}
+
+function agentItem(state: Thread, payload: Json, id: string): Reading<Thread> {
+  if (payload.type === "reasoning") {
+    const thought = [state.thought, contentText(payload.summary)].filter(Boolean).join("\n\n");
+    return { state: { ...state, thought }, facts: [] };
+  }
+  if (payload.type === "message") return agentSays(state, id, contentText(payload.content), []);
+  if (payload.type === "web_search_call") return search(state, recordOf(payload.action), id);
+  const call = callIn(payload);
+  if (call) return called(state, call, id);
+  const callId = textOf(payload.call_id);
+  const isOutput = String(payload.type).endsWith("_output");
+  return callId && isOutput ? answered(state, callId, payload.output, id) : { state, facts: [] };
+}
+
+function agentSays(
+  state: Thread,
+  id: string,
+  text: string,
+  blocks: SessionContentBlock[],
+): Reading<Thread> {
+  if (!text && blocks.length === 0) return { state, facts: [] };
+  const thinking: SessionContentBlock[] = state.thought
+    ? [{ kind: "thinking", text: state.thought }]
+    : [];
+  const fact = message(state, { id, at: state.at, text }, "assistant", [...thinking, ...blocks]);
+  return { state: { ...state, thought: "" }, facts: [fact] };
+}
+
+/** A search has no result in the file: it is done when it is written. */
+function search(state: Thread, action: Json, id: string): Reading<Thread> {
+  return agentSays(state, id, "", [
+    { kind: "tool_use", toolUseId: id, name: "web_search", input: action },
+    { kind: "tool_result", toolUseId: id, isError: false, content: "" },
+  ]);
+}
+
+function called(state: Thread, call: Call, id: string): Reading<Thread> {
+  const { toolUseId, name, input } = call;
+  if (call.isPatch) {
+    const text = patchIn(input) ?? "";
+    return {
+      state: { ...state, patches: { ...state.patches, [toolUseId]: { id, text } } },
+      facts: [],
+    };
+  }
+  const said = agentSays(state, id, "", [{ kind: "tool_use", toolUseId, name, input }]);
+  if (call.asks) {
+    const questions = { ...state.questions, [toolUseId]: call.asks };
+    return { ...said, state: { ...said.state, questions } };
+  }
+  if (name !== "Task") return said;
+  const spawn: Fact = {
+    kind: "spawn",
+    session: sessionIdOf(CODEX, state.thread),
+    toolUseId,
+    at: state.at,
+    agentType: textOf(input.agent_type),
+    description: textOf(input.description),
+  };
+  return {
+    state: { ...said.state, spawns: [...state.spawns, toolUseId] },
+    facts: [spawn, ...said.facts],
+  };
+}
+
+function answered(state: Thread, callId: string, output: unknown, id: string): Reading<Thread> {
+  const { text, exitCode } = outputOf(output);
+  const isError = (exitCode ?? 0) !== 0 || recordOf(output).success === false;
+  if (state.patches[callId]) {
+    const isApplied = !isError && /^\s*Success/.test(text);
+    return patched(state, callId, undefined, isApplied, text);
+  }
+  if (state.settledPatches.includes(callId)) return { state, facts: [] };
+  const { [callId]: asked, ...questions } = state.questions;
+  const content = (asked && chosen(asked, text)) ?? text;
+  const said = message(state, { id, at: state.at, text: "" }, "assistant", [
+    { kind: "tool_result", toolUseId: callId, isError, content },
+  ]);
+  const child = state.spawns.includes(callId) ? textOf(recordOf(parsed(text)).agent_id) : undefined;
+  const spawn: Fact[] = child
+    ? [
+        {
+          kind: "spawn",
+          session: sessionIdOf(CODEX, state.thread),
+          toolUseId: callId,
+          at: state.at,
+          child,
+        },
+      ]
+    : [];
+  return { state: { ...state, questions }, facts: [...spawn, said] };
+}
+
+/** `{"answers":{"<id of the question>":{"answers":["…"]}}}` */
+function chosen(asked: Asked[], text: string): string | undefined {
+  const answers = recordOf(recordOf(parsed(text)).answers);
+  return answerLines(asked, ({ id, question }) => {
+    const answer = answers[id ?? question];
+    const picks = isRecord(answer) ? answer.answers : answer;
+    return Array.isArray(picks) ? picks.join(", ") : textOf(picks);
+  });
+}
+
+/** An applied patch is its own outcome: its call is told now, without a result. */
+export function patched(
+  state: Thread,
+  callId: string | undefined,
+  reported: unknown,
+  isApplied: boolean,
+  failure: string,
+): Reading<Thread> {
+  const held = callId ? state.patches[callId] : undefined;
+  if (!callId || !held) return { state, facts: [] };
+  const { [callId]: _told, ...patches } = state.patches;
+  const changes =
+    reportedChanges(reported, state.folder) ?? changesOfPatch(held.text, state.folder);
+  const input = { changes, patch: held.text };
+  const result: SessionContentBlock[] = isApplied
+    ? []
+    : [{ kind: "tool_result", toolUseId: callId, isError: true, content: failure }];
+  return agentSays(
+    { ...state, patches, settledPatches: [...state.settledPatches, callId].slice(-20) },
+    held.id,
+    "",
+    [{ kind: "tool_use", toolUseId: callId, name: "apply_patch", input }, ...result],
+  );
+}
