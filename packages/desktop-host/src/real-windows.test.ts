@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { AppWindow } from "./app-window.ts";
+import type { Rect } from "./host.ts";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { happens, inPage, startTestHost } from "./test-host.ts";
 import { browserOf, processesWith } from "./test-processes.ts";
@@ -83,23 +84,16 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
-  test("a window follows the pointer and keeps its least size", async () => {
+  test("a window follows the pointer by its title row, and its corner to the least size", async () => {
     const window = await openShown();
-    const at = window.bounds();
-    let dragged = Promise.resolve();
-    await display.drag([at.x + 200, at.y + 20], [at.x + 260, at.y + 50], async () => {
-      dragged = window.openWindow?.drag("whole") ?? dragged;
-    });
-    await dragged;
-    await eventually(() => expect(window.bounds()).toEqual({ ...at, x: at.x + 60, y: at.y + 30 }));
-    const corner: [number, number] = [at.x + 60 + 999, at.y + 30 + 699];
-    await display.drag(corner, [corner[0] - 700, corner[1] - 100], async () => {
-      dragged = window.openWindow?.drag("se") ?? dragged;
-    });
-    await dragged;
-    await eventually(() =>
-      expect(window.bounds()).toEqual({ x: at.x + 60, y: at.y + 30, width: 760, height: 600 }),
-    );
+    const { x, y, width, height } = window.bounds();
+    await display.drag([x + 200, y + 20], [x + 260, y + 120]);
+    const moved = await atRest(window);
+    expect(moved.y).toBeGreaterThan(y + 50);
+    expect(moved).toMatchObject({ width, height });
+    const corner: [number, number] = [moved.x + width - 2, moved.y + height - 2];
+    await display.drag(corner, [corner[0] - 700, corner[1] - 700]);
+    expect(await atRest(window)).toEqual({ x: moved.x, y: moved.y, width: 760, height: 480 });
     window.close();
     await happens(window, "closed");
   });
@@ -148,3 +142,11 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
   });
 });
+
+/** Where a window is once it has stopped following the pointer. */
+async function atRest(window: AppWindow): Promise<Rect> {
+  const before = window.bounds();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const now = window.bounds();
+  return JSON.stringify(now) === JSON.stringify(before) ? now : atRest(window);
+}

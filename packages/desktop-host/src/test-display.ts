@@ -40,10 +40,8 @@ export async function startDisplay(env: NodeJS.ProcessEnv) {
       const list = await answerOf("xprop", "-root", "_NET_CLIENT_LIST");
       return list.match(/0x[0-9a-f]+/g) ?? [];
     },
-    /** Moves the pointer as a hand does; the browser misses jumps. */
-    async drag(from: [number, number], to: [number, number], isHeld: () => Promise<unknown>) {
-      await answerOf("xdotool", "mousemove", ...from, "mousedown", 1);
-      await isHeld();
+    /** Presses, moves the pointer as a hand does, for the browser misses jumps, and lets go. */
+    async drag(from: [number, number], to: [number, number]) {
       const steps = Array.from({ length: 8 }, (_, at) => (at + 1) / 8).flatMap((part) => [
         "mousemove",
         Math.round(from[0] + (to[0] - from[0]) * part),
@@ -51,7 +49,8 @@ export async function startDisplay(env: NodeJS.ProcessEnv) {
         "sleep",
         0.016,
       ]);
-      await answerOf("xdotool", ...steps, "mouseup", 1);
+      const press = ["mousemove", ...from, "mousedown", 1, "sleep", 0.1];
+      await answerOf("xdotool", ...press, ...steps, "mouseup", 1);
     },
     async stop() {
       manager.kill();

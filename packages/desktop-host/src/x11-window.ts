@@ -123,12 +123,16 @@ export class X11Window implements OpenWindow {
   /** The browser holds the pointer, so that no window manager can do this. */
   async drag(edge: Edge | "whole"): Promise<void> {
     const { server, request, scale } = this.#options;
-    const states = await this.#states();
-    const isFixed = states.has("FULLSCREEN") || states.has("MAXIMIZED_VERT");
-    if (this.#isDragged || isFixed) return;
+    if (this.#isDragged) return;
     this.#isDragged = true;
     try {
-      const [from, start] = await Promise.all([server.geometry(this.id), server.pointer()]);
+      // The pointer first: it moves on while the other answers come.
+      const [start, from, states] = await Promise.all([
+        server.pointer(),
+        server.geometry(this.id),
+        this.#states(),
+      ]);
+      if (states.has("FULLSCREEN") || states.has("MAXIMIZED_VERT")) return;
       const least = { minWidth: request.minWidth * scale, minHeight: request.minHeight * scale };
       for (let isPressed = start.isPressed; isPressed; ) {
         await new Promise((resolve) => setTimeout(resolve, DRAG_EVERY_MS));
