@@ -10,12 +10,14 @@ import { fileSource, type Source } from "./source.ts";
 
 /** An agent on this computer, with everything it has written. */
 export interface Agent {
+  /** The folders it writes to. Some may not be there yet. */
+  places: readonly string[];
   find(): Promise<FoundSources>;
   /** What a change at a path may have touched. */
   at(path: string): Promise<Source[]>;
 }
 
-export interface FoundSources {
+interface FoundSources {
   sources: Source[];
   /** Folders to watch. */
   folders: string[];
@@ -39,6 +41,7 @@ function fileAgent<State>(
   const isSession = (path: string) =>
     places.some(({ folder, file }) => path.startsWith(folder) && file.test(relative(folder, path)));
   return {
+    places: places.map(({ folder }) => folder),
     async find() {
       const { files, folders } = await findFiles(places);
       return { sources: files.map((file) => fileSource(harness, file, roots())), folders };

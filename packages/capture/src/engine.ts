@@ -5,6 +5,7 @@ import { type Agent, agentsOf } from "./agents.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { CommitLinks } from "./commit-links.ts";
 import type { Draft } from "./draft.ts";
+import { existingFolder } from "./find.ts";
 import { FolderWatch } from "./folder-watch.ts";
 import { follow } from "./follow.ts";
 import type { Fact } from "./harness/fact.ts";
@@ -66,6 +67,7 @@ export class CaptureEngine {
   readonly #stopping = new AbortController();
   readonly #loops: Promise<void>[] = [];
   #isFollowing = false;
+  #trouble = "";
   #isWatchless = false;
   #backlog: Promise<void> | undefined;
   #relisting: Promise<void> | undefined;
@@ -152,8 +154,12 @@ export class CaptureEngine {
     }
   }
 
+  /** The same trouble is told once, until it was another one. */
   #goOn(error: unknown): void {
-    if (!this.#stopping.signal.aborted) this.#log(`Capture goes on after: ${reasonOf(error)}`);
+    const trouble = reasonOf(error);
+    if (this.#stopping.signal.aborted || trouble === this.#trouble) return;
+    this.#trouble = trouble;
+    this.#log(`Capture goes on after: ${trouble}`);
   }
 
   async #lookAtRepositories(): Promise<void> {
@@ -180,7 +186,7 @@ export class CaptureEngine {
   /** The sessions of the last weeks, the newest first. */
   async #find(): Promise<Source[]> {
     const found = await Promise.all(this.#agents.map((agent) => agent.find()));
-    if (this.#isFollowing) this.#watchAll(found.flatMap(({ folders }) => folders));
+    if (this.#isFollowing) await this.#watchAll(found.flatMap(({ folders }) => folders));
     return found
       .flatMap(({ sources }) => sources)
       .filter(({ changedAt }) => this.#now() - changedAt < IMPORTED_MS)
@@ -207,9 +213,13 @@ export class CaptureEngine {
     return found.flat().length > 0;
   }
 
-  #watchAll(folders: string[]): void {
+  async #watchAll(folders: string[]): Promise<void> {
+    const places = this.#agents.flatMap((agent) => agent.places);
+    const nearest = await Promise.all(places.map(existingFolder));
     try {
-      for (const folder of folders) if (!this.#isWatchless) this.#watch.add(folder);
+      for (const folder of [...folders, ...nearest]) {
+        if (!this.#isWatchless) this.#watch.add(folder);
+      }
     } catch (error) {
       this.#isWatchless = true;
       this.#log(`New sessions are found once a minute only: ${reasonOf(error)}`);
@@ -219,6 +229,9 @@ export class CaptureEngine {
   /** A change that is no session's may be a new folder with sessions in it. */
   async #onChange(path: string): Promise<void> {
     if (this.#stopping.signal.aborted || (await this.#lookAt(path))) return;
+    const isPlace = (place: string) => path.startsWith(place) || place.startsWith(path);
+    const isOurs = this.#agents.some(({ places }) => places.some(isPlace));
+    if (!isOurs || this.#watch.has(path) || (await existingFolder(path)) !== path) return;
     this.#relisting ??= sleep(RELIST_MS)
       .then(() => this.#list())
       .catch((error) => this.#goOn(error))

@@ -1,6 +1,6 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { Place } from "./harness/fact.ts";
 
 export interface FoundFile {
@@ -44,4 +44,10 @@ async function look(top: string, folder: string, pattern: RegExp, found: Found):
 export async function fileAt(path: string): Promise<FoundFile | undefined> {
   const facts = await stat(path).catch(() => undefined);
   return facts && { path, size: facts.size, changedAt: facts.mtimeMs };
+}
+
+/** The folder itself, or the nearest one around it that is there. */
+export async function existingFolder(path: string): Promise<string> {
+  const facts = await stat(path).catch(() => undefined);
+  return facts?.isDirectory() || dirname(path) === path ? path : existingFolder(dirname(path));
 }

@@ -10,6 +10,10 @@ export class FolderWatch {
     this.#onChange = onChange;
   }
 
+  has(folder: string): boolean {
+    return this.#watchers.has(folder);
+  }
+
   /** Throws when the system has no more watches to give. */
   add(folder: string): void {
     if (this.#watchers.has(folder)) return;

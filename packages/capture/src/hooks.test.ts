@@ -138,6 +138,30 @@ test("a session lives as long as its process, and ends a minute after", async ()
   ]);
 });
 
+test("a session ends when its agent says so, whatever is read of it afterwards", async () => {
+  await begin();
+  appendFileSync(path(), says("user", "Bye"));
+  await hook("SessionEnd");
+  await eventually(() => expect(computer.log.beats.at(-1)?.gone).toEqual([SESSION]));
+  await eventually(() =>
+    expect(types().filter((type) => type === "message_posted")).toHaveLength(2),
+  );
+  await engine.report();
+  expect(computer.log.beats.at(-1)?.alive ?? []).toEqual([]);
+});
+
+test("the first turn of a new session tells its changes", async () => {
+  engine.start();
+  await engine.readAll();
+  await hook("UserPromptSubmit");
+  await eventually(() => expect(computer.git("count-objects")).toMatch(/^0 objects/));
+  computer.write(path(), says("user", "Add a tide table"));
+  await eventually(() => expect(types()).toContain("created"));
+  computer.write(join(computer.repository, "tides.md"), "high\n");
+  await hook("Stop");
+  await eventually(() => expect(types()).toContain("files_changed"));
+});
+
 test("silence alone ends no session", async () => {
   await begin();
   computer.now += 60 * 60 * 1000;

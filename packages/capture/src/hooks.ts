@@ -45,7 +45,12 @@ export class Hooks {
     const repository = await this.#options.repositories.repositoryOf(event.cwd);
     if (!repository) return NOTHING;
     const name = event.hook_event_name;
-    const { live } = this.#options;
+    const { live, positions } = this.#options;
+    // The first prompt comes before the session's file does.
+    const folder = event.cwd;
+    if (!positions.notes(session)) {
+      positions.note(session, { harness, folder, repository, root: session });
+    }
     if (name === "SessionEnd") {
       this.#afterwards(live.ended(session, repository));
       return NOTHING;

@@ -44,6 +44,8 @@ interface NamedProcess {
 export class LiveSessions {
   readonly #options: LiveSessionsOptions;
   readonly #sessions = new Map<string, LiveSession>();
+  /** When agents said that they left a session: what they wrote before is no new life. */
+  readonly #leftAt = new Map<string, number>();
   /** The processes that hooks named. */
   readonly #processes = new Map<string, NamedProcess>();
 
@@ -53,13 +55,12 @@ export class LiveSessions {
 
   /** New lines of a file that is being written to. */
   async heard(facts: readonly Fact[]): Promise<void> {
-    for (const session of new Set(facts.map((fact) => fact.session))) {
+    for (const [session, own] of Map.groupBy(facts, (fact) => fact.session)) {
       const notes = this.#options.positions.notes(session);
-      if (!notes?.startedAt || notes.isLaunched) continue;
+      if (!notes?.startedAt || notes.isLaunched || this.#isPast(session, own)) continue;
       const { repository, harness, folder } = notes;
       this.#hear(session, repository);
       await this.#setMode(session, "continuous");
-      const own = facts.filter((fact) => fact.session === session);
       const status = activityAfter(own, harness, folder);
       if (status) await this.show(repository, session, status);
     }
@@ -81,8 +82,9 @@ export class LiveSessions {
   /** The agent said that it leaves the session. */
   async ended(session: string, repository: string): Promise<void> {
     this.#processes.delete(session);
+    this.#leftAt.set(session, this.#options.now());
     this.#hear(session, repository).hasEnded = true;
-    await this.report();
+    await this.#tell(repository);
   }
 
   /** Tells the store which sessions are alive and which have lost their process. */
@@ -92,7 +94,8 @@ export class LiveSessions {
     for (const [session, live] of this.#sessions) {
       const isMissing = live.runningAt !== undefined && now - live.runningAt >= MISSING_MS;
       if (isMissing) live.hasEnded = true;
-      else if (!live.hasEnded && !this.#isAlive(live)) await this.#leave(session);
+      else if (this.#isAlive(live)) await this.#setMode(session, "continuous");
+      else if (!live.hasEnded) await this.#leave(session);
     }
     for (const repository of new Set([...this.#sessions.values()].map((live) => live.repository))) {
       await this.#tell(repository);
@@ -111,8 +114,15 @@ export class LiveSessions {
     return live;
   }
 
-  #isAlive({ heardAt, runningAt }: LiveSession): boolean {
+  #isPast(session: string, facts: readonly Fact[]): boolean {
+    const leftAt = this.#leftAt.get(session);
+    if (leftAt === undefined) return false;
+    return facts.every((fact) => "at" in fact && Date.parse(fact.at) <= leftAt);
+  }
+
+  #isAlive({ heardAt, runningAt, hasEnded }: LiveSession): boolean {
     const now = this.#options.now();
+    if (hasEnded) return false;
     return now - heardAt < HEARD_MS || (runningAt !== undefined && now - runningAt < MISSING_MS);
   }
 

@@ -18,6 +18,8 @@ export interface OutletOptions {
 /** Hands events to every workspace of a repository, and does not give up on one that is away. */
 export class Outlet {
   readonly #options: OutletOptions;
+  /** Workspaces whose store does not answer now: one line tells of it. */
+  readonly #away = new Set<string>();
 
   constructor(options: OutletOptions) {
     this.#options = options;
@@ -42,19 +44,22 @@ export class Outlet {
   }
 
   async #deliver(log: CaptureLog, drafts: Draft[]): Promise<void> {
+    const { workspaceId } = log.workspace;
     const events = drafts.map((draft) => eventFor(draft, log.workspace));
     for (let waitMs = 1000; ; waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)) {
       this.#options.signal.throwIfAborted();
       try {
         const { refused } = await log.append(events);
+        this.#away.delete(workspaceId);
         for (const { id, reason } of refused) {
           this.#options.log(`The store refused event ${id ?? "without an id"}: ${reason}`);
         }
         return;
       } catch (error) {
-        if (waitMs === 1000) {
+        if (!this.#away.has(workspaceId)) {
           this.#options.log(`Events could not be saved yet and wait: ${reasonOf(error)}`);
         }
+        this.#away.add(workspaceId);
       }
       await sleep(waitMs, undefined, { signal: this.#options.signal });
     }

@@ -18,12 +18,12 @@ export interface Source {
 }
 
 /** How far a source was read, as its own texts. */
-export interface Saved {
+interface Saved {
   position: string;
   reader: string;
 }
 
-export interface Opened {
+interface Opened {
   /** Nothing that was saved counts any more: it is read from the start. */
   isFresh: boolean;
   fold: Fold;

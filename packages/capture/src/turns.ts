@@ -45,7 +45,9 @@ export class Turns {
   told(facts: readonly Fact[]): void {
     const turns = facts.filter((fact) => fact.kind === "turn");
     for (const [session, edges] of Map.groupBy(turns, (turn) => turn.session)) {
-      if (this.#hooked.has(session)) continue;
+      // A subagent works within the turn of the session that started it.
+      const isSubagent = this.#options.positions.notes(session)?.root !== session;
+      if (isSubagent || this.#hooked.has(session)) continue;
       const isOver = edges.at(-1)?.edge !== "start";
       const isWhole = isOver && edges.some(({ edge }) => edge === "start");
       void this.#queue(session, isOver ? "end" : "start", isWhole);

@@ -26,7 +26,7 @@ export interface Parent {
   startedAt?: string;
 }
 
-export interface TitleFact {
+interface TitleFact {
   kind: "title";
   session: string;
   title: string;
@@ -46,7 +46,7 @@ export interface MessageFact {
   plan?: { toolUseId: string; file: string };
 }
 
-export interface TurnFact {
+interface TurnFact {
   kind: "turn";
   session: string;
   id: string;

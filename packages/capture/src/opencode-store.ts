@@ -1,0 +1,36 @@
+import { stat } from "node:fs/promises";
+import type { Json } from "./harness/json.ts";
+
+/** Where OpenCode keeps its records: newer versions in a database, older ones in small files. */
+export interface OpenCodeStore {
+  /** What changes when a session does. */
+  path: string;
+  /** Folders in which changes show. */
+  folders(): Promise<string[]>;
+  sessions(): Promise<OpenCodeSession[]>;
+  /** A session may be written to without being marked as changed. */
+  touchedAt(session: string): Promise<number>;
+  changes(session: string, since: number): Promise<OpenCodeChanges>;
+}
+
+export interface OpenCodeSession {
+  id: string;
+  changedAt: number;
+}
+
+/** What changed at or after a time, each kind in the order of its ids. */
+export interface OpenCodeChanges {
+  session: OpenCodeChange[];
+  messages: OpenCodeChange[];
+  parts: OpenCodeChange[];
+}
+
+export interface OpenCodeChange {
+  at: number;
+  record: Json;
+}
+
+/** 0 for what is not there. */
+export async function changeTime(path: string): Promise<number> {
+  return (await stat(path).catch(() => undefined))?.mtimeMs ?? 0;
+}
