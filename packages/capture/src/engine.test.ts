@@ -253,3 +253,15 @@ test("a session that one of our runs began gets its messages, under the stamp of
     ["quillmere.session.message_posted", "claude-code@quillmere"],
   ]);
 });
+
+test("damaged reading positions cost a second reading, nothing else", async () => {
+  computer.write(claudeFile(), line("One"));
+  await computer.capture();
+  computer.write(
+    join(computer.home, ".quillmere/local/capture/positions.db"),
+    "no database".repeat(99),
+  );
+  computer.write(claudeFile(), line("One") + line("Two"));
+  await computer.capture();
+  expect(texts()).toEqual(["One", "Two"]);
+});

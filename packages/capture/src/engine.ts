@@ -78,7 +78,8 @@ export class CaptureEngine {
     const { signal } = this.#stopping;
     const positions = new Positions(folder, now);
     const repositories = new Repositories({ env, roots });
-    const held = new HeldRepositories({ folder, roots, logsOf, now });
+    const onTrouble = (error: unknown) => this.#goOn(error);
+    const held = new HeldRepositories({ folder, roots, logsOf, onTrouble, now });
     const outlet = new Outlet({ logsOf, positions, log, signal });
     const append = (repository: string, drafts: Draft[]) => outlet.append(repository, drafts);
     const worktrees = new Worktrees(env, folder);

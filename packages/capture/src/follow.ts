@@ -139,8 +139,7 @@ class SourceReading {
 
   #noteStart({ type, session, occurredAt }: Draft): void {
     if (type !== "quillmere.session.created") return;
-    const notes = this.#options.positions.notes(session);
-    if (notes) this.#options.positions.note(session, { ...notes, startedAt: occurredAt });
+    this.#options.positions.noteAlso(session, { startedAt: occurredAt });
   }
 
   #logBroken(broken: number[]): void {

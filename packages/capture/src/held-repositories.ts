@@ -7,6 +7,8 @@ export interface HeldRepositoriesOptions {
   folder: string;
   roots(): readonly string[];
   logsOf(root: string): Promise<CaptureLog[]>;
+  /** Hears why a repository has to wait. */
+  onTrouble(error: unknown): void;
   now(): number;
 }
 
@@ -34,7 +36,7 @@ export class HeldRepositories {
     for (const root of this.#locks.keys()) if (!roots.includes(root)) this.#release(root);
     const open = new Set<string>();
     for (const root of roots) {
-      if (this.#hold(root) && (await this.#options.logsOf(root)).length > 0) open.add(root);
+      if (this.#hold(root) && (await this.#hasLog(root))) open.add(root);
     }
     this.#open = open;
     return isChanged;
@@ -42,6 +44,15 @@ export class HeldRepositories {
 
   release(): void {
     for (const root of this.#locks.keys()) this.#release(root);
+  }
+
+  async #hasLog(root: string): Promise<boolean> {
+    try {
+      return (await this.#options.logsOf(root)).length > 0;
+    } catch (error) {
+      this.#options.onTrouble(error);
+      return false;
+    }
   }
 
   #hold(root: string): boolean {

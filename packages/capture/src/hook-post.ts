@@ -10,7 +10,6 @@ export const HookPost = z.object({
     session_id: z.string().min(1),
     cwd: z.string().min(1),
     hook_event_name: z.string().min(1),
-    tool_name: z.string().optional(),
   }),
 });
 export type HookPost = z.infer<typeof HookPost>;

@@ -37,10 +37,9 @@ const says = (type: string, content: unknown, more = {}) =>
 
 const path = () => join(computer.home, `.claude/projects/harbor/${SESSION}.jsonl`);
 
-function hook(name: string, more: { pid?: number; cwd?: string } = {}) {
-  const { cwd = computer.repository, pid } = more;
-  const event = { session_id: SESSION, cwd, hook_event_name: name };
-  return engine.hooks.take({ harness: "claude-code", pid, event });
+function hook(name: string, { cwd = computer.repository, id = SESSION } = {}) {
+  const event = { session_id: id, cwd, hook_event_name: name };
+  return engine.hooks.take({ harness: "claude-code", event });
 }
 
 /** A session that has begun and is followed. */
@@ -113,7 +112,10 @@ test("hooks are told once, and nothing is told of folders that are not captured"
     senderPrincipalId: "p",
     senderName: null,
   });
-  expect(await hook("Stop", { cwd: computer.home })).toEqual({ print: null, handed: null });
+  expect(await hook("Stop", { cwd: computer.home, id: "other" })).toEqual({
+    print: null,
+    handed: null,
+  });
 });
 
 test("a session lives as long as its process, and ends a minute after", async () => {

@@ -41,16 +41,15 @@ export class Hooks {
 
   /** The agent waits for this answer: everything slow comes after it. */
   async take({ harness, pid, event }: HookPost): Promise<HookAnswer> {
+    const { live, positions, repositories } = this.#options;
     const session = sessionIdOf(harness, event.session_id);
-    const repository = await this.#options.repositories.repositoryOf(event.cwd);
-    if (!repository) return NOTHING;
-    const name = event.hook_event_name;
-    const { live, positions } = this.#options;
+    const known = positions.notes(session);
+    const folder = known?.folder ?? event.cwd;
+    const repository = await repositories.repositoryOf(folder);
+    if (!repository || known?.isLaunched) return NOTHING;
     // The first prompt comes before the session's file does.
-    const folder = event.cwd;
-    if (!positions.notes(session)) {
-      positions.note(session, { harness, folder, repository, root: session });
-    }
+    if (!known) positions.note(session, { harness, folder, repository, root: session });
+    const name = event.hook_event_name;
     if (name === "SessionEnd") {
       this.#afterwards(live.ended(session, repository));
       return NOTHING;
@@ -116,7 +115,7 @@ export class Hooks {
     const via: SteeringBoundary[] = ["stop", "prompt", "step"];
     const type = "quillmere.session.steering_enabled";
     await append(notes.repository, [draftOf(of, type, "hooks:steering", now(), { harness, via })]);
-    positions.note(session, { ...notes, isSteered: true });
+    positions.noteAlso(session, { isSteered: true });
   }
 }
 

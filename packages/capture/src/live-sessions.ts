@@ -177,7 +177,7 @@ export class LiveSessions {
     await append(repository, [
       draftOf({ session, harness, root }, type, key, now(), { mode, harness }),
     ]);
-    positions.note(session, { ...notes, mode });
+    positions.noteAlso(session, { mode });
   }
 }
 

@@ -79,8 +79,7 @@ export class Turns {
       };
       const drafts = before ? await this.#changes(session, notes, before, after) : [];
       await this.#options.append(notes.repository, drafts);
-      const latest = positions.notes(session) ?? notes;
-      positions.note(session, { ...latest, tree: after });
+      positions.noteAlso(session, { tree: after });
     } catch (error) {
       this.#failures.set(notes.repository, failures + 1);
       if (failures === 0)
