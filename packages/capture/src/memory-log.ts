@@ -50,9 +50,7 @@ export class MemoryLog implements CaptureLog {
   }
 
   payloads<Type extends EventType>(type: Type): PayloadOf<Type>[] {
-    return this.events
-      .filter((event) => event.type === type)
-      .map(({ payload }) => payload as PayloadOf<Type>);
+    return this.events.filter((event) => event.type === type).map(({ payload }) => Object(payload));
   }
 
   #take(event: NewEvent): AppendAnswer["refused"][number] | undefined {

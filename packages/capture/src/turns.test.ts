@@ -89,6 +89,23 @@ test("a turn tells the files it changed, and the time between turns is the perso
   expect(computer.git("count-objects")).toMatch(/^1 objects/);
 });
 
+test("a renamed file is told with its old name, whatever characters it has", async () => {
+  const text = "one\ntwo\nthree\nfour\n";
+  put('älter\t"1".txt', text);
+  await turn(() => {
+    rmSync(join(computer.repository, 'älter\t"1".txt'));
+    put("new\n2.txt", `${text}five\n`);
+    put("-p", "an option?\n");
+  });
+  expect(summary()).toEqual([["turn", "added -p", "renamed new\n2.txt"]]);
+  expect(changes()[0]?.files[1]).toMatchObject({
+    previousPath: join(computer.repository, 'älter\t"1".txt'),
+    added: 1,
+    removed: 0,
+    patch: [{ lines: [" two", " three", " four", "+five"] }],
+  });
+});
+
 test("work that is done, undone and done again is told three times", async () => {
   put("a.txt", "one\n");
   for (const text of ["two\n", "one\n", "two\n"]) await turn(() => put("a.txt", text));
