@@ -13,7 +13,7 @@ export interface OpenCodeStore {
   changes(session: string, since: number): Promise<OpenCodeChanges>;
 }
 
-export interface OpenCodeSession {
+interface OpenCodeSession {
   id: string;
   changedAt: number;
 }

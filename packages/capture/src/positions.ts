@@ -116,6 +116,14 @@ export class Positions {
     this.#database.exec("commit");
   }
 
+  /** What is remembered of a repository's sessions, subagents too. */
+  sessionsOf(repository: string): { session: string; notes: SessionNotes }[] {
+    const rows = this.#sql("select id, notes from sessions where notes ->> 'repository' = ?");
+    return rows
+      .all(repository)
+      .map((row) => ({ session: String(row.id), notes: JSON.parse(String(row.notes)) }));
+  }
+
   /** The last session that an agent began in a folder, subagents left out. */
   newestSession(
     harness: string,
