@@ -12,7 +12,7 @@ import { Tickets } from "./live/tickets.ts";
 import type { Ports } from "./ports.ts";
 import { Refusal } from "./refusal.ts";
 import { handlerOf } from "./routers/routers.ts";
-import { APPEND } from "./routers/store.ts";
+import { APPEND, SWEEP } from "./routers/store.ts";
 import type { Call } from "./store/call.ts";
 import { Store } from "./store/store.ts";
 
@@ -39,17 +39,40 @@ export interface BackendOptions {
   threadEntry?: URL;
 }
 
+const SWEEP_EVERY_MS = 60_000;
+
+interface OpenStore {
+  store: Promise<Store>;
+  /** Whoever asked for it first. */
+  admission: Admission;
+}
+
 /** Answers every procedure, out of one store for each workspace. */
 export class Backend {
   readonly ports: Ports;
   readonly activity = new ActivityBoard();
   readonly tickets = new Tickets<StreamPass>();
   readonly #threadEntry?: URL;
-  readonly #stores = new Map<string, Promise<Store>>();
+  readonly #stores = new Map<string, OpenStore>();
+  #sweeps?: NodeJS.Timeout;
 
   constructor({ ports, threadEntry }: BackendOptions) {
     this.ports = ports;
     this.#threadEntry = threadEntry;
+  }
+
+  /** Looks after open stores from time to time, until `close`. A failed sweep goes to `onFault`. */
+  start(onFault: (error: unknown) => void): void {
+    this.#sweeps ??= setInterval(() => void this.sweep().catch(onFault), SWEEP_EVERY_MS);
+  }
+
+  /** Notes which sessions have fallen silent. */
+  async sweep(): Promise<void> {
+    const now = this.ports.clock();
+    for (const { store, admission } of this.#stores.values()) {
+      const { workspace, caller } = admission;
+      await (await store).perform({ path: SWEEP, input: null, workspace, caller, now });
+    }
   }
 
   /** A call from the program that serves this backend. */
@@ -90,14 +113,16 @@ export class Backend {
 
   /** Finishes what was taken on and closes every store. */
   async close(): Promise<void> {
-    const stores = await Promise.all(this.#stores.values());
+    clearInterval(this.#sweeps);
+    this.#sweeps = undefined;
+    const stores = await Promise.all([...this.#stores.values()].map(({ store }) => store));
     this.#stores.clear();
     await Promise.all(stores.map((store) => store.close()));
   }
 
   /** What the main thread reaches for somebody who was let in. */
   async contextFor(admission: Admission): Promise<MainContext & { store: Store }> {
-    const store = await this.#storeOf(admission.file);
+    const store = await this.#storeFor(admission);
     const { workspace, caller } = admission;
     const { activity, ports, tickets } = this;
     const now = ports.clock();
@@ -117,12 +142,13 @@ export class Backend {
   }
 
   /** A store that cannot be opened is tried again at the next call. */
-  #storeOf(file: string): Promise<Store> {
+  #storeFor(admission: Admission): Promise<Store> {
+    const { file } = admission;
     const known = this.#stores.get(file);
-    if (known) return known;
+    if (known) return known.store;
     const store = Store.open(file, this.#threadEntry);
     store.catch(() => this.#stores.delete(file));
-    this.#stores.set(file, store);
+    this.#stores.set(file, { store, admission });
     return store;
   }
 }

@@ -74,14 +74,18 @@ export async function serve(
 
 const newEventId = eventIdMaker();
 
-/** An event as capture hands it in. `at` is a time of that day, as "09:30". */
+const DAY_MS = 24 * 60 * 60 * 1000;
+
+/** An event as capture hands it in. `at` is a time of the clock's first day, as "09:30". */
 export function captured<Type extends EventType>(
   { caller, workspace }: Admission,
   type: Type,
   payload: Omit<PayloadOf<Type>, "workspaceId">,
   at = "09:00",
+  daysAgo = 0,
 ): NewEvent {
-  const occurredAt = `2026-11-04T${at.length === 5 ? `${at}:00` : at}.000Z`;
+  const time = Date.parse(`2026-11-04T${at.length === 5 ? `${at}:00` : at}.000Z`);
+  const occurredAt = new Date(time - daysAgo * DAY_MS).toISOString();
   const id = newEventId(Date.parse(occurredAt));
   const { tenantId, workspaceId } = workspace;
   return {

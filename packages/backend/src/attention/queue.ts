@@ -3,6 +3,7 @@ import {
   type AttentionBucket,
   type AttentionCollision,
   type AttentionGroup,
+  type AttentionPresence,
   type AttentionQueue,
   type AttentionQueueRequest,
   type AttentionRow,
@@ -36,7 +37,8 @@ export function attentionQueue(
   const since = new Date(context.now - windowHours * HOUR_MS).toISOString();
   const active = activeSessions(context, since, MOST_SESSIONS + 1);
   const sessions = active.slice(0, MOST_SESSIONS);
-  const entries = entriesOf(context, sessions);
+  const told = relayedSessions(context);
+  const entries = entriesOf(context, sessions, told);
   const mine = new Set(entries.filter((entry) => entry.isMine).map(({ sessionId }) => sessionId));
   const touchesMine = ({ collision }: Entry) =>
     collision?.with.some(({ sessionId }) => mine.has(sessionId)) ?? false;
@@ -56,16 +58,27 @@ export function attentionQueue(
       readyForReview: inBucket("ready_for_review").length,
       running: inBucket("running").length,
     },
-    considered: entries.length,
+    considered: sessions.length + told.length,
     truncated: active.length > MOST_SESSIONS,
   };
 }
 
-function entriesOf(context: MainContext, sessions: readonly SessionRow[]): Entry[] {
-  const { ports, now } = context;
-  const told = (ports.teammates?.() ?? []).filter(({ expiresAt }) => Date.parse(expiresAt) > now);
-  const relayed = told.flatMap((presence) => presence.sessions);
-  const isOpen = ({ open, status }: (typeof relayed)[number]) =>
+type RelayedSession = AttentionPresence["sessions"][number];
+
+/** What teammates' computers told of their sessions, as long as it holds. */
+function relayedSessions({ ports, now }: MainContext): RelayedSession[] {
+  const told = ports.teammates?.() ?? [];
+  return told
+    .filter(({ expiresAt }) => Date.parse(expiresAt) > now)
+    .flatMap(({ sessions }) => sessions);
+}
+
+function entriesOf(
+  context: MainContext,
+  sessions: readonly SessionRow[],
+  relayed: readonly RelayedSession[],
+): Entry[] {
+  const isOpen = ({ open, status }: RelayedSession) =>
     open ?? (status === "running" || status === "needs_input");
   const collisions = findCollisions([
     ...sessions.filter(({ live }) => live).map((session) => liveWork(context, session)),

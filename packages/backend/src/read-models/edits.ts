@@ -1,5 +1,4 @@
 import { fileChangesFromBlocks } from "@quillmere/changes/file-changes.ts";
-import { accumulate } from "@quillmere/changes/file-summaries.ts";
 import { withResultCreated, withResultPatch } from "@quillmere/changes/result-patch.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
@@ -13,8 +12,8 @@ type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>
 type ToolResult = Extract<SessionContentBlock, { kind: "tool_result" }>;
 
 /**
- * The file edits that agents reported: which events hold them, and their counts. Counts answer most
- * questions; the contents, up to 1 MiB each, stay in the log.
+ * The calls by which agents edited files, with the paths. What they changed, up to 1 MiB each, stays
+ * in the log until somebody looks. A call always arrives before its result.
  */
 export const edits: ReadModel = {
   version: 1,
@@ -25,23 +24,14 @@ export const edits: ReadModel = {
       called_at TEXT NOT NULL,
       arrival INTEGER NOT NULL,
       result_arrival INTEGER,
+      failed INTEGER NOT NULL DEFAULT 0,
+      paths TEXT NOT NULL,
       PRIMARY KEY (session_id, tool_use_id)
-    ) STRICT;
-    CREATE TABLE edits (
-      session_id TEXT NOT NULL,
-      tool_use_id TEXT NOT NULL,
-      place INTEGER NOT NULL,
-      path TEXT NOT NULL,
-      summary TEXT NOT NULL,
-      PRIMARY KEY (session_id, tool_use_id, place)
-    ) STRICT;
+    ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
     for (const event of events) {
       if (event.type === "quillmere.session.message_posted") foldPosted(sql, event);
-      if (event.type === "quillmere.session.tool_input_restored") {
-        saveEdits(sql, event.payload.sessionId, event.payload.toolUseId);
-      }
     }
   },
 };
@@ -52,6 +42,9 @@ export interface EditCall {
   called_at: string;
   arrival: number;
   result_arrival: number | null;
+  failed: number;
+  /** A JSON list. */
+  paths: string;
 }
 
 /** In the order in which the agent made them. */
@@ -86,37 +79,22 @@ export function changesOfCall(sql: Sql, call: EditCall): FileChange[] {
   return withResultCreated(patched, result.created).map((change) => ({ ...change, outcome: "ok" }));
 }
 
-function foldPosted(sql: Sql, event: Posted): void {
-  const { sessionId, agent, blocks = [] } = event.payload;
+function foldPosted(sql: Sql, { payload, occurredAt, arrival }: Posted): void {
+  const { sessionId, agent, blocks = [] } = payload;
   for (const block of blocks) {
-    if (block.kind === "tool_use" && fileChangesFromBlocks(agent, [block]).length > 0) {
+    if (block.kind === "tool_use") {
+      const paths = fileChangesFromBlocks(agent, [block]).map(({ path }) => path);
+      if (paths.length === 0) continue;
       sql.run`
-        INSERT INTO edit_calls (session_id, tool_use_id, called_at, arrival)
-        VALUES (${sessionId}, ${block.toolUseId}, ${event.occurredAt}, ${event.arrival})
-        ON CONFLICT DO NOTHING`;
-      saveEdits(sql, sessionId, block.toolUseId);
-    }
-    if (block.kind === "tool_result") {
-      const { changes } = sql.run`
-        UPDATE edit_calls SET result_arrival = ${event.arrival}
+        INSERT INTO edit_calls (session_id, tool_use_id, called_at, arrival, paths)
+        VALUES (${sessionId}, ${block.toolUseId}, ${occurredAt}, ${arrival},
+          ${JSON.stringify(paths)}) ON CONFLICT DO NOTHING`;
+    } else if (block.kind === "tool_result") {
+      sql.run`
+        UPDATE edit_calls SET result_arrival = ${arrival}, failed = ${block.isError ? 1 : 0}
         WHERE session_id = ${sessionId} AND tool_use_id = ${block.toolUseId}
           AND result_arrival IS NULL`;
-      if (changes > 0) saveEdits(sql, sessionId, block.toolUseId);
     }
-  }
-}
-
-/** Counts are worked out once, when a call or its result comes in. */
-function saveEdits(sql: Sql, sessionId: string, toolUseId: string): void {
-  const call = sql.get<EditCall>`
-    SELECT * FROM edit_calls WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
-  if (!call) return;
-  sql.run`DELETE FROM edits WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
-  for (const [place, change] of changesOfCall(sql, call).entries()) {
-    const [summary] = accumulate([change]);
-    sql.run`
-      INSERT INTO edits VALUES (${sessionId}, ${toolUseId}, ${place}, ${change.path},
-        ${JSON.stringify({ ...summary, changes: [] })})`;
   }
 }
 

@@ -11,6 +11,7 @@ import type {
 import type { SessionStatus, SessionUpdate } from "@quillmere/schema/session-status.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import type { SessionState } from "./session-state.ts";
+import { oneLine } from "./transcript-facts.ts";
 
 /** Failing steps at the end of a transcript that mean the agent is stuck. */
 const STUCK_AFTER = 5;
@@ -47,6 +48,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
   const { distillate, update = null } = sources;
   const conclusion = distillate?.status === "ok" ? distillate : undefined;
   const ending = endingOf(state, sources.heardAt);
+  const { answer } = state.transcript;
   const attributes = attributesOf(state);
   const jobs = openRun(state)?.background?.value ?? [];
   const waitingOn = waitingOnOf(state, sources.openAsks, jobs);
@@ -72,7 +74,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
     sharedThroughGit: state.created?.throughGit ?? false,
     visibility: state.visibility?.value ?? "workspace",
     outcome: conclusion?.outcome.text.slice(0, 300) ?? null,
-    lastAgentMessage: state.transcript.answer?.value ?? null,
+    lastAgentMessage: answer ? oneLine(answer.value, 300) : null,
   };
   const live = {
     needsInput: waitingOn !== undefined,
@@ -168,7 +170,8 @@ function waitingOnOf(
 
 function activityLineOf({ transcript }: SessionState): string | undefined {
   const tip = transcript.tip?.value;
-  return tip?.kind === "calls" ? tip.label : transcript.answer?.value.slice(0, 160);
+  if (tip?.kind === "calls") return tip.label;
+  return transcript.answer && oneLine(transcript.answer.value, 160);
 }
 
 function liveStatus(

@@ -16,8 +16,8 @@ import { sessionEnding } from "./session-row.ts";
 import { sessionState } from "./session-rows.ts";
 import { emptySession, type SessionState } from "./session-state.ts";
 
-/** What one answer holds at most. */
-const TAIL = { events: 2000, bytes: 8_000_000 };
+/** What one answer holds at most. More would hold up the other polls; the next one goes on. */
+const TAIL = { events: 2000, bytes: 2_000_000 };
 const PAGE = { messages: 200, bytes: 1_000_000 };
 
 const POSTED = "quillmere.session.message_posted";

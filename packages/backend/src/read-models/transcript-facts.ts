@@ -11,7 +11,7 @@ export type Tip =
 
 export interface TranscriptFacts {
   tip?: Latest<Tip>;
-  /** The newest words of a person to the agent, and of the agent. One line each. */
+  /** The beginnings of the newest words of a person to the agent, and of the agent. */
   prompt?: Latest<string>;
   answer?: Latest<string>;
   /** The newest results of tool calls, oldest first: the failure's first line, or null. */
@@ -23,7 +23,7 @@ export interface TranscriptFacts {
 type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
 type ToolUse = Extract<SessionContentBlock, { kind: "tool_use" }>;
 
-const LINE = 300;
+const WORDS = 600;
 const STEPS_KEPT = 8;
 const PULL_REQUESTS_KEPT = 20;
 const MENTIONS_KEPT = 50;
@@ -44,10 +44,10 @@ export function foldMessage(state: SessionState, event: Posted): void {
   const { text, role, target, blocks = [] } = event.payload;
   countMentions(transcript, text);
   if (target === "room") return;
-  const line = oneLine(text, LINE);
-  if (line && role === "assistant") transcript.answer = latest(transcript.answer, event, line);
-  if (line && role !== "assistant") transcript.prompt = latest(transcript.prompt, event, line);
-  const tip = tipOf(event.payload.role, line, blocks);
+  const words = text.slice(0, WORDS).trim();
+  if (words && role === "assistant") transcript.answer = latest(transcript.answer, event, words);
+  if (words && role !== "assistant") transcript.prompt = latest(transcript.prompt, event, words);
+  const tip = tipOf(event.payload.role, words, blocks);
   if (tip) transcript.tip = latest(transcript.tip, event, tip);
   for (const [place, block] of blocks.entries()) {
     if (block.kind !== "tool_result") continue;
@@ -68,7 +68,7 @@ export function oneLine(text: string, length: number): string {
 
 function tipOf(
   role: "user" | "assistant" | undefined,
-  line: string,
+  words: string,
   blocks: readonly SessionContentBlock[],
 ): Tip | undefined {
   const call = blocks.findLast((block) => block.kind === "tool_use");
@@ -78,7 +78,7 @@ function tipOf(
     return { kind: "calls", asks: ASKING_TOOLS.get(call.name), watchesCi, label: callLabel(call) };
   }
   if (blocks.some((block) => block.kind === "tool_result")) return { kind: "results" };
-  if (!line) return undefined;
+  if (!words) return undefined;
   return { kind: role === "assistant" ? "answer" : "prompt" };
 }
 

@@ -14,7 +14,7 @@ export const logRouter: Router = {
   reader: {
     "log.read": (context, { sessionId, after, limit }) => {
       needOpenSession(context, sessionId);
-      const events = eventsOfSession(context.sql, sessionId, { after: Number(after ?? 0), limit });
+      const events = eventsOfSession(context.sql, sessionId, { after: Number(after) || 0, limit });
       const last = events.length === limit ? events.at(-1) : undefined;
       return { events: events.map(envelopeOf), cursor: last ? String(last.arrival) : null };
     },

@@ -137,6 +137,25 @@ test("a captured session is live while its machine says so, and ends when its pr
   expect(await row()).toEqual([true, "working", undefined]);
 });
 
+test("a machine that falls silent leaves its sessions open, and one word takes that back", async () => {
+  const { backend, clock, dana } = home;
+  const sessionId = await capturedSession("Left open");
+  const report = () =>
+    backend.call("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] }, dana);
+  const row = async () => {
+    const { sessions } = await backend.call("sessions.list", {}, dana);
+    const found = sessions.find((session) => session.sessionId === sessionId);
+    return [found?.live, found?.status, found?.attributes.endedReason];
+  };
+  await report();
+  clock.now += 10 * 60_000;
+  await backend.sweep();
+  await backend.sweep();
+  expect(await row()).toEqual([false, null, "stopped_reporting"]);
+  await report();
+  expect(await row()).toMatchObject([true, { state: "working" }, undefined]);
+});
+
 const draft: DispatchDraft = {
   prompt: "Write the docs",
   harness: "codex",

@@ -1,6 +1,6 @@
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { foldEvents } from "../read-models/models.ts";
-import { type EventOrigin, insertEvent, type StoredEvent } from "./event-log.ts";
+import { type EventOrigin, insertEvents, type StoredEvent } from "./event-log.ts";
 import type { Sql } from "./sql.ts";
 
 /**
@@ -12,11 +12,7 @@ export function appendEvents(
   events: readonly LoggedEvent[],
   from?: EventOrigin,
 ): StoredEvent[] {
-  const added: StoredEvent[] = [];
-  for (const event of events) {
-    const arrival = insertEvent(sql, from ? { ...event, from } : event);
-    if (arrival !== undefined) added.push({ ...event, arrival, from });
-  }
+  const added = insertEvents(sql, events, from);
   if (added.length > 0) foldEvents(sql, added);
   return added;
 }

@@ -15,16 +15,19 @@ export const LOG_TABLES = `
     source_id TEXT NOT NULL,
     type TEXT NOT NULL,
     session_id TEXT,
-    actor_id TEXT NOT NULL,
-    actor_kind TEXT NOT NULL,
     occurred_at TEXT NOT NULL,
     ingested_at TEXT NOT NULL,
     size_bytes INTEGER NOT NULL,
-    rest TEXT NOT NULL,
+    context INTEGER NOT NULL,
     payload ANY NOT NULL,
     UNIQUE (source, source_id)
   ) STRICT;
   CREATE INDEX IF NOT EXISTS events_by_session ON events (session_id, arrival);
+
+  CREATE TABLE IF NOT EXISTS event_contexts (
+    context INTEGER PRIMARY KEY,
+    fields TEXT NOT NULL UNIQUE
+  ) STRICT;
 `;
 
 /**
@@ -43,36 +46,42 @@ interface EventRow {
   source_id: string;
   type: string;
   session_id: string | null;
-  actor_id: string;
-  actor_kind: string;
   occurred_at: string;
   ingested_at: string;
-  /** The envelope's other fields as JSON. */
-  rest: string;
+  /** Actor, tenant, readers: the same for most events of a session, so each is stored once. */
+  fields: string;
   payload: string | Uint8Array;
 }
 
 /** Larger payloads are compressed. They lie on pages of their own, which no list query reads. */
-const LARGE_PAYLOAD = 8 * 1024;
+const LARGE_PAYLOAD = 4096;
 const FAST = { params: { [constants.ZSTD_c_compressionLevel]: 1 } };
 
-/** Adds an event and answers its arrival number; nothing when the log has it already. */
-export function insertEvent(
+/** Adds events, and answers those that the log did not have yet. */
+export function insertEvents(
   sql: Sql,
-  event: LoggedEvent & { from?: EventOrigin },
-): number | undefined {
-  const { id, source, sourceId, type, sessionId, actor, occurredAt, ingestedAt, payload, ...rest } =
-    event;
-  const json = JSON.stringify(payload);
-  const stored = json.length > LARGE_PAYLOAD ? zstdCompressSync(json, FAST) : json;
-  const row = sql.get<{ arrival: number }>`
-    INSERT INTO events (id, source, source_id, type, session_id, actor_id, actor_kind,
-      occurred_at, ingested_at, size_bytes, rest, payload)
-    VALUES (${id}, ${source}, ${sourceId}, ${type}, ${sessionId ?? null}, ${actor.id},
-      ${actor.kind}, ${occurredAt}, ${ingestedAt}, ${json.length}, ${JSON.stringify(rest)}, ${stored})
-    ON CONFLICT DO NOTHING
-    RETURNING arrival`;
-  return row?.arrival;
+  events: readonly LoggedEvent[],
+  from?: EventOrigin,
+): StoredEvent[] {
+  const contexts = new Map<string, number>();
+  const added: StoredEvent[] = [];
+  for (const event of events) {
+    const { id, source, sourceId, type, sessionId, occurredAt, ingestedAt, payload, ...rest } =
+      event;
+    const fields = JSON.stringify({ ...rest, from });
+    const context = contexts.get(fields) ?? contextOf(sql, fields);
+    contexts.set(fields, context);
+    const json = JSON.stringify(payload);
+    const stored = json.length > LARGE_PAYLOAD ? zstdCompressSync(json, FAST) : json;
+    const { changes, lastInsertRowid } = sql.run`
+      INSERT INTO events (id, source, source_id, type, session_id, occurred_at, ingested_at,
+        size_bytes, context, payload)
+      VALUES (${id}, ${source}, ${sourceId}, ${type}, ${sessionId ?? null}, ${occurredAt},
+        ${ingestedAt}, ${json.length}, ${context}, ${stored})
+      ON CONFLICT DO NOTHING`;
+    if (changes > 0) added.push({ ...event, arrival: lastInsertRowid, from });
+  }
+  return added;
 }
 
 /** At most `limit` events of a session after a place, in the order of their arrival. */
@@ -82,8 +91,10 @@ export function eventsOfSession(
   { after = 0, limit }: { after?: number; limit: number },
 ): StoredEvent[] {
   return sql.all<EventRow>`
-    SELECT * FROM events WHERE session_id = ${sessionId} AND arrival > ${after}
-    ORDER BY arrival LIMIT ${limit}`.map(storedEvent);
+    SELECT * FROM events JOIN event_contexts USING (context)
+    WHERE session_id = ${sessionId} AND arrival > ${after} ORDER BY arrival LIMIT ${limit}`.map(
+    storedEvent,
+  );
 }
 
 /** At most `limit` events that belong to no session, after a place. */
@@ -92,12 +103,15 @@ export function eventsOutsideSessions(
   { after, limit }: { after: number; limit: number },
 ): StoredEvent[] {
   return sql.all<EventRow>`
-    SELECT * FROM events WHERE session_id IS NULL AND arrival > ${after}
-    ORDER BY arrival LIMIT ${limit}`.map(storedEvent);
+    SELECT * FROM events JOIN event_contexts USING (context)
+    WHERE session_id IS NULL AND arrival > ${after} ORDER BY arrival LIMIT ${limit}`.map(
+    storedEvent,
+  );
 }
 
 export function eventAt(sql: Sql, arrival: number): StoredEvent | undefined {
-  const row = sql.get<EventRow>`SELECT * FROM events WHERE arrival = ${arrival}`;
+  const row = sql.get<EventRow>`
+    SELECT * FROM events JOIN event_contexts USING (context) WHERE arrival = ${arrival}`;
   return row && storedEvent(row);
 }
 
@@ -109,7 +123,8 @@ export function lastArrivalIn(sql: Sql, sessionId: string): number {
 }
 
 export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
-  const row = sql.get<EventRow>`SELECT * FROM events WHERE id = ${id}`;
+  const row = sql.get<EventRow>`
+    SELECT * FROM events JOIN event_contexts USING (context) WHERE id = ${id}`;
   return row && storedEvent(row);
 }
 
@@ -125,7 +140,8 @@ export function messagePlaces(sql: Sql, sessionId: string, upTo = "~"): number[]
 /** The act that was written under a key. */
 export function factWithKey(sql: Sql, key: string): StoredEvent | undefined {
   const row = sql.get<EventRow>`
-    SELECT * FROM events WHERE source = 'quillmere' AND source_id = ${key}`;
+    SELECT * FROM events JOIN event_contexts USING (context)
+    WHERE source = 'quillmere' AND source_id = ${key}`;
   return row && storedEvent(row);
 }
 
@@ -142,17 +158,23 @@ export function envelopeOf({
   return event;
 }
 
+function contextOf(sql: Sql, fields: string): number {
+  sql.run`INSERT INTO event_contexts (fields) VALUES (${fields}) ON CONFLICT DO NOTHING`;
+  const row = sql.get<{ context: number }>`
+    SELECT context FROM event_contexts WHERE fields = ${fields}`;
+  return row?.context ?? 0;
+}
+
 function storedEvent(row: EventRow): StoredEvent {
   const payload =
     typeof row.payload === "string" ? row.payload : zstdDecompressSync(row.payload).toString();
-  return Object.assign(JSON.parse(row.rest), {
+  return Object.assign(JSON.parse(row.fields), {
     arrival: row.arrival,
     id: row.id,
     source: row.source,
     sourceId: row.source_id,
     type: row.type,
     sessionId: row.session_id ?? undefined,
-    actor: { id: row.actor_id, kind: row.actor_kind },
     occurredAt: row.occurred_at,
     ingestedAt: row.ingested_at,
     payload: JSON.parse(payload),

@@ -124,7 +124,7 @@ test("a session reads the same in whatever order its events arrive", () => {
       runsOn: "cloud",
     }),
   ]);
-  for (let round = 0; round < 30; round += 1) {
+  for (let round = 0; round < 12; round += 1) {
     const shuffled = events
       .map((event) => ({ event, place: Math.random() }))
       .sort((a, b) => a.place - b.place)

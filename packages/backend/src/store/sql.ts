@@ -12,7 +12,12 @@ export interface Sql {
   all<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Row[];
   /** Rows one by one, for answers that stop early. */
   each<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Iterable<Row>;
-  run(text: TemplateStringsArray, ...values: SQLInputValue[]): { changes: number };
+  run(text: TemplateStringsArray, ...values: SQLInputValue[]): Written;
+}
+
+interface Written {
+  changes: number;
+  lastInsertRowid: number;
 }
 
 export interface Database {

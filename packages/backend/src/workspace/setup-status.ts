@@ -1,25 +1,27 @@
 import { emptySetupStatus, type SetupStatus } from "@quillmere/schema/setup-checklist.ts";
 import type { MainContext } from "../context.ts";
-import { knownRepositories } from "../read-models/repositories.ts";
-import { agentRows } from "../read-models/rosters.ts";
-import { visibleSessions } from "../read-models/session-list.ts";
 import { settingOf, skippedSteps } from "../read-models/settings.ts";
 import { workspaceProfile } from "./profile.ts";
 
 /** What the store knows of a team's set-up. On Local the window gathers the rest by itself. */
 export async function setupStatus(context: MainContext): Promise<SetupStatus> {
   const { sql, workspace, ports, caller } = context;
+  const agents = await context.call("agents.list", undefined);
   const status: SetupStatus = {
     ...emptySetupStatus(workspace.side),
     workspaceId: workspace.workspaceId,
     skipped: skippedSteps(sql),
     finishedAt: settingOf(sql, "setup-done")?.setAt ?? null,
-    sessions: { count: visibleSessions(context).length, firstAt: firstSessionAt(context) },
-    agents: agentRows(context).length,
+    sessions: {
+      count: agents.reduce((count, { sessionCount }) => count + sessionCount, 0),
+      firstAt: firstSessionAt(context),
+    },
+    agents: agents.length,
   };
   if (workspace.side === "local") return status;
   const { name, chosen } = workspaceProfile(context);
   const team = await ports.memberships?.["workspace.members"](undefined, context);
+  const repositories = await context.call("repositories.list", undefined);
   return {
     ...status,
     // The tool signs in before it sends the first session.
@@ -33,7 +35,7 @@ export async function setupStatus(context: MainContext): Promise<SetupStatus> {
         }
       : null,
     invitesEnabled: team !== undefined,
-    repositories: knownRepositories(context).map(({ fullName }) => fullName),
+    repositories: repositories.map(({ fullName }) => fullName),
   };
 }
 

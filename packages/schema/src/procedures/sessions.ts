@@ -44,7 +44,7 @@ export const DispatchDraft = z.object({
   repository: z.object({ fullName: RepositoryName }).optional(),
   noRepository: z.literal(true).optional(),
   /** The issue's entity id. */
-  issueRef: z.string().min(1).optional(),
+  issueRef: z.guid().optional(),
   model: z.string().min(1).max(100).optional(),
   effort: EffortLevel.optional(),
   permissionMode: PermissionModeName.optional(),
@@ -64,12 +64,12 @@ const DocMode = z.enum(["always", "on_demand"]);
 export const sessionProcedures = {
   "sessions.answerPermission": mutation(AnswerPermissionInput).answers<null>(),
   "sessions.attachDoc": mutation(
-    SessionInput.extend({ docEntityId: z.string().min(1), mode: DocMode }),
+    SessionInput.extend({ docEntityId: z.guid(), mode: DocMode }),
   ).answers<{ docs: SessionDocRow[]; delivery: "now" | "next_start" }>(),
   "sessions.changes": query(
     SessionInput.extend({ view: ChangesView }),
   ).answers<SessionChangesAnswer>(),
-  "sessions.detachDoc": mutation(SessionInput.extend({ docEntityId: z.string().min(1) })).answers<
+  "sessions.detachDoc": mutation(SessionInput.extend({ docEntityId: z.guid() })).answers<
     SessionDocRow[]
   >(),
   "sessions.detail": query(
@@ -107,10 +107,10 @@ export const sessionProcedures = {
   ).answers<null>(),
   "sessions.revokeAccess": mutation(SessionInput.extend({ principalId: z.guid() })).answers<null>(),
   "sessions.setProject": mutation(
-    SessionInput.extend({ projectEntityId: z.string().min(1).nullable() }),
+    SessionInput.extend({ projectEntityId: z.guid().nullable() }),
   ).answers<null>(),
   "sessions.setTeam": mutation(
-    SessionInput.extend({ teamEntityId: z.string().min(1).nullable() }),
+    SessionInput.extend({ teamEntityId: z.guid().nullable() }),
   ).answers<null>(),
   "sessions.setVisibility": mutation(
     SessionInput.extend({ scope: z.enum(["workspace", "restricted"]) }),

@@ -1,0 +1,31 @@
+import type { WriteContext } from "../context.ts";
+import { noteGone } from "../read-models/liveness.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { appendAct } from "../store/acts.ts";
+
+/** A machine that is quiet for this long sleeps, or has lost its way to us. */
+const SILENT_AFTER_MS = 5 * 60_000;
+
+/**
+ * Notes that captured sessions are not heard from any more. That is no ending in the eyes of
+ * people: a laptop may sleep with the session open. The next sign of life takes it back.
+ */
+export function noteSilence(context: WriteContext): number {
+  const { sql, now } = context;
+  const silent = sql.all<{ session_id: string; heard_at: string; native: number; ended: number }>`
+    SELECT session_id, heard_at, native, ended FROM liveness JOIN session_rows USING (session_id)
+    WHERE live_until > 0 AND live_until < ${now - SILENT_AFTER_MS}`;
+  for (const { session_id: sessionId, heard_at: lastHeardAt, native, ended } of silent) {
+    noteGone(sql, sessionId);
+    const starterId = sessionState(sql, sessionId)?.created?.starterId;
+    if (native || ended || !starterId) continue;
+    const caller = { principalId: starterId, name: null, isAdmin: false };
+    appendAct(
+      { ...context, caller },
+      "quillmere.session.ended",
+      { sessionId, reason: "stopped_reporting", observed: { lastHeardAt, by: "sweep" } },
+      { at: lastHeardAt, key: `${sessionId}:${lastHeardAt}:ended` },
+    );
+  }
+  return silent.length;
+}
