@@ -20,6 +20,8 @@ const PAINTED = `function () {
 const MODIFIERS = { alt: 1, ctrl: 2, meta: 4, shift: 8 };
 type Modifier = keyof typeof MODIFIERS;
 
+let pages = 0;
+
 /** A browser without a screen, for tests of what is drawn in pages. */
 export async function startTestBrowser(env: NodeJS.ProcessEnv) {
   const executable = findBrowser(env, process.platform);
@@ -37,6 +39,7 @@ export async function startTestBrowser(env: NodeJS.ProcessEnv) {
   });
   const targets = new Targets(browser.devtools);
   await targets.watch();
+  await browser.devtools.browser.send("Fetch.enable", { patterns: [{ urlPattern: "*.invalid/" }] });
   return {
     openPage: (html: string, prepare: (page: PageSession) => void) =>
       openPage(browser, targets, html, prepare),
@@ -51,25 +54,29 @@ export async function startTestBrowser(env: NodeJS.ProcessEnv) {
 export type TestPage = Awaited<ReturnType<typeof openPage>>;
 
 async function openPage(
-  { devtools }: Browser,
+  { devtools: { browser } }: Browser,
   targets: Targets,
   html: string,
   prepare: (page: PageSession) => void,
 ) {
-  const url = `data:text/html;charset=utf-8,${encodeURIComponent(`<!doctype html>${html}`)}`;
-  const next = targets.next((info) => info.url === url);
-  await devtools.browser.send("Target.createTarget", {
-    url,
-    width: 800,
-    height: 600,
-    newWindow: true,
+  pages += 1;
+  const url = `https://page-${pages}.invalid/`;
+  // The browser begins a page that needs no request before anyone can prepare it.
+  const off = browser.on("Fetch.requestPaused", ({ requestId, request }) => {
+    if (request.url !== url) return;
+    const body = Buffer.from(`<!doctype html><meta charset="utf-8">${html}`).toString("base64");
+    browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200, body }).catch(() => {});
   });
+  const next = targets.next((info) => info.url === url);
+  const shape = { width: 800, height: 600, newWindow: true };
+  await browser.send("Target.createTarget", { url, ...shape });
   const target = await next;
   const page = new PageSession(target.info.targetId, target.devtools);
   const loaded = new Promise((resolve) => page.devtools.on("Page.loadEventFired", resolve));
   prepare(page);
   page.resume();
   await loaded;
+  off();
   // Until a page has painted, the browser drops its keys.
   await page.call(PAGE_WORLD, PAINTED);
   const send = page.devtools.send.bind(page.devtools);
