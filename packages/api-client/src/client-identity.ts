@@ -2,7 +2,7 @@ import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
-import { RELEASE, type ReleaseRecord } from "./release.ts";
+import { RELEASE, type ReleaseRecord, VERSION } from "./release.ts";
 
 /** An installer's marker beside the installed command. */
 const INSTALL_METHOD_FILE = "install-method.json";
@@ -36,7 +36,7 @@ let identity: ClientIdentity | undefined;
 export function clientIdentity(): ClientIdentity {
   identity ??= {
     kind: "cli",
-    version: RELEASE?.version ?? "0.1.0",
+    version: VERSION,
     build: readEntryBuildStamp(),
   };
   return identity;

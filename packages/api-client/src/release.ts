@@ -16,3 +16,6 @@ declare const QUILLMERE_RELEASE: ReleaseRecord | undefined;
 
 export const RELEASE: ReleaseRecord | undefined =
   typeof QUILLMERE_RELEASE === "undefined" ? undefined : QUILLMERE_RELEASE;
+
+/** The version of the running program, also in a working copy. */
+export const VERSION = RELEASE?.version ?? "0.1.0";

@@ -1,0 +1,43 @@
+import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
+import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { VERSION } from "@quillmere/api-client/release.ts";
+import { Daemon } from "@quillmere/daemon/daemon.ts";
+import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { DaemonLog } from "@quillmere/daemon/log.ts";
+import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
+import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command, Surroundings } from "../command.ts";
+import { ownCommand } from "../own-command.ts";
+
+/** Runs this computer's daemon, until it is told to end. */
+export const captureTailer: Command = async (surroundings) => {
+  const { env, now, args } = surroundings;
+  const { flags } = readArguments(args, { verb: "capture-tailer", flags: ["if-older"] });
+  if (flags.has("if-older")) return replaceOlder(surroundings);
+  // What the daemon keeps is for this person only.
+  process.umask(0o077);
+  try {
+    const daemon = await Daemon.start({ env, version: VERSION });
+    if (!daemon) return;
+    const onSignal = () => {
+      process.once("SIGTERM", () => process.exit(1)).once("SIGINT", () => process.exit(1));
+      void daemon.stop();
+    };
+    process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
+    await daemon.ended;
+  } catch (error) {
+    new DaemonLog(localPaths(env).log, now).fault(error, "start");
+    throw error;
+  }
+};
+
+/** After an upgrade the daemon of the older release hands over to this one. */
+async function replaceOlder({ env, print }: Surroundings): Promise<void> {
+  const running = readRunningCopy(env);
+  if (!running || compareClientVersions(running.version, VERSION) >= 0) return;
+  if (!(await daemonAnswers(env))) return;
+  await stopDaemon(env);
+  await ensureDaemon(env, ownCommand());
+  print(`The background copy runs ${VERSION} now.`);
+}

@@ -1,0 +1,122 @@
+import { hostname } from "node:os";
+import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import {
+  type BackendKind,
+  ensureDeviceConfig,
+  localToken,
+} from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command, Surroundings } from "../command.ts";
+import { chooseBackend } from "../enable/computer.ts";
+import {
+  awaitsWorkspace,
+  hostedWorkspace,
+  recordHostedWorkspace,
+} from "../enable/hosted-workspace.ts";
+import { localWorkspace, moveRepository } from "../enable/local-assignment.ts";
+import { addLoginItem } from "../enable/login-item.ts";
+import { enableRepository } from "../enable/repository.ts";
+import { saveSubscriptionAnswer } from "../enable/subscription.ts";
+import { openHosted } from "../hosted/hosted-calls.ts";
+import { ownCommand } from "../own-command.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+/** What a person asked for. Everything in it was checked before anything is written. */
+interface Plan {
+  backend: BackendKind;
+  move: boolean;
+  /** "desktop", or "flag" from a terminal. */
+  via: string;
+  /** The repository's main checkout; absent when only the computer is set up. */
+  root: string | undefined;
+  share: boolean | undefined;
+  subscription: boolean | undefined;
+  /** Notes the repository's workspace. */
+  assign(root: string): void;
+}
+
+/** Turns saving on: for this computer, and for the repository that it is run in. */
+export const enable: Command = async (surroundings) => {
+  const plan = await readPlan(surroundings);
+  const { env, platform, now, print } = surroundings;
+  const { backend, move, via, root } = plan;
+  const stays = chooseBackend({ asked: backend, move, via }, env, now);
+  if (stays) print(stays);
+  if (backend === "local") {
+    ensureDeviceConfig(hostname(), env);
+    localToken(env);
+    print("This device is set up for Quillmere Local.");
+    print("Search is ready. It works on the words themselves and needs no search model.");
+  }
+  if (plan.subscription !== undefined) saveSubscriptionAnswer(plan.subscription, env, now);
+  await ensureDaemon(env, ownCommand());
+  if (backend === "local") print("The Local daemon is answering.");
+  await addLoginItem(env, ownCommand(), platform).catch((error: Error) =>
+    print(`Quillmere will not start with your session by itself: ${error.message}`),
+  );
+  if (!root) return;
+  if (plan.share !== undefined) saveSharingAnswer(root, plan.share, env, now);
+  plan.assign(root);
+  for (const line of await enableRepository(root, { backend, via }, surroundings)) print(line);
+};
+
+async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<Plan> {
+  const { flags, settings } = readArguments(args, {
+    verb: "enable",
+    flags: ["local", "hosted", "no-folder", "move"],
+    settings: ["via", "subscription", "share", "workspace"],
+  });
+  const { workspace, via = "flag" } = settings;
+  if (flags.has("local") && flags.has("hosted")) {
+    throw new Error("Choose either --local or --hosted, not both.");
+  }
+  const backend = backendOf(flags, workspace, env);
+  const root = flags.has("no-folder") ? undefined : await findGitCheckoutRoot(cwd);
+  if (!root && !flags.has("no-folder")) throw new Error(NOT_IN_GIT);
+  const plan = {
+    backend,
+    move: flags.has("move"),
+    via,
+    root,
+    share: yesOrNo(settings.share, "--share"),
+    subscription: yesOrNo(settings.subscription, "--subscription"),
+  };
+  if (backend === "local") {
+    const member = workspace === undefined ? undefined : localWorkspace(workspace, env);
+    const assign = (repository: string) => {
+      if (member !== undefined) moveRepository(repository, member, env, now);
+    };
+    return { ...plan, assign };
+  }
+  const { userId } = openHosted(env);
+  const chosen =
+    workspace === undefined ? undefined : await hostedWorkspace(workspace, env, userId);
+  const assign = (repository: string) => {
+    if (chosen) recordHostedWorkspace(repository, chosen, via, env, now);
+    else if (awaitsWorkspace(repository, env, userId)) {
+      print("Nothing is sent yet: choose a workspace with quillmere enable --workspace <id>.");
+    }
+  };
+  return { ...plan, assign };
+}
+
+/** Without a word about it the repository saves where this computer does. */
+function backendOf(
+  flags: ReadonlySet<string>,
+  workspace: string | undefined,
+  env: Environment,
+): BackendKind {
+  if (flags.has("local")) return "local";
+  if (flags.has("hosted") || workspace !== undefined) return "hosted";
+  return captureDestination(env).kind ?? "local";
+}
+
+function yesOrNo(answer: string | undefined, option: string): boolean | undefined {
+  if (answer === undefined) return undefined;
+  if (answer === "yes" || answer === "no") return answer === "yes";
+  throw new Error(`${option} is answered with yes or no, not with "${answer}".`);
+}

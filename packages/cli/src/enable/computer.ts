@@ -1,0 +1,47 @@
+import {
+  backendFacts,
+  currentBackend,
+  writeBackendRecord,
+} from "@quillmere/api-client/backend-choice.ts";
+import { changeCaptureMoves } from "@quillmere/api-client/capture-moves.ts";
+import type { BackendKind } from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+
+const PLACE = { local: "Quillmere Local", hosted: "your hosted workspace" } as const;
+
+export interface ComputerChoice {
+  asked: BackendKind;
+  /** The person confirmed that the whole computer moves. */
+  move: boolean;
+  /** Who asked: "desktop", or a person's own flag. */
+  via: string;
+}
+
+/**
+ * Notes where this computer saves to. It stays where it is unless a move was confirmed; then a
+ * sentence says so.
+ */
+export function chooseBackend(
+  { asked, move, via }: ComputerChoice,
+  env: Environment,
+  now: () => number,
+): string | undefined {
+  const facts = backendFacts({ ...env, QUILLMERE_BACKEND: undefined });
+  const current = currentBackend(facts)?.kind;
+  const stays = current !== undefined && current !== asked && !move;
+  const kind = stays ? current : asked;
+  const isMove = current !== undefined && current !== kind;
+  // Without a record a new Local device alone would turn a hosted computer to Local.
+  const isRecorded = facts.recorded?.kind === kind && facts.recorded.reason === "flag";
+  if (!isRecorded) {
+    writeBackendRecord({ kind, reason: "flag", ...(isMove && { by: { via } }) }, env, now);
+  }
+  if (isMove) {
+    const at = new Date(now()).toISOString();
+    const entry = { at, from: current, to: kind, via };
+    changeCaptureMoves(env, (file) => ({ ...file, moves: [...file.moves, entry] }), now);
+  }
+  return stays
+    ? `This computer keeps saving to ${PLACE[kind]}. Add --move to change that.`
+    : undefined;
+}

@@ -1,0 +1,68 @@
+import {
+  changeWorkspacesFile,
+  knownWorkspaces,
+  readWorkspacesFile,
+} from "@quillmere/api-client/hosted-workspaces.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
+import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
+
+/** One of the person's hosted workspaces. One that they joined a moment ago is asked for. */
+export async function hostedWorkspace(
+  orgId: string,
+  env: Environment,
+  userId: string,
+): Promise<WorkspaceMembership> {
+  const find = () => knownWorkspaces(env, userId).find((known) => known.orgId === orgId);
+  const known = find();
+  if (known) return known;
+  await refreshWorkspaceList(env);
+  const found = find();
+  if (found) return found;
+  throw new Error(
+    `"${orgId}" is not one of your workspaces. Sign in again if you were just added.`,
+  );
+}
+
+/** From now on the repository's new sessions go there; earlier ones stay where they are. */
+export function recordHostedWorkspace(
+  root: string,
+  { orgId, name }: WorkspaceMembership,
+  how: string,
+  env: Environment,
+  now: () => number,
+): void {
+  const chosenAt = new Date(now()).toISOString();
+  changeWorkspacesFile(
+    env,
+    (file) => {
+      const before = file.repositories[root];
+      if (before?.orgId === orgId) return { ...file, lastUsed: orgId };
+      const previous = before && { orgId: before.orgId, name: before.name };
+      return {
+        ...file,
+        repositories: {
+          ...file.repositories,
+          [root]: { orgId, name, chosenAt, how, ...(previous && { previous }) },
+        },
+        lastUsed: orgId,
+        pending: file.pending?.filter((waiting) => waiting !== root),
+      };
+    },
+    now,
+  );
+}
+
+/**
+ * Nothing of a repository is sent while the person has several workspaces and chose none for it.
+ * Answers whether that is so.
+ */
+export function awaitsWorkspace(root: string, env: Environment, userId: string): boolean {
+  const hasSeveral = knownWorkspaces(env, userId).length > 1;
+  if (!hasSeveral || readWorkspacesFile(env).repositories[root]) return false;
+  changeWorkspacesFile(env, (file) => ({
+    ...file,
+    pending: [...new Set([...(file.pending ?? []), root])],
+  }));
+  return true;
+}

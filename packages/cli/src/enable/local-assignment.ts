@@ -1,0 +1,143 @@
+import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
+import { localPerTeamMode, markLocalPerTeam } from "@quillmere/api-client/local-routes.ts";
+import {
+  ensureLocalTeamWorkspace,
+  type LocalWorkspacesFile,
+  memberKey,
+  mutateLocalWorkspaces,
+  PERSONAL_KEY,
+  primaryWorkspace,
+  readLocalWorkspaces,
+  repositoryWorkspaces,
+  type WorkspaceMember,
+} from "@quillmere/api-client/local-workspaces.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import {
+  type CopyOrder,
+  changeCopyOrders,
+  isAssigned,
+  isSameOrder,
+} from "@quillmere/daemon/team-copies/orders.ts";
+
+/** A workspace of this computer as a person names it: "personal" or a Local team's id. */
+export function localWorkspace(name: string, env: Environment): WorkspaceMember {
+  if (name === PERSONAL_KEY) return null;
+  const known = readLocalWorkspaces(env).teams.find(({ orgId }) => orgId === name);
+  const listed = knownLocalTeams(env, userId(env)).find(({ orgId }) => orgId === name);
+  if (!known && !listed) throw new Error(`"${name}" is not one of your Local workspaces.`);
+  return name;
+}
+
+/** Puts a repository in one workspace. A team also gets its last weeks. */
+export function moveRepository(
+  root: string,
+  to: WorkspaceMember,
+  env: Environment,
+  now: () => number,
+): void {
+  change(root, to, env, now, (file) => {
+    const before = workspacesOf(root, file);
+    if (before.length === 1 && before[0] === to && file.repositories[root]) return [];
+    return assign(file, root, to, now);
+  });
+}
+
+/** Ticks or unticks one of the workspaces that a repository saves to. Nothing is copied. */
+export function setMembership(
+  root: string,
+  workspace: WorkspaceMember,
+  isMember: boolean,
+  env: Environment,
+  now: () => number,
+): void {
+  change(root, workspace, env, now, (file) => {
+    const before = workspacesOf(root, file);
+    const others = before.filter((member) => member !== workspace);
+    if (!isMember && others.length === 0) {
+      throw new Error(
+        "This is the only workspace that the repository saves to, so it could not be removed. Add another one first.",
+      );
+    }
+    const workspaces = !isMember
+      ? others
+      : before.includes(workspace)
+        ? before
+        : [...before, workspace];
+    const at = new Date(now()).toISOString();
+    const known = file.repositories[root];
+    const joined = isMember && !before.includes(workspace) ? { [memberKey(workspace)]: at } : {};
+    file.repositories[root] = {
+      orgId: primaryWorkspace(workspaces),
+      workspaces,
+      added: { ...known?.added, ...joined },
+      since: known?.since ?? at,
+    };
+    return [];
+  });
+}
+
+/**
+ * Changes a repository's workspaces. The first change on a computer ends the time in which Local was
+ * one place: the other repositories then move to the team that this computer shared with.
+ */
+function change(
+  root: string,
+  workspace: WorkspaceMember,
+  env: Environment,
+  now: () => number,
+  edit: (file: LocalWorkspacesFile) => CopyOrder[],
+): void {
+  const isFirst = !localPerTeamMode(env);
+  const shared = isFirst ? localTeamOf(env, userId(env)) : undefined;
+  const others = shared ? localRoots(env).filter((other) => other !== root) : [];
+  const chosen = knownLocalTeams(env, userId(env)).find(({ orgId }) => orgId === workspace);
+  for (const team of [chosen, shared]) if (team) ensureLocalTeamWorkspace(team, env, now);
+  mutateLocalWorkspaces(env, (file) => {
+    changeCopyOrders(env, (orders) => orders.filter((order) => isAssigned(order, file)));
+    const orders = edit(file);
+    for (const other of others) {
+      if (shared && !file.repositories[other])
+        orders.push(...assign(file, other, shared.orgId, now));
+    }
+    if (orders.length > 0) {
+      changeCopyOrders(env, (waiting) => [
+        ...waiting.filter((known) => !orders.some((order) => isSameOrder(order, known))),
+        ...orders,
+      ]);
+    }
+    return { write: true, result: undefined };
+  });
+  markLocalPerTeam(env, now);
+}
+
+/** Answers what is to be copied. Sessions under way go on in the new workspace, so none is "added". */
+function assign(
+  file: LocalWorkspacesFile,
+  root: string,
+  to: WorkspaceMember,
+  now: () => number,
+): CopyOrder[] {
+  const from = workspacesOf(root, file).filter((member) => member !== to);
+  const since = file.repositories[root]?.since ?? new Date(now()).toISOString();
+  file.repositories[root] = { orgId: to, workspaces: [to], since };
+  return to !== null && from.length > 0 ? [{ root, to, from }] : [];
+}
+
+function workspacesOf(root: string, file: LocalWorkspacesFile): WorkspaceMember[] {
+  const known = file.repositories[root];
+  return known ? repositoryWorkspaces(known) : [null];
+}
+
+function localRoots(env: Environment): string[] {
+  const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
+  return readEnabledRoots(env).filter(
+    (root) => repositoryBackend(unpinned, root, { rootOf: () => root }).kind === "local",
+  );
+}
+
+function userId(env: Environment): string | undefined {
+  return readCredentials(credentialsPath(env))?.userId;
+}

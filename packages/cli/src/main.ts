@@ -1,0 +1,11 @@
+import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
+
+const [verb = "help", ...rest] = process.argv.slice(2);
+
+if (verb === "--version") {
+  // In one line, so that the app never takes a working copy for an older release.
+  console.log(`quillmere ${VERSION}${RELEASE ? "" : " (source checkout)"}`);
+} else {
+  // Everything else is loaded only now: the version is asked often.
+  void import("./run-verb.ts").then(({ runVerb }) => runVerb(verb, rest, process));
+}

@@ -1,0 +1,7 @@
+/** Sentences that several commands end with. */
+export const NO_SERVICE =
+  "This computer is not connected to a Quillmere service. Connect it with quillmere login --api <address>.";
+export const SIGNED_OUT = "You are not signed in. Run quillmere login first.";
+export const UNREACHABLE = "Quillmere could not be reached. Check the connection and try again.";
+export const NOT_IN_GIT =
+  "This folder is not in a git repository, so there is nothing to save sessions for.";

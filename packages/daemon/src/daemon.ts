@@ -1,0 +1,168 @@
+import { mkdirSync, rmSync } from "node:fs";
+import { setTimeout as sleep } from "node:timers/promises";
+import { localPaths } from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { Backend } from "@quillmere/backend/backend.ts";
+import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
+import { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
+import { CaptureThread } from "./capture/capture-thread.ts";
+import { Doorkeeper } from "./doorkeeper.ts";
+import { DaemonLock, daemonLockPath } from "./lock.ts";
+import { DaemonLog } from "./log.ts";
+import {
+  endStuckCopy,
+  isStuck,
+  type RunningCopy,
+  readRunningCopy,
+  runningCopyPath,
+  writeRunningCopy,
+} from "./running-copy.ts";
+import { SocketServer } from "./socket-server.ts";
+
+const HEARTBEAT_MS = 5_000;
+/** How long a stuck copy may take to let go of the lock. */
+const TAKE_OVER_MS = 10_000;
+const TAKE_OVER_LOOK_MS = 50;
+
+export interface DaemonOptions {
+  env: Environment;
+  version: string;
+  now?: () => number;
+  platform?: NodeJS.Platform;
+}
+
+/**
+ * This computer's daemon: it alone opens the stores, and serves them to the app and the tool over a
+ * socket. It also captures the sessions of all enabled repositories.
+ */
+export class Daemon {
+  readonly #env: Environment;
+  readonly #now: () => number;
+  readonly #lock: DaemonLock;
+  readonly #log: DaemonLog;
+  readonly #copy: Omit<RunningCopy, "heartbeatAt">;
+  readonly #backend: Backend;
+  readonly #doorkeeper: Doorkeeper;
+  readonly #server: SocketServer;
+  readonly #ended = Promise.withResolvers<void>();
+  #capture: CaptureThread | undefined;
+  #heartbeat: NodeJS.Timeout | undefined;
+  #stopping: Promise<void> | undefined;
+
+  private constructor(lock: DaemonLock, { env, version, now = Date.now }: DaemonOptions) {
+    this.#env = env;
+    this.#now = now;
+    this.#lock = lock;
+    this.#log = new DaemonLog(localPaths(env).log, now);
+    const startedAt = new Date(now()).toISOString();
+    this.#copy = { v: 1, pid: process.pid, version, startedAt };
+    this.#backend = new Backend({ ports: { clock: now } });
+    this.#doorkeeper = new Doorkeeper(env);
+    const onFault = this.#log.fault;
+    this.#server = new SocketServer({
+      socket: localPaths(env).socket,
+      procedures: createBackendHandler(this.#backend, {
+        admit: (credentials) => this.#doorkeeper.admit(credentials),
+        onFault,
+      }),
+      actions: {
+        check: (bearer) => this.#doorkeeper.check(bearer),
+        onFault,
+        families: {
+          capture: {
+            hook: ({ body }) => this.#capture?.hook(HookPost.parse(body)),
+            handed: ({ body }) => this.#capture?.handed(HandedPost.parse(body)),
+          },
+          daemon: {
+            stop: () => {
+              setImmediate(() => void this.stop());
+            },
+          },
+        },
+      },
+      onFault,
+    });
+  }
+
+  /** Answers nothing when another copy works here already. */
+  static async start(options: DaemonOptions): Promise<Daemon | undefined> {
+    const lock = await takeOver(options);
+    if (!lock) return undefined;
+    const daemon = new Daemon(lock, options);
+    await daemon.#start();
+    return daemon;
+  }
+
+  /** Settles when it has stopped, whoever asked for that. */
+  get ended(): Promise<void> {
+    return this.#ended.promise;
+  }
+
+  /** Finishes what it has taken on. */
+  stop(): Promise<void> {
+    this.#stopping ??= this.#stop().finally(() => this.#ended.resolve());
+    return this.#stopping;
+  }
+
+  async #start(): Promise<void> {
+    this.#beat();
+    this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_MS);
+    await this.#server.listen();
+    mkdirSync(localPaths(this.#env).store, { recursive: true, mode: 0o700 });
+    this.#backend.start((error) => this.#log.fault(error, "sweep"));
+    this.#capture = new CaptureThread({
+      env: this.#env,
+      log: this.#log.line,
+      write: async (orgId, path, input) =>
+        this.#backend.perform(path, input, this.#doorkeeper.admissionTo(orgId)),
+    });
+    this.#server.open();
+    this.#log.line(`Quillmere Local ${this.#copy.version} started.`);
+  }
+
+  /** From the main event loop, so that a stuck one shows. */
+  #beat(): void {
+    if (!this.#lock.isInPlace()) {
+      void this.stop();
+      return;
+    }
+    const heartbeatAt = new Date(this.#now()).toISOString();
+    try {
+      writeRunningCopy({ ...this.#copy, heartbeatAt }, this.#env);
+    } catch (error) {
+      this.#log.fault(error, "heartbeat");
+    }
+  }
+
+  async #stop(): Promise<void> {
+    clearInterval(this.#heartbeat);
+    const isInPlace = this.#lock.isInPlace();
+    await this.#server.close();
+    await this.#capture?.stop();
+    await this.#backend.close();
+    if (isInPlace) {
+      rmSync(runningCopyPath(this.#env), { force: true });
+      this.#log.line("Quillmere Local stopped.");
+    }
+    this.#lock.release();
+  }
+}
+
+/** The lock, also from a copy that is stuck. Nothing while another copy works. */
+async function takeOver({
+  env,
+  now = Date.now,
+  platform = process.platform,
+}: DaemonOptions): Promise<DaemonLock | undefined> {
+  const path = daemonLockPath(env);
+  const lock = DaemonLock.take(path);
+  const running = lock ? undefined : readRunningCopy(env);
+  if (lock || !running || !isStuck(running, now())) return lock;
+  await endStuckCopy(running, platform);
+  for (let waitedMs = 0; waitedMs < TAKE_OVER_MS; waitedMs += TAKE_OVER_LOOK_MS) {
+    const freed = DaemonLock.take(path);
+    if (freed) return freed;
+    await sleep(TAKE_OVER_LOOK_MS);
+  }
+  return undefined;
+}

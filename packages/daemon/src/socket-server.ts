@@ -1,0 +1,83 @@
+import { rmSync } from "node:fs";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { setTimeout as sleep } from "node:timers/promises";
+import { clientSocketPath } from "@quillmere/api-client/local-device.ts";
+import type { BackendHandler } from "@quillmere/backend/http/handler.ts";
+import { type ServeActionsOptions, serveAction } from "./actions/serve-actions.ts";
+
+const HEALTH = "/trpc/health.ping";
+/** The inputs of queries travel in the address. */
+const MAX_HEADER_BYTES = 64 * 1024;
+/** For requests under way when the daemon stops. */
+const FAREWELL_MS = 5_000;
+
+export interface SocketServerOptions {
+  socket: string;
+  /** Answers procedures and streams. */
+  procedures: BackendHandler;
+  actions: ServeActionsOptions;
+  onFault(error: unknown, where: string): void;
+  platform?: NodeJS.Platform;
+}
+
+/** The daemon's socket, which only this computer's person can open. */
+export class SocketServer {
+  readonly #options: SocketServerOptions;
+  readonly #server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) =>
+    this.#take(request, response),
+  );
+  readonly #opened = Promise.withResolvers<void>();
+  readonly #underWay = new Set<Promise<void>>();
+
+  constructor(options: SocketServerOptions) {
+    this.#options = options;
+  }
+
+  /** From now on it tells that it works. All other requests wait for `open`. */
+  async listen(): Promise<void> {
+    const { socket, platform = process.platform } = this.#options;
+    const path = clientSocketPath(socket, platform);
+    // Left behind by a copy that was killed: whoever holds the daemon's lock may remove it.
+    if (path === socket) rmSync(socket, { force: true });
+    const listening = Promise.withResolvers<void>();
+    this.#server.once("error", listening.reject);
+    // The socket is the person's own from its first moment.
+    const mask = process.umask(0o177);
+    try {
+      this.#server.listen(path, listening.resolve);
+    } finally {
+      process.umask(mask);
+    }
+    await listening.promise;
+  }
+
+  open(): void {
+    this.#opened.resolve();
+  }
+
+  /** Takes nothing new and finishes what is under way; streams just end. */
+  async close(): Promise<void> {
+    this.#server.close();
+    this.#opened.resolve();
+    await Promise.race([Promise.allSettled(this.#underWay), sleep(FAREWELL_MS)]);
+    this.#server.closeAllConnections();
+  }
+
+  #take(request: IncomingMessage, response: ServerResponse): void {
+    const path = (request.url ?? "").split("?", 1)[0] ?? "";
+    const work = this.#answer(path, request, response).catch((error: unknown) => {
+      this.#options.onFault(error, path);
+      response.destroy();
+    });
+    if (path.startsWith("/realtime/")) return;
+    this.#underWay.add(work);
+    void work.finally(() => this.#underWay.delete(work));
+  }
+
+  async #answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { procedures, actions } = this.#options;
+    if (path !== HEALTH) await this.#opened.promise;
+    if (path.startsWith("/local/")) return serveAction(request, response, path, actions);
+    return procedures(request, response);
+  }
+}
