@@ -38,6 +38,7 @@ export async function admit(
   const isYoung = now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
+  const remote = await repositories.remoteOf(repository);
   const known = positions.notes(session);
   const launched = isLaunched(session) && {
     isLaunched: true,
@@ -48,7 +49,7 @@ export async function admit(
     harness,
     isLaunched: launched !== false,
     folder,
-    remote: await repositories.remoteOf(repository),
+    remote,
     parent: lineage,
     forkedFrom,
   };
