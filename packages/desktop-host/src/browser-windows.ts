@@ -17,6 +17,7 @@ interface BrowserWindow {
   width: number;
   height: number;
   state: "normal" | "minimized" | "maximized" | "fullscreen";
+  focused: boolean;
 }
 
 /** An event comes for every step of an animation. */
@@ -56,16 +57,20 @@ export async function makeWindow(
   shape: object,
   events: WindowEvents,
 ): Promise<{ id: number; target: Target }> {
-  const page = targets.next((info) => info.type === "page" && info.url === url);
-  const made = companion.call<number>(MAKE, { url, type: "popup", ...shape });
-  const [target, id] = await Promise.all([
-    page.then((target) => {
-      events.onPage(target);
-      return target;
-    }),
-    made,
-  ]);
-  return { id, target };
+  const over = new AbortController();
+  const page = targets.next((info) => info.type === "page" && info.url === url, over.signal);
+  try {
+    const [target, id] = await Promise.all([
+      page.then((target) => {
+        events.onPage(target);
+        return target;
+      }),
+      companion.call<number>(MAKE, { url, type: "popup", ...shape }),
+    ]);
+    return { id, target };
+  } finally {
+    over.abort();
+  }
 }
 
 class PlainWindow implements OpenWindow {
@@ -157,6 +162,7 @@ class PlainWindow implements OpenWindow {
 
   #report(window: BrowserWindow): void {
     this.#events.onReport(reportOf(window));
+    this.#events.onFocus(window.focused);
   }
 }
 

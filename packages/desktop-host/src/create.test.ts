@@ -211,6 +211,12 @@ describe("windows without a screen", () => {
     await eventually(async () => expect(await inPage(open, isDark)).toBe(false));
   });
 
+  test("a page that was not built is told at once", async () => {
+    await expect(host.openWindow({ page: "none.html" })).rejects.toThrow(
+      `The page none.html is not in ${TEST_PAGES}.`,
+    );
+  });
+
   test("a page that crashes is loaded anew", async () => {
     const window = await host.openWindow();
     const isLoaded = happens(window, "loaded");

@@ -1,27 +1,25 @@
 import { userInfo } from "node:os";
 import { showLauncherCount } from "./badge.ts";
 import type { BusSource } from "./bus.ts";
-import type { Companion } from "./companion.ts";
 import type { HostOptions, Off, System } from "./host.ts";
+import type { HostBrowser } from "./host-browser.ts";
 import { claimInstance } from "./instance.ts";
 import { claimLinkScheme } from "./link-scheme.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
 import { openOutside } from "./open-outside.ts";
+import { systemProfileFolder } from "./profile-folder.ts";
 import type { DesktopTheme } from "./theme.ts";
 import type { Theme } from "./window-page.ts";
+import type { AppWindows } from "./windows.ts";
 
 export interface DesktopSystemOptions {
   host: HostOptions;
   facts: System["facts"];
-  profileFolder: string;
   bus: BusSource;
   theme: DesktopTheme;
-  companion(): Promise<Companion>;
-  start(options: { unseen: boolean }): Promise<void>;
-  forceTheme(theme: Theme | null): void;
-  /** Undefined where no X server tells it. */
-  idleSeconds(): Promise<number | undefined>;
+  windows: AppWindows;
+  browser: HostBrowser;
 }
 
 /** The browser tells only whether the computer has been idle this long. */
@@ -38,7 +36,7 @@ export class DesktopSystem implements System {
   constructor(options: DesktopSystemOptions) {
     this.#options = options;
     this.facts = options.facts;
-    this.profileFolder = options.profileFolder;
+    this.profileFolder = systemProfileFolder(options.host.name, options.facts.platform);
     options.theme.onChange(() => {
       if (!this.#forced) this.#themeListeners.tell();
     });
@@ -62,8 +60,8 @@ export class DesktopSystem implements System {
     await claimLinkScheme({ name, scheme, icon, env, home, command });
   }
 
-  start(options: { unseen: boolean }): Promise<void> {
-    return this.#options.start(options);
+  start({ unseen }: { unseen: boolean }): Promise<void> {
+    return this.#options.browser.start(this.profileFolder, unseen);
   }
 
   /** macOS alone hands links over this way; elsewhere they come as arguments. */
@@ -99,7 +97,7 @@ export class DesktopSystem implements System {
   forceTheme(theme: Theme | null): void {
     const before = this.dark;
     this.#forced = theme;
-    this.#options.forceTheme(theme);
+    this.#options.windows.forceTheme(theme);
     if (this.dark !== before) this.#themeListeners.tell();
   }
 
@@ -108,9 +106,10 @@ export class DesktopSystem implements System {
   }
 
   async idleSeconds(): Promise<number> {
-    const seconds = await this.#options.idleSeconds();
-    if (seconds !== undefined) return seconds;
-    const companion = await this.#options.companion();
+    const { browser } = this.#options;
+    const idleMs = await browser.idleMs();
+    if (idleMs !== undefined) return idleMs / 1000;
+    const companion = await browser.companion();
     const state = await companion.call(
       "(seconds) => chrome.idle.queryState(seconds)",
       IDLE_SECONDS,
@@ -119,12 +118,12 @@ export class DesktopSystem implements System {
   }
 
   async onBattery(): Promise<boolean> {
-    const companion = await this.#options.companion();
+    const companion = await this.#options.browser.companion();
     return companion.inDocument("async () => !(await navigator.getBattery()).charging");
   }
 
   async copyText(text: string): Promise<void> {
-    const companion = await this.#options.companion();
+    const companion = await this.#options.browser.companion();
     if (!(await companion.inDocument<boolean>(COPY, text))) {
       throw new Error("The text could not be copied.");
     }

@@ -62,7 +62,7 @@ export class AppWindows implements Windows {
       mediaType: "text/html; charset=utf-8",
       body: Buffer.from("<!doctype html>"),
     });
-    const url = this.#options.pages.addressOf(empty.pathname.slice(1));
+    const url = this.#options.pages.origin + empty.pathname;
     const window = this.#make(this.#dialogs, { page: "", ...options }, url, prepare, parent);
     window.on("closed", empty.remove);
     return {

@@ -1,0 +1,120 @@
+import { userInfo } from "node:os";
+import path from "node:path";
+import { BrowserKeeper, type BrowserRun } from "./browser-run.ts";
+import { BrowserWindows } from "./browser-windows.ts";
+import type { Companion } from "./companion.ts";
+import { readDisplays } from "./displays.ts";
+import { downloadFolder } from "./download-folder.ts";
+import { findBrowser } from "./find-browser.ts";
+import type { HostOptions } from "./host.ts";
+import type { DesktopNotifications } from "./notifications.ts";
+import type { Pages } from "./pages.ts";
+import type { DesktopTheme } from "./theme.ts";
+import type { WindowSystem } from "./window-system.ts";
+import type { AppWindows } from "./windows.ts";
+import { XServer } from "./x11.ts";
+import { X11Windows } from "./x11-windows.ts";
+
+export interface HostBrowserOptions {
+  host: HostOptions;
+  platform: NodeJS.Platform;
+  pages: Pages;
+  /** What each browser that starts is given to. */
+  windows: AppWindows;
+  theme: DesktopTheme;
+  notifications: DesktopNotifications;
+}
+
+/** The browser behind the host, and the X server beside it. */
+export class HostBrowser {
+  readonly #options: HostBrowserOptions;
+  #keeper: BrowserKeeper | undefined;
+  #companion = Promise.withResolvers<Companion>();
+  #xServer: Promise<XServer | undefined> = Promise.resolve(undefined);
+
+  constructor(options: HostBrowserOptions) {
+    this.#options = options;
+  }
+
+  async start(profileFolder: string, unseen: boolean): Promise<void> {
+    const { host, platform, pages, windows, theme } = this.#options;
+    const { env, name, scheme } = host;
+    const executable = findBrowser(env, platform);
+    if (!executable) {
+      throw new Error(
+        "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.",
+      );
+    }
+    // The desktop answers while the browser starts.
+    const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
+    if (!unseen && platform === "linux" && env.DISPLAY) {
+      this.#xServer = XServer.connect(env.DISPLAY).catch(() => undefined);
+    }
+    this.#keeper = new BrowserKeeper({
+      browser: {
+        executable,
+        profile: path.join(profileFolder, "browser"),
+        name,
+        ownSchemes: [scheme, "mailto"],
+        unseen,
+        env,
+        isRoot: process.getuid?.() === 0,
+      },
+      pages,
+      downloads: downloadFolder(env, env.HOME || userInfo().homedir),
+      onRun: (run) => this.#use(run, unseen, isThemeKnown),
+      onEnd: () => {
+        this.#companion = Promise.withResolvers();
+        windows.pause();
+      },
+    });
+    await this.#keeper.start();
+  }
+
+  /** Ends the browser of a host that goes on, as in tests. */
+  async stop(): Promise<void> {
+    await this.#keeper?.stop();
+  }
+
+  /** Of the browser that runs, or of the next one. */
+  companion(): Promise<Companion> {
+    return this.#companion.promise;
+  }
+
+  /** Undefined without an X server. */
+  async idleMs(): Promise<number | undefined> {
+    return (await this.#xServer)?.idleMs();
+  }
+
+  async #use(run: BrowserRun, unseen: boolean, isThemeKnown: Promise<void>): Promise<void> {
+    const { windows, theme, notifications } = this.#options;
+    const { companion } = run;
+    const showDisplays = async () => {
+      const displays = await readDisplays(companion);
+      windows.setWorkAreas(displays.workAreas);
+      return displays;
+    };
+    companion.on("displays", () => void showDisplays().catch(() => {}));
+    const [{ width }] = await Promise.all([
+      showDisplays(),
+      isThemeKnown.then(() => theme.follow(companion)),
+      notifications.start(companion),
+    ]);
+    this.#companion.resolve(companion);
+    windows.runIn(await this.#windowSystem(run, unseen, width));
+  }
+
+  /** `width` is that of all displays, in the browser's units. */
+  async #windowSystem(run: BrowserRun, unseen: boolean, width: number): Promise<WindowSystem> {
+    const server = await this.#xServer;
+    if (!server) return new BrowserWindows({ ...run, unseen });
+    const { name, env } = this.#options.host;
+    return new X11Windows({
+      ...run,
+      server,
+      windowClass: name,
+      scale: server.widthPixels / width,
+      drawsFrame: env.QUILLMERE_FRAME !== "system",
+    });
+  }
+}
