@@ -2,7 +2,6 @@ import { userInfo } from "node:os";
 import path from "node:path";
 import { Bridge } from "./bridge.ts";
 import { SessionBus } from "./bus.ts";
-import type { DevToolsSession } from "./devtools.ts";
 import { desktopDialogs } from "./dialogs.ts";
 import { appFacts } from "./facts.ts";
 import { Frames } from "./frame.ts";
@@ -81,9 +80,7 @@ export function createDesktopHost(options: HostOptions) {
     version: facts.version,
     dialogs,
     quit: () => system.quit(),
-    inspect: (targetId) => {
-      browser?.send("Target.openDevTools", { targetId }).catch((error) => log(String(error)));
-    },
+    inspect: () => {},
   });
   const tray = new DesktopTray({
     name,

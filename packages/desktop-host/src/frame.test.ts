@@ -54,6 +54,7 @@ async function open(menu: MenuItem[], html = PAGE) {
     version: "1.0.0",
     dialogs: new ScriptedDialogs([], () => {}),
     quit: () => {},
+    inspect: () => {},
   });
   const frames = new Frames({
     platform: "linux",

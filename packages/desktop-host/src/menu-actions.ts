@@ -14,6 +14,8 @@ interface ActionsOptions {
   version: string;
   dialogs: Dialogs;
   quit(): void;
+  /** Opens the browser's developer tools for a page. */
+  inspect(targetId: string): void;
 }
 
 /** Editing steps as the browser names them. */
@@ -40,7 +42,9 @@ export class MenuActions {
     if (!item.does) return;
     if (item.does === "quit") this.#options.quit();
     else if (item.does === "about") void this.#showAbout(from?.window);
-    else if (from) actIn(from, item.does);
+    else if (item.does === "developer-tools") {
+      if (from) this.#options.inspect(from.page.targetId);
+    } else if (from) actIn(from, item.does);
   }
 
   async #showAbout(parent: HostWindow | undefined): Promise<void> {
@@ -63,9 +67,7 @@ export class MenuActions {
 function actIn({ page, window }: ChosenIn, action: StandardAction): void {
   const command = EDITING[action];
   if (command) edit(page, command);
-  else if (action === "developer-tools") {
-    page.devtools.send("Target.openDevTools", { targetId: page.targetId }).catch(() => {});
-  } else actOnWindow(window, action);
+  else actOnWindow(window, action);
 }
 
 /** A real editing step: the page sees its usual events, and it can be undone. */
