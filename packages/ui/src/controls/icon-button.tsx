@@ -1,0 +1,27 @@
+import styles from "./icon-button.module.css";
+import { PlainButton, type PlainButtonProps } from "./plain-button.tsx";
+
+export interface IconButtonProps extends PlainButtonProps {
+  /** Its accessible name and its tooltip. */
+  label: string;
+  /** Given, the button says whether it is pressed and keeps its ground while it is. */
+  pressed?: boolean;
+  /** Keys that do the same, as the reader's keyboard labels them. */
+  shortcut?: string;
+  /** 24 instead of 28. */
+  size?: "small";
+}
+
+export function IconButton(props: IconButtonProps) {
+  const { label, pressed, shortcut, size, className, ...rest } = props;
+  return (
+    <PlainButton
+      aria-label={label}
+      aria-pressed={pressed}
+      title={shortcut ? `${label} (${shortcut})` : label}
+      className={`${styles.button} ${className ?? ""}`}
+      data-size={size}
+      {...rest}
+    />
+  );
+}

@@ -1,0 +1,34 @@
+import type { ReactNode } from "react";
+import { RunDot, type Tone } from "../marks/run-dot.tsx";
+import styles from "./pill.module.css";
+
+export interface PillProps {
+  tone?: Tone;
+  /** Only its words are coloured: for rows, where a full tint would shout. */
+  outlined?: boolean;
+  children: ReactNode;
+}
+
+/** A state in words, behind its dot. */
+export function Pill({ tone, outlined, children }: PillProps) {
+  return (
+    <span className={styles.pill} data-tone={tone} data-outlined={outlined || undefined}>
+      <RunDot tone={tone} />
+      {children}
+    </span>
+  );
+}
+
+/** A small remark beside a title. */
+export function Badge({ children }: { children: ReactNode }) {
+  return <span className={styles.badge}>{children}</span>;
+}
+
+/** One label of an issue. Labels stay grey, so that only states have a hue. */
+export function LabelPill({ label }: { label: string }) {
+  return (
+    <span className={styles.label} title={label}>
+      {label}
+    </span>
+  );
+}

@@ -1,0 +1,31 @@
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { type ShownTitle, watchTitles } from "./title-watch.ts";
+import { tooltipPlace } from "./tooltip-place.ts";
+import styles from "./tooltips.module.css";
+
+/** Draws every `title` of the page in the app's own look. Stands once, near the root. */
+export function Tooltips() {
+  const [shown, setShown] = useState<ShownTitle>();
+  useEffect(() => watchTitles(setShown), []);
+  return shown && createPortal(<Tooltip {...shown} />, document.body);
+}
+
+function Tooltip({ text, element }: ShownTitle) {
+  const tooltip = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (!tooltip.current) return;
+    const view = { width: window.innerWidth, height: window.innerHeight };
+    const place = tooltipPlace(
+      element.getBoundingClientRect(),
+      tooltip.current.getBoundingClientRect(),
+      view,
+    );
+    tooltip.current.style.translate = `${place.left}px ${place.top}px`;
+  });
+  return (
+    <div ref={tooltip} role="tooltip" className={styles.tooltip}>
+      {text}
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { FocusScope } from "radix-ui/internal";
+import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
+import { createPortal } from "react-dom";
+import { focusReturn } from "../keyboard/focus-return.ts";
+import { isComposing } from "../keyboard/typing.ts";
+import styles from "./modal.module.css";
+
+export interface ModalProps {
+  /** Names it for assistive technology. */
+  label: string;
+  onClose: () => void;
+  /** In px. */
+  width: number;
+  /** Near the top when it takes typing, centred when it only asks. */
+  place?: "top" | "centre";
+  /** A sheet lies over dialogs. */
+  layer?: "dialog" | "sheet";
+  testId?: string;
+  children: ReactNode;
+}
+
+/** Those on screen, the upper ones last. */
+const stack: string[] = [];
+
+/**
+ * A panel over the dimmed window. It has the keyboard while it is drawn and gives the focus back when
+ * it goes. Escape closes it only if nothing in it took the key: a list, a field that is left first.
+ */
+export function Modal(props: ModalProps) {
+  const { label, onClose, width, place = "top", layer = "dialog", testId, children } = props;
+  const [giveFocusBack] = useState(focusReturn);
+  useEscape(onClose);
+  return createPortal(
+    <div
+      className={styles.scrim}
+      data-place={place}
+      data-layer={layer}
+      onPointerDown={(event) => {
+        if (event.target === event.currentTarget) onClose();
+      }}
+    >
+      <FocusScope.Root
+        asChild
+        trapped
+        loop
+        onUnmountAutoFocus={(event) => {
+          event.preventDefault();
+          giveFocusBack();
+        }}
+      >
+        <div
+          role="dialog"
+          aria-modal="true"
+          aria-label={label}
+          className={styles.panel}
+          style={{ width }}
+          data-testid={testId}
+        >
+          {children}
+        </div>
+      </FocusScope.Root>
+    </div>,
+    document.body,
+  );
+}
+
+function useEscape(onClose: () => void): void {
+  const id = useId();
+  const close = useEffectEvent((event: KeyboardEvent) => {
+    const isMine = event.key === "Escape" && !event.defaultPrevented && !isComposing(event);
+    if (!isMine || stack.at(-1) !== id) return;
+    event.preventDefault();
+    onClose();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => close(event);
+    stack.push(id);
+    document.addEventListener("keydown", listen);
+    return () => {
+      stack.splice(stack.indexOf(id), 1);
+      document.removeEventListener("keydown", listen);
+    };
+  }, [id]);
+}

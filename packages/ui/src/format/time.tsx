@@ -1,0 +1,102 @@
+import { useEffect, useState } from "react";
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+/** A session whose last event is younger than this counts as live. */
+const LIVE_MS = 2 * MINUTE;
+
+const REFRESH_MS = 30_000;
+
+const SHORT_DATE = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
+const DATE_WITH_YEAR = new Intl.DateTimeFormat(undefined, {
+  month: "short",
+  day: "numeric",
+  year: "numeric",
+});
+const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, {
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+});
+
+/** "just now", "4m ago", "2h ago", "13d ago", then the date. "" for what is no time. */
+export function timeAgo(instant: string, now: number): string {
+  const at = Date.parse(instant);
+  if (Number.isNaN(at)) return "";
+  const age = now - at;
+  if (age < MINUTE) return "just now";
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
+  if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
+  return age < 14 * DAY ? `${Math.floor(age / DAY)}d ago` : SHORT_DATE.format(at);
+}
+
+/** "under a minute", "3m", "1h 12m", "2d 4h"; "" for an end before its start. */
+export function duration(from: string, to: string): string {
+  const span = Date.parse(to) - Date.parse(from);
+  if (Number.isNaN(span) || span < 0) return "";
+  if (span < MINUTE) return "under a minute";
+  if (span < HOUR) return `${Math.floor(span / MINUTE)}m`;
+  return span < DAY ? inUnits(span, HOUR, "h", MINUTE, "m") : inUnits(span, DAY, "d", HOUR, "h");
+}
+
+function inUnits(span: number, large: number, largeName: string, small: number, smallName: string) {
+  const rest = Math.floor((span % large) / small);
+  const whole = `${Math.floor(span / large)}${largeName}`;
+  return rest === 0 ? whole : `${whole} ${rest}${smallName}`;
+}
+
+/** The heading of a day in a grouped list, by the reader's own calendar. */
+export function dayLabel(instant: string, now: number): string {
+  const day = startOfDay(Date.parse(instant));
+  if (Number.isNaN(day)) return "";
+  const today = startOfDay(now);
+  // The days around a change of the clocks are an hour shorter or longer.
+  const daysAgo = Math.round((today - day) / DAY);
+  if (daysAgo <= 0) return "Today";
+  if (daysAgo === 1) return "Yesterday";
+  const isThisYear = new Date(day).getFullYear() === new Date(today).getFullYear();
+  return (isThisYear ? SHORT_DATE : DATE_WITH_YEAR).format(day);
+}
+
+function startOfDay(at: number): number {
+  return new Date(at).setHours(0, 0, 0, 0);
+}
+
+/** The form for a hover: local, without seconds. What is no time comes back as it is. */
+export function absoluteTime(instant: string): string {
+  const at = Date.parse(instant);
+  return Number.isNaN(at) ? instant : DATE_AND_TIME.format(at);
+}
+
+export function isLive(lastEventAt: string | null | undefined, now: number): boolean {
+  return now - Date.parse(lastEventAt ?? "") < LIVE_MS;
+}
+
+/** The current time, taken when the caller is drawn first and then every 30 seconds. */
+export function useNow(clock: () => number = Date.now): number {
+  const [now, setNow] = useState(clock);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(clock()), REFRESH_MS);
+    return () => clearInterval(timer);
+  }, [clock]);
+  return now;
+}
+
+export interface RelativeTimeProps {
+  /** ISO 8601. */
+  iso: string;
+  className?: string;
+}
+
+/** "4m ago", kept fresh, with the whole time on hover. */
+export function RelativeTime({ iso, className }: RelativeTimeProps) {
+  const now = useNow();
+  return (
+    <time dateTime={iso} title={absoluteTime(iso)} className={className}>
+      {timeAgo(iso, now)}
+    </time>
+  );
+}

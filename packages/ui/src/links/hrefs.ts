@@ -1,0 +1,40 @@
+import { EVENT_ID } from "@quillmere/schema/ids.ts";
+
+/** A record with a page of its own. */
+export interface Linked {
+  entityId: string;
+}
+
+export interface LinkedSession extends Linked {
+  sessionId?: string | null;
+}
+
+/** A session's page. An event opens the conversation there; another view has no place for it. */
+export function sessionHref(
+  { entityId, sessionId }: LinkedSession,
+  view = "conversation",
+  { eventId }: { eventId?: string | null } = {},
+): string {
+  const isConversation = view === "conversation";
+  const event = isConversation ? eventParam(eventId) : undefined;
+  const query = new URLSearchParams();
+  if (sessionId) query.set("sid", sessionId);
+  if (!isConversation) query.set("view", view);
+  if (event) query.set("event", event);
+  return query.size === 0 ? `/sessions/${entityId}` : `/sessions/${entityId}?${query}`;
+}
+
+export function eventParam(value: unknown): string | undefined {
+  return typeof value === "string" && EVENT_ID.test(value) ? value : undefined;
+}
+
+export const issueHref = ({ entityId }: Linked) => `/issues/${entityId}`;
+export const projectHref = ({ entityId }: Linked) => `/projects/${entityId}`;
+export const teamHref = ({ entityId }: Linked) => `/teams/${entityId}`;
+export const docHref = ({ entityId }: Linked) => `/knowledge/${encodeURIComponent(entityId)}`;
+export const profileHref = (principalId: string) => `/people/${encodeURIComponent(principalId)}`;
+
+/** The absolute address of an in-app path, on the page's own origin when none is given. */
+export function webLink(href: string, origin?: string | null): string {
+  return new URL(href, origin || window.location.origin).href;
+}

@@ -1,0 +1,78 @@
+import { Bot } from "lucide-react";
+import styles from "./agent.module.css";
+import { type AgentIdentity, agentIdentity } from "./agents.ts";
+import { BrandIcon } from "./brand-icon.tsx";
+import { QuillmereMark } from "./quillmere-mark.tsx";
+
+export type AvatarSize = "sm" | "default" | "lg";
+
+const GLYPH_SIZE: Record<AvatarSize, number> = { sm: 12, default: 16, lg: 24 };
+
+export interface AgentGlyphProps {
+  /** The agent stamp of a session. */
+  agent: string | null | undefined;
+  /** In px. */
+  size?: number;
+  className?: string;
+}
+
+/** An agent's mark alone, in its colour. */
+export function AgentGlyph({ agent, size = 14, className }: AgentGlyphProps) {
+  const { name, icon, color } = agentIdentity(agent);
+  return (
+    <span
+      className={`${styles.glyph} ${className ?? ""}`}
+      style={{ color, width: size, height: size }}
+      data-agent={name}
+    >
+      <AgentIcon icon={icon} size={size} />
+    </span>
+  );
+}
+
+function AgentIcon({ icon, size }: Pick<AgentIdentity, "icon"> & { size: number }) {
+  if (!icon) return <Bot strokeWidth={1.75} aria-hidden />;
+  if (icon === "wendrel") return <span className={styles.wendrel} />;
+  if (icon !== "quillmere") return <BrandIcon name={icon} />;
+  return (
+    <>
+      <QuillmereMark palette="light" size={size} className={styles.light} />
+      <QuillmereMark palette="dark" size={size} className={styles.dark} />
+    </>
+  );
+}
+
+export interface AgentAvatarProps extends Omit<AgentGlyphProps, "size"> {
+  size?: AvatarSize;
+}
+
+/** An agent is a rounded square, never a circle. */
+export function AgentAvatar({ agent, size = "sm", className }: AgentAvatarProps) {
+  return (
+    <span
+      className={`${styles.box} ${className ?? ""}`}
+      data-size={size}
+      title={agentIdentity(agent).name}
+    >
+      <AgentGlyph agent={agent} size={GLYPH_SIZE[size]} />
+    </span>
+  );
+}
+
+export interface AgentBadgeProps {
+  agent: string | null | undefined;
+  markOnly?: boolean;
+  /** The speaker of a message. */
+  strong?: boolean;
+}
+
+/** An agent in a line of text. */
+export function AgentBadge({ agent, markOnly, strong }: AgentBadgeProps) {
+  const { name } = agentIdentity(agent);
+  return (
+    <span className={styles.badge} data-strong={strong || undefined} title={name}>
+      <AgentAvatar agent={agent} />
+      {!markOnly && <span className={styles.name}>{name}</span>}
+    </span>
+  );
+}

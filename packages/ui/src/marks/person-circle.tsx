@@ -1,0 +1,28 @@
+import type { AvatarSize } from "./agent.tsx";
+import { initials, personHue, personSwatch } from "./people.ts";
+import styles from "./person.module.css";
+
+export interface PersonCircleProps {
+  name: string | null | undefined;
+  size?: AvatarSize;
+  /** Shows the name on hover. */
+  titled?: boolean;
+  className?: string;
+}
+
+/** A person: the initials on the colour of the name. */
+export function PersonCircle({ name, size = "sm", titled = true, className }: PersonCircleProps) {
+  const { ground, ink } = name ? personSwatch(personHue(name)) : NAMELESS;
+  return (
+    <span
+      className={`${styles.circle} ${className ?? ""}`}
+      style={{ background: ground, color: ink }}
+      data-size={size}
+      title={titled && name ? name : undefined}
+    >
+      {initials(name)}
+    </span>
+  );
+}
+
+const NAMELESS = { ground: "#5b5bd6", ink: "#ffffff" };

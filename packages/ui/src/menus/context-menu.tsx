@@ -1,0 +1,29 @@
+import { ContextMenu } from "radix-ui";
+import type { ReactNode } from "react";
+import type { MenuEntry } from "./entries.ts";
+import { MenuPanel } from "./menu-entries.tsx";
+
+export interface ContextMenuAreaProps {
+  entries: readonly MenuEntry[];
+  /** Names the menu for assistive technology. */
+  label: string;
+  className?: string;
+  /** Called as the right click arrives, before the menu opens: a list selects the row first. */
+  onOpen?: () => void;
+  children: ReactNode;
+}
+
+/** A right click anywhere in it opens the menu at the pointer. */
+export function ContextMenuArea(props: ContextMenuAreaProps) {
+  const { entries, label, className, onOpen, children } = props;
+  return (
+    <ContextMenu.Root>
+      <ContextMenu.Trigger asChild onContextMenu={onOpen}>
+        <div className={className}>{children}</div>
+      </ContextMenu.Trigger>
+      <ContextMenu.Portal>
+        <MenuPanel parts={ContextMenu} entries={entries} aria-label={label} />
+      </ContextMenu.Portal>
+    </ContextMenu.Root>
+  );
+}

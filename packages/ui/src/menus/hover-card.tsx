@@ -1,0 +1,32 @@
+import { HoverCard as Card } from "radix-ui";
+import type { ReactElement, ReactNode } from "react";
+import styles from "./menu.module.css";
+
+export interface HoverCardProps {
+  /** The element to rest the pointer on. */
+  trigger: ReactElement;
+  /** In ms. */
+  openDelay?: number;
+  children: ReactNode;
+}
+
+/** More about what the pointer rests on. What happens in the card stays in the card. */
+export function HoverCard({ trigger, openDelay = 500, children }: HoverCardProps) {
+  return (
+    <Card.Root openDelay={openDelay} closeDelay={150}>
+      <Card.Trigger asChild>{trigger}</Card.Trigger>
+      <Card.Portal>
+        <Card.Content
+          className={styles.popup}
+          align="start"
+          sideOffset={6}
+          collisionPadding={8}
+          onClick={(event) => event.stopPropagation()}
+          onPointerDown={(event) => event.stopPropagation()}
+        >
+          {children}
+        </Card.Content>
+      </Card.Portal>
+    </Card.Root>
+  );
+}

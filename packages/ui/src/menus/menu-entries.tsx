@@ -1,0 +1,119 @@
+import { Check, ChevronRight } from "lucide-react";
+import type { ContextMenu, DropdownMenu } from "radix-ui";
+import { type ComponentProps, createContext, useContext, useRef, useState } from "react";
+import { focusReturn } from "../keyboard/focus-return.ts";
+import {
+  isAction,
+  isSubmenu,
+  type MenuAction,
+  type MenuEntry,
+  type MenuSubmenu,
+} from "./entries.ts";
+import styles from "./menu.module.css";
+
+/** Both kinds of menu have the same parts under the same names. */
+type MenuParts = typeof ContextMenu | typeof DropdownMenu;
+
+interface OpenMenu {
+  parts: MenuParts;
+  /** Runs an action once the menu is gone. */
+  choose: (run: () => void) => void;
+}
+
+const OpenMenuContext = createContext<OpenMenu | undefined>(undefined);
+
+function useOpenMenu(): OpenMenu {
+  const menu = useContext(OpenMenuContext);
+  if (!menu) throw new Error("Entries stand only in a menu.");
+  return menu;
+}
+
+export interface MenuPanelProps extends ComponentProps<typeof DropdownMenu.Content> {
+  parts: MenuParts;
+  entries: readonly MenuEntry[];
+}
+
+/**
+ * An open menu. What is chosen runs after the menu has given the focus back, so that an action can
+ * take it, for a dialog or a name to edit.
+ */
+export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
+  const [giveFocusBack] = useState(focusReturn);
+  const chosen = useRef<() => void>(undefined);
+  const choose = (run: () => void) => {
+    chosen.current = run;
+  };
+  return (
+    <parts.Content
+      className={`${styles.popup} ${styles.list}`}
+      collisionPadding={8}
+      onCloseAutoFocus={(event) => {
+        event.preventDefault();
+        giveFocusBack();
+        chosen.current?.();
+      }}
+      {...rest}
+    >
+      <OpenMenuContext value={{ parts, choose }}>
+        <Entries entries={entries} />
+      </OpenMenuContext>
+    </parts.Content>
+  );
+}
+
+export function Entries({ entries }: { entries: readonly MenuEntry[] }) {
+  const { parts } = useOpenMenu();
+  return entries.map((entry, index) => {
+    if (entry === "separator") {
+      return <parts.Separator key={`separator ${index}`} className={styles.separator} />;
+    }
+    if (isAction(entry)) return <ActionItem key={entry.label} action={entry} />;
+    if (isSubmenu(entry)) return <SubmenuItem key={entry.label} entry={entry} />;
+    return (
+      <p key={entry.note} className={styles.note}>
+        {entry.note}
+      </p>
+    );
+  });
+}
+
+function ActionItem({ action }: { action: MenuAction }) {
+  const { parts, choose } = useOpenMenu();
+  return (
+    <parts.Item
+      className={styles.item}
+      data-tone={action.danger ? "danger" : undefined}
+      data-testid={action.testId}
+      disabled={action.disabled}
+      onSelect={() => choose(action.onSelect)}
+    >
+      {action.icon}
+      <span className={styles.label}>{action.label}</span>
+      {action.keys && <span className={styles.keys}>{action.keys}</span>}
+      {action.checked && <Check size={14} strokeWidth={1.75} aria-label="Current" />}
+    </parts.Item>
+  );
+}
+
+function SubmenuItem({ entry }: { entry: MenuSubmenu }) {
+  const { parts } = useOpenMenu();
+  return (
+    <parts.Sub>
+      <parts.SubTrigger className={styles.item} data-testid={entry.testId}>
+        {entry.icon}
+        <span className={styles.label}>{entry.label}</span>
+        <ChevronRight size={14} strokeWidth={1.75} aria-hidden />
+      </parts.SubTrigger>
+      <parts.Portal>
+        <parts.SubContent
+          className={`${styles.popup} ${styles.list} ${styles.submenu}`}
+          sideOffset={4}
+          alignOffset={-4}
+          collisionPadding={8}
+        >
+          <Entries entries={entry.submenu} />
+        </parts.SubContent>
+      </parts.Portal>
+    </parts.Sub>
+  );
+}

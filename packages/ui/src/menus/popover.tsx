@@ -1,0 +1,80 @@
+import { Popover as Radix } from "radix-ui";
+import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { focusReturn } from "../keyboard/focus-return.ts";
+import styles from "./menu.module.css";
+
+/** A point in the window. */
+export interface Spot {
+  x: number;
+  y: number;
+}
+
+interface PanelProps {
+  /** Names it for assistive technology. */
+  label: string;
+  align?: "start" | "end";
+  /** In px. */
+  width?: number;
+  children: ReactNode;
+}
+
+export interface PopoverProps extends PanelProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  /** Left out, the popover opens and closes by itself. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
+}
+
+/** A small panel under its button. A press outside or Escape closes it, and nothing else. */
+export function Popover({ trigger, open, onOpenChange, ...panel }: PopoverProps) {
+  return (
+    <Radix.Root modal open={open} onOpenChange={onOpenChange}>
+      <Radix.Trigger asChild>{trigger}</Radix.Trigger>
+      <Radix.Portal>
+        <Panel {...panel} />
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+export interface PopoverAtProps extends PanelProps {
+  at: Spot;
+  onClose: () => void;
+}
+
+/** The same at a point of the window, for as long as it is drawn. */
+export function PopoverAt({ at: { x, y }, onClose, ...panel }: PopoverAtProps) {
+  const spot = useMemo(
+    () => ({ current: { getBoundingClientRect: () => new DOMRect(x, y) } }),
+    [x, y],
+  );
+  return (
+    <Radix.Root modal open onOpenChange={onClose}>
+      <Radix.Anchor virtualRef={spot} />
+      <Radix.Portal>
+        <Panel {...panel} />
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}
+
+function Panel({ label, align = "start", width, children }: PanelProps) {
+  const [giveFocusBack] = useState(focusReturn);
+  return (
+    <Radix.Content
+      aria-label={label}
+      className={styles.popup}
+      style={{ width }}
+      align={align}
+      sideOffset={4}
+      collisionPadding={8}
+      onCloseAutoFocus={(event) => {
+        event.preventDefault();
+        giveFocusBack();
+      }}
+    >
+      {children}
+    </Radix.Content>
+  );
+}

@@ -1,0 +1,43 @@
+import type { ReactNode } from "react";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { PlaceIcon, type PlaceKind } from "../marks/place-icon.tsx";
+import styles from "./screen-header.module.css";
+
+export interface ScreenHeaderProps {
+  place: PlaceKind;
+  title: string;
+  /** A count beside a list's title, or the name of the object on the page. */
+  detail?: ReactNode;
+  /** On an object's page: back to the list. */
+  onTitle?: () => void;
+  /** The screen's actions. */
+  children?: ReactNode;
+}
+
+export function ScreenHeader({ place, title, detail, onTitle, children }: ScreenHeaderProps) {
+  const hasDetail = detail !== undefined && detail !== null;
+  return (
+    <header className={styles.header}>
+      {onTitle ? (
+        <PlainButton className={styles.back} onClick={onTitle}>
+          <PlaceIcon kind={place} />
+          {title}
+        </PlainButton>
+      ) : (
+        <h1 className={styles.place}>
+          <PlaceIcon kind={place} />
+          {title}
+        </h1>
+      )}
+      {hasDetail && onTitle && (
+        <>
+          <span className={styles.slash}>/</span>
+          <h1 className={styles.page}>{detail}</h1>
+        </>
+      )}
+      {hasDetail && !onTitle && <span className={styles.count}>{detail}</span>}
+      <span className={styles.space} />
+      {children}
+    </header>
+  );
+}
