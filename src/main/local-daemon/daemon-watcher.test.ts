@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
-import { createServer as createSocketServer, type ListenOptions, type Server } from "node:net";
+import { createServer as createSocketServer, type Server } from "node:net";
 import { afterAll, expect, test } from "vitest";
 import { LocalDaemonWatcher } from "./daemon-watcher.ts";
 import { daemonHealthy, socketAnswers } from "./probes.ts";

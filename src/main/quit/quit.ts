@@ -27,6 +27,11 @@ export class Quit {
     this.#options = options;
   }
 
+  /** A quit is certain. */
+  get isQuitting(): boolean {
+    return this.#isQuitting;
+  }
+
   /** Whether the process may end right now. Else it ends later, once that is certain and all has stopped. */
   request(): boolean {
     if (this.#isQuitting) return true;

@@ -61,6 +61,7 @@ function startApp(feedUrl: string) {
     onFailure: () => {},
     log: () => {},
   });
+  updater.start();
   const settled = () =>
     eventually(() => {
       expect(updater.status.status).toMatch(/^(?:ready|error)$/);

@@ -32,6 +32,7 @@ function update(platform = "linux") {
     },
     log: (line) => log.push(line),
   });
+  updater.start();
   return { client, updater, statuses, log, failures: () => failures };
 }
 

@@ -37,6 +37,11 @@ export class Updater {
       this.#staging = new MacStaging({ setStatus, log, restage: () => void this.check() });
     }
     this.#follow(client);
+  }
+
+  /** Looks now and then every hour, for as long as the app runs. */
+  start(): void {
+    if (!this.#options.client) return;
     void this.check();
     setInterval(() => void this.check(), CHECK_EVERY_MS).unref();
   }

@@ -29,7 +29,6 @@ function openApp({ env = {}, saved }: { env?: Record<string, string>; saved?: Sa
     host,
     mode: launchMode(env, [], true),
     config,
-    onMainWindow: () => {},
     onDeepLink: (url) => followed.push(url),
     onFocus: () => {},
   });

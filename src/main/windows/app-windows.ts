@@ -4,20 +4,18 @@ import { IPC } from "../../shared/channels.ts";
 import { DEEP_LINK_SCHEME, deepLinkFor } from "../../shared/deep-links.ts";
 import type { Route } from "../../shared/routes.ts";
 import type { LaunchMode } from "../launch-mode.ts";
+import { openOutside } from "../links/open-outside.ts";
 import type { ConfigFile } from "../shell/config-file.ts";
 import { restoredBounds, WINDOW_MIN } from "../shell/window-bounds.ts";
 import { editContextMenu } from "./edit-menu.ts";
 import { groundColor } from "./ground.ts";
 import { keepPlace } from "./main-window-place.ts";
-import { openOutside } from "./open-outside.ts";
 import { present } from "./present.ts";
 
 export interface AppWindowsOptions {
   host: Pick<DesktopHost, "windows" | "system">;
   mode: LaunchMode;
   config: ConfigFile;
-  /** The main window was made: a capture run waits for it. */
-  onMainWindow: (window: HostWindow) => void;
   onDeepLink: (url: string) => void;
   onFocus: () => void;
 }
@@ -80,7 +78,7 @@ export class AppWindows {
   }
 
   #openMain(): void {
-    const { host, mode, config, onMainWindow } = this.#options;
+    const { host, mode, config } = this.#options;
     const isCapture = mode.capturePath !== null;
     const saved = isCapture
       ? undefined
@@ -93,7 +91,6 @@ export class AppWindows {
     window.on("closed", () => {
       this.#main = undefined;
     });
-    onMainWindow(window);
   }
 
   #open(options: {

@@ -6,7 +6,7 @@ import type { HostWindow } from "@quillmere/desktop-host/host.ts";
 const CAPTURE_SETTLE_MS = 2_500;
 
 /** Settles with one line about the picture once it lies in the file. The window is never shown. */
-export async function captureWhenLoaded(window: HostWindow, file: string): Promise<string> {
+export async function capturePage(window: HostWindow, file: string): Promise<string> {
   if (!window.state.loaded) {
     await new Promise<void>((resolve) => void window.on("loaded", resolve));
   }

@@ -1,0 +1,27 @@
+import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { desktopFailure } from "@quillmere/api-client/usage/desktop.ts";
+import { homeFolder } from "@quillmere/auth-client/environment.ts";
+import type { App } from "../app.ts";
+import { say } from "../log.ts";
+import { LocalDaemonWatcher } from "./daemon-watcher.ts";
+import { daemonHealthy, socketAnswers } from "./probes.ts";
+import { startDaemon } from "./start-daemon.ts";
+
+/** Keeps the Local daemon running while the windows show Local, unless the person has paused. */
+export function watchLocalDaemon({ launch, cli, controller, watching }: App): void {
+  const { env } = launch;
+  const { socket } = localPaths(env);
+  const watcher = new LocalDaemonWatcher({
+    watching: () => {
+      const { backend, ready } = controller.getState();
+      return backend === "local" && ready && !watching.isPaused;
+    },
+    answers: () => socketAnswers(socket),
+    healthy: () => daemonHealthy(socket),
+    start: () => startDaemon(cli.localCli(), homeFolder(env)),
+    onStatus: (status) => controller.setLocalDaemon(status),
+    onStopped: () => desktopFailure("daemonRestart"),
+    log: (line) => say(`[local] ${line}`),
+  });
+  watcher.watch();
+}
