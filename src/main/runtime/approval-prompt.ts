@@ -1,8 +1,7 @@
 import type { Dialogs } from "@quillmere/desktop-host/host.ts";
 import type { WaitingRun } from "@quillmere/schema/bridge/machine.ts";
 import { permissionModeLabel, skipModeRisk } from "@quillmere/schema/permission-modes.ts";
-
-const harnessById = (id: string) => (id === "claude-code" ? { label: "Claude Code" } : undefined);
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 
 /** The buttons by their place. */
 export const ALLOW = 0;

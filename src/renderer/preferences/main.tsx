@@ -1,7 +1,7 @@
 import "../no-eval.ts";
 import "@quillmere/ui/fonts.css";
 import "@quillmere/ui/tokens.css";
-import "../app/base.css";
+import "@quillmere/ui/base.css";
 import { createRoot } from "react-dom/client";
 import type { PreferencesBridge } from "../../shared/bridge.ts";
 import { Preferences } from "./preferences.tsx";

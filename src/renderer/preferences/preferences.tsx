@@ -1,3 +1,5 @@
+import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import { useEffect, useState } from "react";
 import type { AppConfig } from "../../shared/app-config.ts";
 import type { PreferencesBridge } from "../../shared/bridge.ts";
@@ -10,13 +12,16 @@ export function Preferences({ bridge }: { bridge: PreferencesBridge }) {
 
   useEffect(() => {
     bridge.onConfig((config) => setRepos(config.repos));
-    bridge.getConfig().then((config) => setRepos(config.repos), tellFailure(setFailure));
+    void bridge.getConfig().then((config) => setRepos(config.repos));
   }, [bridge]);
 
   /** A change that fails leaves the list as it was. */
   const show = (change: Promise<AppConfig>) => {
     setFailure("");
-    change.then((config) => setRepos(config.repos), tellFailure(setFailure));
+    change.then(
+      (config) => setRepos(config.repos),
+      (error) => setFailure(ipcSentence(error)),
+    );
   };
 
   return (
@@ -34,29 +39,20 @@ export function Preferences({ bridge }: { bridge: PreferencesBridge }) {
             <span className={styles.path} title={repo}>
               <bdi>{repo}</bdi>
             </span>
-            <button
-              type="button"
-              className={styles.button}
+            <SecondaryButton
+              size="small"
               aria-label={`Remove ${repo}`}
               onClick={() => show(bridge.removeRepo(repo))}
             >
               Remove
-            </button>
+            </SecondaryButton>
           </li>
         ))}
       </ul>
       <footer className={styles.foot}>
-        <button type="button" className={styles.button} onClick={() => show(bridge.addRepo())}>
-          Add Repo
-        </button>
+        <SecondaryButton onClick={() => show(bridge.addRepo())}>Add Repo</SecondaryButton>
         <p role="alert">{failure}</p>
       </footer>
     </main>
   );
-}
-
-/** The host puts the channel's name in front of the sentence. */
-function tellFailure(tell: (sentence: string) => void): (error: Error) => void {
-  return (error) =>
-    tell(error.message.replace(/^Error invoking remote method '[^']*': Error: /, ""));
 }
