@@ -128,8 +128,11 @@ test("what cannot be read does not hold up the rest", async () => {
   writeFileSync(join(computer.home, ".codex/sessions"), "a file in the folder's place");
   computer.write(claudeFile("no-records"), '[1]\n\n"text"\n');
   computer.write(claudeFile(), line("Still here"));
+  const damaged = join(computer.home, ".codex/archived_sessions/rollout-a.jsonl.zst");
+  computer.write(damaged, "not packed at all");
   await computer.capture();
   expect(texts()).toEqual(["Still here"]);
+  expect(computer.lines.filter((one) => one.includes(damaged))).toHaveLength(1);
 });
 
 test("a secret reaches neither the store nor our own files", async () => {

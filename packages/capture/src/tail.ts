@@ -1,6 +1,7 @@
 import { hash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
+import { pipeline } from "node:stream";
 import { createZstdDecompress } from "node:zlib";
 import { isRecord, type Json } from "./harness/json.ts";
 import { shortened } from "./long-strings.ts";
@@ -122,7 +123,10 @@ async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
     return;
   }
   let skip = offset;
-  for await (const chunk of createReadStream(path).pipe(createZstdDecompress())) {
+  const unpacked = createZstdDecompress();
+  // Whatever goes wrong reaches the loop below.
+  pipeline(createReadStream(path), unpacked, () => undefined);
+  for await (const chunk of unpacked) {
     if (skip < chunk.length) yield chunk.subarray(skip);
     skip = Math.max(0, skip - chunk.length);
   }

@@ -72,8 +72,7 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
     case "user_message":
       return words(state, id, payload.message, payload.images);
     case "item_completed":
-      if (done.type === "UserMessage")
-        return words(state, id, contentText(done.content), undefined);
+      if (done.type === "UserMessage") return words(state, id, contentText(done.content));
       if (done.type !== "FileChange") return { state, facts: [] };
       return patched(state, textOf(done.id), done.changes, done.status === "completed", "");
     case "patch_apply_end": {
@@ -94,7 +93,7 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
   }
 }
 
-function words(state: Thread, id: string, text: unknown, images: unknown): Reading<Thread> {
+function words(state: Thread, id: string, text: unknown, images?: unknown): Reading<Thread> {
   const said = textOf(text) ?? (Array.isArray(images) && images.length > 0 ? "(image)" : undefined);
   const next = { ...state, hasWords: true, maybeWords: [], thought: "" };
   return { state: next, facts: said ? [message(state, { id, at: state.at, text: said })] : [] };
