@@ -94,6 +94,7 @@ export function assembleApp(launch: Launch) {
       }),
     stop: () => Promise.allSettled([runtime.stop(), watching.stopAll()]),
     waitForUpdate: (ms) => updater.beforeQuit(ms),
+    armExitWatchdog: launch.armExitWatchdog,
   });
 
   const preferences = new PreferencesWindow({
@@ -151,6 +152,7 @@ export function assembleApp(launch: Launch) {
     runtime,
     updater,
     quit,
+    preferences,
     tray,
     menu,
     isMainPage: isPage("index.html"),

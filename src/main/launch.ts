@@ -17,6 +17,7 @@ export interface LaunchOptions {
   /** The address of a development server for the pages. */
   devServer?: string;
   process: ProcessEvents;
+  armExitWatchdog: (ms: number) => void;
 }
 
 /** What the app hears of its own process. */

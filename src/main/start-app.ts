@@ -14,7 +14,7 @@ import { capturePage } from "./windows/capture.ts";
 const AUTH_POLL_MS = 60_000;
 
 /** One app runs for each profile: a second one hands over what it was started with, and ends. */
-export async function startApp(options: LaunchOptions): Promise<void> {
+export async function startApp(options: LaunchOptions): Promise<App | undefined> {
   const launch = prepareLaunch(options);
   const { host, mode, agentPath } = launch;
   const { system } = host;
@@ -36,6 +36,7 @@ export async function startApp(options: LaunchOptions): Promise<void> {
   if (mode.capturePath !== null) await runCapture(app, mode.capturePath);
   else if (mode.smoke) runSmoke(app);
   else runNormally(app);
+  return app;
 }
 
 /** Settles when windows can be made. */
@@ -105,6 +106,6 @@ function runNormally(app: App): void {
   app.windows.showMain();
   app.watching.applyRepos();
   app.refreshAuth();
-  setInterval(app.refreshAuth, AUTH_POLL_MS);
+  setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
   watchLocalDaemon(app);
 }

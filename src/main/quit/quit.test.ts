@@ -10,6 +10,8 @@ import { quitOnSignals } from "./quit-on-signals.ts";
 
 const never = () => new Promise<never>(() => {});
 
+const armed: number[] = [];
+
 function setUp(options: Partial<QuitOptions> = {}) {
   const host = new FakeDesktopHost();
   const window = host.windows.create({
@@ -27,6 +29,7 @@ function setUp(options: Partial<QuitOptions> = {}) {
     countLiveRuns: async () => 0,
     stop: async () => {},
     waitForUpdate: async () => {},
+    armExitWatchdog: (ms) => armed.push(ms),
     ...options,
   });
   host.system.onQuitRequest(() => quit.request());
@@ -56,6 +59,7 @@ describe("with a clock of its own", () => {
     await vi.advanceTimersByTimeAsync(0);
     expect(host.system.exitStatus).toBe(0);
     expect(lines).toEqual(["[quit] quit: stopping", "[quit] exiting"]);
+    expect(armed).toEqual([3_000]);
   });
 
   test("live runs bring one question, whose Cancel leaves everything as it is", async () => {

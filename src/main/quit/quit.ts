@@ -1,7 +1,6 @@
 import type { Dialogs, System, Windows } from "@quillmere/desktop-host/host.ts";
 import { say } from "../log.ts";
 import { confirmQuit } from "./confirm-quit.ts";
-import { armExitWatchdog } from "./exit-watchdog.ts";
 import { type ShutdownSteps, shutdown } from "./shutdown.ts";
 
 /** How long a quit waits for an update that is getting ready: asked for by the person, or a signal. */
@@ -15,6 +14,8 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
   system: Pick<System, "exit">;
   ask: Dialogs["ask"];
   countLiveRuns: () => Promise<number>;
+  /** Ends the process for good, should its exit hang. */
+  armExitWatchdog: (ms: number) => void;
 }
 
 /** The app's way out. Closing windows is none: the app lives on in the tray. */
@@ -53,7 +54,7 @@ export class Quit {
   async finish(why: "quit" | "signal", updateWaitMs: number): Promise<void> {
     if (this.#isQuitting) return;
     this.#isQuitting = true;
-    const { windows, system, stop, waitForUpdate } = this.#options;
+    const { windows, system, stop, waitForUpdate, armExitWatchdog } = this.#options;
     const log = (line: string) => say(`[quit] ${line}`);
     log(`${why}: stopping`);
     for (const window of windows.all()) window.hide();

@@ -1,0 +1,21 @@
+import { AppWindow } from "@quillmere/desktop-host/app-window.ts";
+import { inPage } from "@quillmere/desktop-host/test-host.ts";
+import { thisDesktop } from "../desktop.ts";
+import { startApp } from "../start-app.ts";
+import type { PageCall } from "./test-app.ts";
+
+// The real app. The test that started it may run code in the pages of its windows.
+const desktop = thisDesktop(process);
+const app = await startApp(desktop);
+process.on("message", (call: PageCall) => void answer(call));
+
+async function answer({ n, page, source }: PageCall): Promise<void> {
+  if (page === "preferences") app?.preferences.show();
+  const window = page === "main" ? app?.windows.main : desktop.host.windows.all().at(-1);
+  try {
+    if (!(window instanceof AppWindow)) throw new Error("No window is open.");
+    process.send?.({ n, value: await inPage(window, source) });
+  } catch (error) {
+    process.send?.({ n, failure: String(error) });
+  }
+}

@@ -1,0 +1,66 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import path from "node:path";
+import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
+import { eventually } from "@quillmere/desktop-host/test-wait.ts";
+
+/** Asks the app to run a function, given as source text, in a window's page. */
+export interface PageCall {
+  n: number;
+  page: "main" | "preferences";
+  source: string;
+}
+
+type PageAnswer = { n: number; value: unknown } | { n: number; failure: string };
+
+/** The app as a process of its own. Without a display its windows stay unseen. */
+export class TestApp {
+  readonly process: ChildProcess;
+  output = "";
+  #calls = 0;
+
+  constructor(env: NodeJS.ProcessEnv, args: string[] = []) {
+    this.process = spawn(process.execPath, [path.join(import.meta.dirname, "main.ts"), ...args], {
+      env,
+      stdio: ["ignore", "pipe", "pipe", "ipc"],
+    });
+    for (const stream of [this.process.stdout, this.process.stderr]) {
+      stream?.setEncoding("utf8").on("data", (chunk) => {
+        this.output += chunk;
+      });
+    }
+  }
+
+  /** The status it ended with; null when a signal ended it. */
+  async ended(): Promise<number | null> {
+    if (this.process.exitCode === null && this.process.signalCode === null) {
+      await once(this.process, "exit");
+    }
+    return this.process.exitCode;
+  }
+
+  /** Runs an arrow function, given as source text, in the page. */
+  async inPage(source: string, page: PageCall["page"] = "main"): Promise<unknown> {
+    const n = ++this.#calls;
+    const answered = new Promise<PageAnswer>((resolve) => {
+      const hear = (answer: PageAnswer) => {
+        if (answer.n !== n) return;
+        this.process.off("message", hear);
+        resolve(answer);
+      };
+      this.process.on("message", hear);
+    });
+    this.process.send({ n, page, source } satisfies PageCall);
+    const answer = await answered;
+    if ("failure" in answer) throw new Error(answer.failure);
+    return answer.value;
+  }
+}
+
+/** No process of the app, its browser or its programs runs any more. */
+export function nothingIsLeft(home: string): Promise<void> {
+  return eventually(() => {
+    const left = processesWith(home);
+    if (left.length > 0) throw new Error(`Still running: ${left.join(", ")}`);
+  });
+}
