@@ -17,7 +17,7 @@ export interface LinePair {
 }
 
 /** The hunks with the changed characters marked on each line that replaced another. */
-export function intraline(hunks: readonly DiffHunk[]): DiffHunk[] {
+export function intraline<Hunk extends Pick<DiffHunk, "lines">>(hunks: readonly Hunk[]): Hunk[] {
   return hunks.map((hunk) => ({ ...hunk, lines: markedLines(hunk.lines) }));
 }
 

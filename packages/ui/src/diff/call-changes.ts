@@ -1,0 +1,35 @@
+import { fileChangesFromBlocks } from "@quillmere/changes/file-changes.ts";
+import { withResultCreated, withResultPatch } from "@quillmere/changes/result-patch.ts";
+import { withSessionPaths } from "@quillmere/changes/session-paths.ts";
+import type { FileChange, PatchHunk } from "@quillmere/schema/file-changes.ts";
+
+/** A tool call with its result, as the conversation pairs them. */
+export interface PairedCall {
+  toolUseId: string;
+  name: string;
+  input?: unknown;
+  /** Capture cut the input. */
+  truncated?: boolean;
+  result?: { isError: boolean; content: string; patch?: PatchHunk[]; created?: boolean };
+}
+
+/** Changes numbered by the real file's lines, by the id of the call that they take the place of. */
+export type EditAnchors = ReadonlyMap<string, FileChange>;
+
+/** What a call did to files, with paths as seen from the session's folder `root`. */
+export function changesForCall(
+  call: PairedCall,
+  agent: string | null | undefined,
+  root?: string | null,
+  anchors?: EditAnchors,
+): FileChange[] {
+  const { toolUseId, name, input, truncated, result } = call;
+  const reported = fileChangesFromBlocks(agent, [
+    { kind: "tool_use", toolUseId, name, input, truncated },
+  ]);
+  const changes =
+    result && !result.isError
+      ? withResultCreated(withResultPatch(reported, toolUseId, result.patch), result.created)
+      : reported;
+  return changes.map((change) => withSessionPaths(anchors?.get(change.toolUseId) ?? change, root));
+}
