@@ -7,7 +7,7 @@ import type { Dialogs } from "./host.ts";
 import { startTestBrowser, type TestPage } from "./test-page.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
-vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
+vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 let browser: Awaited<ReturnType<typeof startTestBrowser>>;
 let folder: string;

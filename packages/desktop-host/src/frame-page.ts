@@ -183,10 +183,13 @@ export function framePage(
     return false;
   }
 
+  /** The person may have gone on before the menu of a right-click is there. */
+  let awaitsSpotMenu = false;
   /** A press that is ours: the page sees nothing of it until the button is up again. */
   let isSwallowing = false;
   function takePress(event: PointerEvent): void {
     isSwallowing = false;
+    awaitsSpotMenu = false;
     if (event.target === host) return;
     if (menu.isOpen()) {
       menu.close();
@@ -206,10 +209,31 @@ export function framePage(
     else tell({ is: "drag" });
   }
 
+  /** Added again each time, the listener comes after every one that the page has by now. */
+  function afterPage<Type extends "contextmenu" | "dragover" | "drop">(
+    type: Type,
+    listener: (event: WindowEventMap[Type]) => void,
+  ): void {
+    const renew = () => {
+      window.removeEventListener(type, listener);
+      window.addEventListener(type, listener);
+    };
+    window.addEventListener(type, renew, true);
+  }
+
   function takeRightClick(event: MouseEvent): void {
     if (event.defaultPrevented) return;
     event.preventDefault();
+    awaitsSpotMenu = true;
     tell({ is: "spot", spot: spots.read(event) });
+  }
+
+  /** The browser would show a dropped file in place of the app. */
+  function refuseFiles(event: DragEvent): void {
+    if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
+    if (event.composedPath().some((node) => node instanceof HTMLInputElement)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "none";
   }
 
   function attach(): void {
@@ -234,15 +258,9 @@ export function framePage(
   for (const type of ["mousedown", "pointerup", "mouseup", "click", "dblclick"] as const) {
     window.addEventListener(type, swallow, true);
   }
-  window.addEventListener(
-    "contextmenu",
-    () => {
-      // Added again each time, it comes after every listener of the page.
-      window.removeEventListener("contextmenu", takeRightClick);
-      window.addEventListener("contextmenu", takeRightClick);
-    },
-    true,
-  );
+  afterPage("contextmenu", takeRightClick);
+  afterPage("dragover", refuseFiles);
+  afterPage("drop", refuseFiles);
   window.addEventListener("blur", menu.close);
   window.addEventListener("resize", menu.close);
 
@@ -259,6 +277,7 @@ export function framePage(
       maximize.replaceChildren(icon(isLarge ? SHAPES.restore : SHAPES.maximize));
     },
     openSpotMenu(spotItems, x, y) {
+      if (!awaitsSpotMenu) return;
       chooses = "spot-item";
       menu.open(spotItems, { x, y }, false);
     },

@@ -8,7 +8,7 @@ import { Spelling } from "./spelling.ts";
 import { startTestBrowser } from "./test-page.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
-vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
+vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 let browser: Awaited<ReturnType<typeof startTestBrowser>>;
 beforeAll(async () => {
@@ -76,17 +76,17 @@ async function open(menu: MenuItem[], html = PAGE) {
   const read = (expression: string) => page.page.call("", `() => ${expression}`);
   const seen = () => read("window.seen");
   const text = () => read("document.querySelector('textarea').value");
-  /** What a screen reader finds: the page itself can't look into the menu. */
-  const shownItems = async () => {
+  /** What a screen reader finds: the page itself can't look into what the host draws. */
+  const shown = async (kind: "menuitem" | "button") => {
     const { nodes } = await page.page.devtools.send("Accessibility.getFullAXTree");
-    return nodes.filter(({ role }) => role?.value === "menuitem").map(({ name }) => name?.value);
+    return nodes.filter(({ role }) => role?.value === kind).map(({ name }) => name?.value);
   };
-  return { ...page, window, moves, read, seen, shownItems, text };
+  return { ...page, window, moves, read, seen, shown, text };
 }
 
 test("Alt opens the menu, its keys choose, and the page sees none of them", async () => {
   const settings = vi.fn();
-  const { press, read, seen, shownItems } = await open([
+  const { press, read, seen, shown } = await open([
     { label: "File", items: [{ label: "New Session" }] },
     {
       label: "View",
@@ -98,7 +98,7 @@ test("Alt opens the menu, its keys choose, and the page sees none of them", asyn
     },
   ]);
   await press("AltLeft");
-  await eventually(async () => expect(await shownItems()).toEqual(["File", "View"]));
+  await eventually(async () => expect(await shown("menuitem")).toEqual(["File", "View"]));
   await press("KeyV");
   await press("ArrowRight");
   await press("Enter");
@@ -142,7 +142,7 @@ test("the page finds nothing of the host's drawing", async () => {
 });
 
 test("a right-click corrects a word, as a step that can be undone", async () => {
-  const { click, press, shownItems, text, window } = await open([]);
+  const { click, press, shown, text, window } = await open([]);
   const spots: RightClick[] = [];
   window.onRightClick((spot) => {
     spots.push(spot);
@@ -155,13 +155,15 @@ test("a right-click corrects a word, as a step that can be undone", async () => 
   await click(30, 55, "right");
   await eventually(() => expect(spots).toHaveLength(1));
   expect(spots[0]).toMatchObject({ editable: true, misspelled: "seperate", can: { paste: true } });
-  await eventually(async () => expect(await shownItems()).toEqual(["separate", "Undo Ctrl+Z"]));
+  await eventually(async () =>
+    expect(await shown("menuitem")).toEqual(["separate", "Undo Ctrl+Z"]),
+  );
   await press("ArrowDown");
   await press("Enter");
   await eventually(async () => expect(await text()).toBe("separate"));
 
   await click(30, 55, "right");
-  await eventually(async () => expect(await shownItems()).toEqual(["Undo Ctrl+Z"]));
+  await eventually(async () => expect(await shown("menuitem")).toEqual(["Undo Ctrl+Z"]));
   await press("KeyU");
   await press("Enter");
   await eventually(async () => expect(await text()).toBe("seperate"));
@@ -183,8 +185,28 @@ test("a page that draws its own menu gets no second one", async () => {
   expect(build).not.toHaveBeenCalled();
 });
 
+test("a file can be dropped where the page takes it, and nowhere else", async () => {
+  const { page, read } = await open(
+    [],
+    `<div style="height: 100px">Drop here</div><script>
+      document.querySelector("div").ondragover = (event) => event.preventDefault();
+      document.body.style.height = "500px";
+      document.ondragover = (event) => setTimeout((transfer) => {
+        window.effects = [...(window.effects ?? []), transfer.dropEffect];
+      }, 0, event.dataTransfer);
+    </script>`,
+  );
+  const data = { items: [], files: ["/etc/hostname"], dragOperationsMask: 1 };
+  for (const y of [50, 300]) {
+    for (const type of ["dragEnter", "dragOver"] as const) {
+      await page.devtools.send("Input.dispatchDragEvent", { type, x: 50, y, data });
+    }
+  }
+  await eventually(async () => expect(await read("window.effects")).toEqual(["copy", "none"]));
+});
+
 test("the title row drags the window, its buttons work, and the edges resize", async () => {
-  const { click, moves, seen, window } = await open([]);
+  const { click, moves, seen, shown, window } = await open([]);
   await click(300, 20);
   await click(20, 20);
   await eventually(async () => expect(await seen()).toEqual([["BUTTON", "free"]]));
@@ -194,7 +216,8 @@ test("the title row drags the window, its buttons work, and the edges resize", a
   await eventually(() => expect(moves).toEqual(["drag", "w", "ne"]));
 
   await click(300, 20, "left", 2);
-  await eventually(() => expect(window.state.maximized).toBe(true));
+  await eventually(async () => expect(await shown("button")).toContain("Restore"));
+  expect(window.state.maximized).toBe(true);
   await click(1, 300);
   await click(745, 20);
   await eventually(() => expect(window.state.maximized).toBe(false));

@@ -5,7 +5,7 @@ import { type FrameMessage, type FramePage, type FrameSettings, framePage } from
 import { type PageSpot, spotReader } from "./frame-spot-page.ts";
 import { FRAME_STYLE } from "./frame-style.ts";
 import type { FramedWindow } from "./framed-window.ts";
-import type { MenuItem, Menus, RightClick } from "./host.ts";
+import type { HostWindow, MenuItem, Menus, Off, RightClick } from "./host.ts";
 import { HOST_STYLE } from "./host-style.ts";
 import type { DrawnItem } from "./menu.ts";
 import { NumberedMenu } from "./menu.ts";
@@ -30,7 +30,7 @@ const BINDING = "tellFrame";
 export class Frames implements Menus {
   readonly #options: FramesOptions;
   readonly #menu: NumberedMenu;
-  readonly #frames = new Set<Frame>();
+  readonly #frames = new Map<HostWindow, Frame>();
 
   constructor(options: FramesOptions) {
     this.#options = options;
@@ -38,15 +38,21 @@ export class Frames implements Menus {
   }
 
   setApplicationMenu(menus: MenuItem[]): void {
-    this.#menu.replace(menus);
-    for (const frame of this.#frames) frame.showMenu();
+    if (!this.#menu.replace(menus)) return;
+    for (const frame of this.#frames.values()) frame.showMenu();
   }
 
   /** For each new page of a window, before it begins. */
   attach(page: PageSession, framed: FramedWindow): void {
-    const frame = new Frame(page, framed, this.#menu, this.#options);
-    this.#frames.add(frame);
-    framed.window.on("closed", () => this.#frames.delete(frame));
+    const { window } = framed;
+    const isFirst = !this.#frames.has(window);
+    this.#frames.get(window)?.stop();
+    this.#frames.set(window, new Frame(page, framed, this.#menu, this.#options));
+    if (!isFirst) return;
+    window.on("closed", () => {
+      this.#frames.get(window)?.stop();
+      this.#frames.delete(window);
+    });
   }
 }
 
@@ -56,6 +62,7 @@ class Frame {
   readonly #menu: NumberedMenu;
   readonly #spotMenu: NumberedMenu;
   readonly #options: FramesOptions;
+  readonly #offs: Off[];
 
   constructor(page: PageSession, framed: FramedWindow, menu: NumberedMenu, options: FramesOptions) {
     this.#page = page;
@@ -69,8 +76,15 @@ class Frame {
       source: this.#source(),
       hear: (text) => this.#take(JSON.parse(text)),
     });
-    framed.window.on("resize", () => this.#showState());
-    framed.window.on("full-screen", () => this.#showState());
+    this.#offs = [
+      framed.window.on("resize", () => this.#showState()),
+      framed.window.on("full-screen", () => this.#showState()),
+    ];
+  }
+
+  /** Another page has taken the place of this one. */
+  stop(): void {
+    for (const off of this.#offs) off();
   }
 
   showMenu(): void {

@@ -37,9 +37,12 @@ export class NumberedMenu {
     return this.#drawn;
   }
 
-  replace(menu: MenuItem[]): void {
+  /** Answers whether it looks or works otherwise than before: most new menus are the same. */
+  replace(menu: MenuItem[]): boolean {
+    const before = JSON.stringify([this.#drawn, this.keys()]);
     this.#items = new Map();
     this.#drawn = this.#draw(menu, "");
+    return JSON.stringify([this.#drawn, this.keys()]) !== before;
   }
 
   /** The item to run for a number; nothing when it is gone or disabled by now. */

@@ -18,9 +18,7 @@ export class TrayMenu {
   }
 
   replace(items: MenuItem[]): void {
-    const before = JSON.stringify(this.#menu.drawn);
-    this.#menu.replace(items);
-    if (JSON.stringify(this.#menu.drawn) === before) return;
+    if (!this.#menu.replace(items)) return;
     this.#revision += 1;
     this.#tell("LayoutUpdated", this.#revision, 0);
   }
