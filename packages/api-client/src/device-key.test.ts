@@ -9,6 +9,7 @@ import {
   registerDeviceAtLogin,
   registerRelayDevice,
   relayDevicePaths,
+  relayKeyName,
   revokeDeviceAtLogout,
   revokeRelayDevice,
 } from "./device-key.ts";
@@ -89,8 +90,9 @@ test.each(["darwin", "linux"] as const)(
   (platform) => {
     const { kept, started, run } = keyring();
     const options = { env: newEnv(), platform, run };
-    const store = storeSecret(pickKeystore(options), "device-1", "very-secret", options);
-    expect(readSecret(store, "device-1", options)).toEqual({ secret: "very-secret" });
+    const name = relayKeyName("device-1", options.env);
+    const store = storeSecret(pickKeystore(options), name, "very-secret", options);
+    expect(readSecret(store, name, options)).toEqual({ secret: "very-secret" });
     expect(kept.get("device-1")).toBe("very-secret");
     expect(started.join("\n")).not.toContain("very-secret");
   },
@@ -99,10 +101,11 @@ test.each(["darwin", "linux"] as const)(
 test("a keychain that takes nothing fails, a keyring gives way to a file", () => {
   const { run } = keyring({ refuses: true });
   const env = newEnv();
-  expect(() => storeSecret("keychain", "d", "s", { env, platform: "darwin", run })).toThrow(
+  const name = relayKeyName("d", env);
+  expect(() => storeSecret("keychain", name, "s", { env, platform: "darwin", run })).toThrow(
     "Could not save this device's relay key to the macOS keychain.",
   );
-  expect(storeSecret("libsecret", "d", "s", { env, platform: "linux", run })).toBe("file");
+  expect(storeSecret("libsecret", name, "s", { env, platform: "linux", run })).toBe("file");
   const { keyFile } = relayDevicePaths(env);
   expect(readFileSync(keyFile, "utf8")).toBe("s\n");
   expect(statSync(keyFile).mode & 0o777).toBe(0o600);
@@ -144,7 +147,7 @@ test.each([
   const run: RunProgram = (_program, [word]) =>
     word === "default-keychain" ? answer(0, tmpdir()) : result;
   const options = { env: newEnv(), platform: "darwin", run } as const;
-  expect(readSecret(store, "d", options)).toEqual({ why, detail });
+  expect(readSecret(store, relayKeyName("d", options.env), options)).toEqual({ why, detail });
 });
 
 /** The API's list of devices. */

@@ -11,9 +11,9 @@ import {
   type Keystore,
   type KeystoreGap,
   type KeystoreOptions,
-  keyFile,
   pickKeystore,
   readSecret,
+  type SecretName,
   storeSecret,
 } from "./device-keystore.ts";
 import { type HostedApi, openHostedApi } from "./hosted-api.ts";
@@ -38,7 +38,18 @@ export type RelayDeviceFile = z.infer<typeof RelayDeviceFile>;
 export type RelayKeyRead = { key: Buffer } | ({ key?: undefined } & KeystoreGap);
 
 export function relayDevicePaths(env: Environment): { record: string; keyFile: string } {
-  return { record: join(localPaths(env).dir, "relay-device.json"), keyFile: keyFile(env) };
+  const { dir } = localPaths(env);
+  return { record: join(dir, "relay-device.json"), keyFile: join(dir, "relay-device.key") };
+}
+
+export function relayKeyName(deviceId: string, env: Environment): SecretName {
+  return {
+    service: "quillmere-relay-device",
+    account: deviceId,
+    label: "Quillmere relay device key",
+    what: "this device's relay key",
+    file: relayDevicePaths(env).keyFile,
+  };
 }
 
 export function readRelayDevice(env: Environment): RelayDeviceFile | undefined {
@@ -50,7 +61,7 @@ export function readRelayDeviceKey(
   { keystore, deviceId }: RelayDeviceFile,
   options: KeystoreOptions,
 ): RelayKeyRead {
-  const read = readSecret(keystore, deviceId, options);
+  const read = readSecret(keystore, relayKeyName(deviceId, options.env), options);
   if (read.secret === undefined) return { why: read.why, detail: read.detail };
   const key = Buffer.from(read.secret, "base64url");
   if (key.length === KEY_BYTES) return { key };
@@ -86,12 +97,13 @@ export async function registerRelayDevice(
     forgetRelayDevice(options);
   }
   const deviceId = randomUUID();
+  const name = relayKeyName(deviceId, env);
   const { privateKey, publicKey } = mintRelayKeyPair();
-  const keystore = storeSecret(pickKeystore(options), deviceId, privateKey, options);
+  const keystore = storeSecret(pickKeystore(options), name, privateKey, options);
   try {
     await register({ deviceId, publicKey });
   } catch (error) {
-    deleteSecret(keystore, deviceId, options);
+    deleteSecret(keystore, name, options);
     throw error;
   }
   const registeredAt = new Date(now()).toISOString();
@@ -103,7 +115,9 @@ export async function registerRelayDevice(
 /** Deletes the key here. The API still lists it. */
 export function forgetRelayDevice(options: KeystoreOptions): RelayDeviceFile | undefined {
   const record = readRelayDevice(options.env);
-  if (record) deleteSecret(record.keystore, record.deviceId, options);
+  if (record) {
+    deleteSecret(record.keystore, relayKeyName(record.deviceId, options.env), options);
+  }
   rmSync(relayDevicePaths(options.env).record, { force: true });
   return record;
 }

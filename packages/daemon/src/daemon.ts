@@ -5,10 +5,12 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
-import { CaptureThread } from "./capture/capture-thread.ts";
+import type { ActionRequest } from "./actions/action.ts";
+import { type ActionAnswer, answerAction } from "./actions/answer-action.ts";
 import { Doorkeeper } from "./doorkeeper.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
 import { DaemonLog } from "./log.ts";
+import { repositoryBlob } from "./repository-blob.ts";
 import {
   endStuckCopy,
   isStuck,
@@ -18,6 +20,10 @@ import {
   writeRunningCopy,
 } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
+import { ServiceThread } from "./threads/service-thread.ts";
+
+const CAPTURE_ENTRY = new URL("./threads/capture-main.ts", import.meta.url);
+const JOBS_ENTRY = new URL("./threads/jobs-main.ts", import.meta.url);
 
 const HEARTBEAT_MS = 5_000;
 /** How long a stuck copy may take to let go of the lock. */
@@ -45,7 +51,9 @@ export class Daemon {
   readonly #doorkeeper: Doorkeeper;
   readonly #server: SocketServer;
   readonly #ended = Promise.withResolvers<void>();
-  #capture: CaptureThread | undefined;
+  /** They start once the socket answers. */
+  #capture: ServiceThread | undefined;
+  #jobs: ServiceThread | undefined;
   #heartbeat: NodeJS.Timeout | undefined;
   #stopping: Promise<void> | undefined;
 
@@ -54,11 +62,13 @@ export class Daemon {
     this.#now = now;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
+    const onFault = this.#log.fault;
     const startedAt = new Date(now()).toISOString();
     this.#copy = { v: 1, pid: process.pid, version, startedAt };
-    this.#backend = new Backend({ ports: { clock: now } });
+    this.#backend = new Backend({
+      ports: { clock: now, readBlob: (root, objectId) => repositoryBlob(root, objectId, env) },
+    });
     this.#doorkeeper = new Doorkeeper(env);
-    const onFault = this.#log.fault;
     this.#server = new SocketServer({
       socket: localPaths(env).socket,
       procedures: createBackendHandler(this.#backend, {
@@ -66,19 +76,9 @@ export class Daemon {
         onFault,
       }),
       actions: {
-        check: (bearer) => this.#doorkeeper.check(bearer),
+        isOurs: (bearer) => this.#doorkeeper.isOurs(bearer),
+        answer: (name, request) => this.#answerAction(name, request),
         onFault,
-        families: {
-          capture: {
-            hook: ({ body }) => this.#capture?.hook(HookPost.parse(body)),
-            handed: ({ body }) => this.#capture?.handed(HandedPost.parse(body)),
-          },
-          daemon: {
-            stop: () => {
-              setImmediate(() => void this.stop());
-            },
-          },
-        },
       },
       onFault,
     });
@@ -108,16 +108,56 @@ export class Daemon {
     this.#beat();
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_MS);
     await this.#server.listen();
-    mkdirSync(localPaths(this.#env).store, { recursive: true, mode: 0o700 });
-    this.#backend.start((error) => this.#log.fault(error, "sweep"));
-    this.#capture = new CaptureThread({
-      env: this.#env,
-      log: this.#log.line,
-      write: async (orgId, path, input) =>
-        this.#backend.perform(path, input, this.#doorkeeper.admissionTo(orgId)),
-    });
+    this.#jobs = this.#thread("Jobs", JOBS_ENTRY);
+    await this.#jobs.call("isReady");
+    this.#openStores();
+    this.#capture = this.#thread("Capture", CAPTURE_ENTRY);
     this.#server.open();
     this.#log.line(`Quillmere Local ${this.#copy.version} started.`);
+  }
+
+  #thread(name: string, entry: URL): ServiceThread {
+    return new ServiceThread({
+      name,
+      entry,
+      env: this.#env,
+      log: this.#log.line,
+      perform: async (orgId, path, input) =>
+        this.#backend.perform(path, input, this.#doorkeeper.admissionTo(orgId)),
+    });
+  }
+
+  /** The first question then finds them open. One that cannot be opened says so when it is asked. */
+  #openStores(): void {
+    mkdirSync(localPaths(this.#env).store, { recursive: true, mode: 0o700 });
+    this.#backend.start((error) => this.#log.fault(error, "sweep"));
+    for (const admission of this.#doorkeeper.admissions()) {
+      this.#backend
+        .contextFor(admission)
+        .catch((error) => this.#log.fault(error, `opening ${admission.file}`));
+    }
+  }
+
+  async #answerAction(
+    name: readonly [string, string],
+    request: ActionRequest,
+  ): Promise<ActionAnswer> {
+    const [family] = name;
+    if (family === "team" || family === "integrations") {
+      if (!this.#jobs) throw new Error("The daemon has not started yet.");
+      return this.#jobs.call("action", name, request);
+    }
+    const families = {
+      capture: {
+        hook: ({ body }: ActionRequest) => this.#capture?.call("hook", HookPost.parse(body)),
+        handed: ({ body }: ActionRequest) => this.#capture?.call("handed", HandedPost.parse(body)),
+      },
+      daemon: {
+        // The answer goes out first.
+        stop: () => void setImmediate(() => void this.stop()),
+      },
+    };
+    return answerAction(families, name, request, this.#log.fault);
   }
 
   /** From the main event loop, so that a stuck one shows. */
@@ -138,7 +178,7 @@ export class Daemon {
     clearInterval(this.#heartbeat);
     const isInPlace = this.#lock.isInPlace();
     await this.#server.close();
-    await this.#capture?.stop();
+    await Promise.all([this.#capture?.stop(), this.#jobs?.stop()]);
     await this.#backend.close();
     if (isInPlace) {
       rmSync(runningCopyPath(this.#env), { force: true });

@@ -19,19 +19,31 @@ export class Doorkeeper {
     this.#token = localToken(env);
   }
 
-  /** Throws for a request that does not show this computer's bearer. */
-  check(bearer: string | undefined): void {
-    if (bearer && sameText(bearer, this.#token)) return;
+  /** Whether a request shows this computer's bearer. */
+  isOurs(bearer: string | undefined): boolean {
+    if (!bearer) return false;
+    if (sameText(bearer, this.#token)) return true;
     // A client may have put a new token in the place of an empty file.
     this.#token = localToken(this.#env);
-    if (!bearer || !sameText(bearer, this.#token)) {
-      throw new Refusal("UNAUTHORIZED", "This request does not come from this computer's person.");
-    }
+    return sameText(bearer, this.#token);
   }
 
   async admit({ bearer, workspace }: Credentials): Promise<Admission> {
-    this.check(bearer);
+    if (!this.isOurs(bearer)) {
+      throw new Refusal("UNAUTHORIZED", "This request does not come from this computer's person.");
+    }
     return this.admissionTo(workspace ?? null);
+  }
+
+  /** Every workspace of this computer, as far as its files can be read. */
+  admissions(): Admission[] {
+    if (!readDeviceConfig(this.#env)) return [];
+    const personal = this.admissionTo(null);
+    try {
+      return [personal, ...this.#teams().map(({ orgId }) => this.admissionTo(orgId))];
+    } catch {
+      return [personal];
+    }
   }
 
   /** The person's own way into a Local team's store, or into Personal. */

@@ -7,7 +7,8 @@ import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import type { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import { isLaunched } from "../launched-sessions.ts";
-import { ThreadCalls } from "../thread-calls.ts";
+import { localStores } from "./local-stores.ts";
+import { ThreadCalls } from "./thread-calls.ts";
 
 if (!parentPort) throw new Error("This file is the daemon's capture thread.");
 
@@ -17,12 +18,7 @@ const daemon = new ThreadCalls(parentPort, {
   handed: (post: HandedPost) => engine.hooks.handed(post),
   stop: () => engine.stop(),
 });
-const routes = new CaptureRoutes({
-  env,
-  local: (orgId) => ({
-    mutate: (path: string, input?: unknown) => daemon.call("write", orgId, path, input),
-  }),
-});
+const routes = new CaptureRoutes({ env, local: localStores(() => daemon) });
 const engine = new CaptureEngine({
   env,
   folder: join(localPaths(env).dir, "capture"),

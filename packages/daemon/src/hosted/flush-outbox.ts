@@ -1,0 +1,59 @@
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
+import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts";
+import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
+import type { CoalesceStep, SendOutcome } from "@quillmere/api-client/outbox/flush.ts";
+import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { z } from "zod";
+
+const APPEND: string = "log.append";
+/** What one call of the log takes. */
+const MOST_EVENTS = 500;
+const MOST_CHARACTERS = 4 * 1024 * 1024;
+
+const AppendInput = z.object({ events: z.array(z.unknown()), from: z.literal("capture") });
+
+/** Sends what waits for the hosted service, as the person who is signed in. */
+export async function flushHostedOutbox(env: Environment): Promise<void> {
+  const outbox = createOutbox({ dir: defaultOutboxDir(env) });
+  const userId = readCredentials(credentialsPath(env))?.userId;
+  if (!userId || !hostedApiUrl(env) || outbox.pending() === 0) return;
+  await outbox.flush((entry) => send(entry, userId, env), { coalesce: mergeAppends });
+}
+
+async function send(entry: OutboxEntry, userId: string, env: Environment): Promise<SendOutcome> {
+  const { id, op, input, owner, workspace } = entry;
+  if (owner && owner !== userId) return { status: "park" };
+  try {
+    if (op === APPEND) {
+      // Its events are known by themselves: a merged write must not pass for its first part.
+      await machineClient({ ...env, QUILLMERE_BACKEND: "hosted" }, workspace).mutate(op, input);
+    } else {
+      const api = openHostedApi({ env, workspace });
+      if (!api) return { status: "retry", reason: "This computer knows no service now." };
+      await api.client.mutate(op, input, { requestId: id });
+    }
+    return { status: "sent" };
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    return { status: signInFailure(error) === "other" ? "reject" : "retry", reason };
+  }
+}
+
+/** Captured events for the same workspace travel together. */
+function mergeAppends(built: OutboxEntry, next: OutboxEntry): CoalesceStep {
+  const isSameRoad =
+    built.op === APPEND &&
+    next.op === APPEND &&
+    built.owner === next.owner &&
+    built.workspace === next.workspace;
+  if (!isSameRoad) return { kind: built.op === APPEND ? "skip" : "stop" };
+  const [one, other] = [AppendInput.safeParse(built.input), AppendInput.safeParse(next.input)];
+  if (!one.success || !other.success) return { kind: "stop" };
+  const events = [...one.data.events, ...other.data.events];
+  const isTooLong = events.length > MOST_EVENTS || JSON.stringify(events).length > MOST_CHARACTERS;
+  if (isTooLong) return { kind: "stop" };
+  return { kind: "merged", entry: { ...built, input: { events, from: "capture" } } };
+}

@@ -1,0 +1,37 @@
+/** The app tells every minute that it is open. */
+const HEARD_MS = 150_000;
+/** On battery, work that can wait does so, but not for ever. */
+const LONGEST_WAIT_MS = 60 * 60 * 1000;
+
+/** What the app tells about its person and the computer. */
+export class AppPresence {
+  readonly #now: () => number;
+  #heardAt = 0;
+  #onBattery = false;
+  #waitsSince: number | undefined;
+
+  constructor(now: () => number) {
+    this.#now = now;
+  }
+
+  heard({ onBattery }: { idle: boolean; onBattery: boolean }): void {
+    this.#heardAt = this.#now();
+    this.#onBattery = onBattery;
+  }
+
+  get isOpen(): boolean {
+    return this.#now() - this.#heardAt < HEARD_MS;
+  }
+
+  /** Whether work that can wait may be done now. */
+  mayWork(): boolean {
+    if (!this.isOpen || !this.#onBattery) {
+      this.#waitsSince = undefined;
+      return true;
+    }
+    this.#waitsSince ??= this.#now();
+    if (this.#now() - this.#waitsSince < LONGEST_WAIT_MS) return false;
+    this.#waitsSince = undefined;
+    return true;
+  }
+}

@@ -1,0 +1,111 @@
+import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { z } from "zod";
+import type { ActionRequest } from "../actions/action.ts";
+import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions/answer-action.ts";
+import { flushHostedOutbox } from "../hosted/flush-outbox.ts";
+import { Linear } from "../linear/linear.ts";
+import { refreshMembersFiles } from "../team/members-files.ts";
+import { moveRandomPrincipals } from "../team/principals.ts";
+import { teamActions } from "../team/team-actions.ts";
+import { copyMovedRepositories } from "../team-copies/copy-repositories.ts";
+import type { LocalStores } from "../threads/local-stores.ts";
+import { AppPresence } from "./app-presence.ts";
+import { Schedule } from "./schedule.ts";
+
+const SIGN_IN_LOOK_MS = 5_000;
+const MEMBERS_MS = 10 * 60_000;
+const OUTBOX_MS = 30_000;
+const COPIES_MS = 5_000;
+const LINEAR_LOOK_MS = 10_000;
+
+const AppOpen = z.object({ idle: z.boolean(), onBattery: z.boolean() });
+
+export interface JobsOptions {
+  env: Environment;
+  stores: LocalStores;
+  now(): number;
+  log(line: string): void;
+}
+
+/** What the daemon does beside answering: with teams, trackers and the hosted service. */
+export class Jobs {
+  readonly #options: JobsOptions;
+  readonly #schedule: Schedule;
+  readonly #presence: AppPresence;
+  readonly #linear: Linear;
+  readonly #families: ActionFamilies;
+  /** Who is signed in and shares with which team, as it was looked at last. */
+  #account = "";
+
+  constructor(options: JobsOptions) {
+    const { env, now, log } = options;
+    this.#options = options;
+    this.#schedule = new Schedule(log);
+    this.#presence = new AppPresence(now);
+    this.#linear = new Linear(options);
+    this.#families = {
+      team: teamActions({ env, refresh: () => this.#refreshMembers() }),
+      integrations: {
+        ...this.#linear.actions,
+        appOpen: ({ body }) => this.#presence.heard(AppOpen.parse(body)),
+      },
+    };
+  }
+
+  /** Before any team's store is opened. */
+  prepare(): void {
+    try {
+      moveRandomPrincipals(this.#options.env);
+    } catch (error) {
+      this.#options.log(`The people of Local teams: ${Object(error).message}`);
+    }
+  }
+
+  start(): void {
+    const { env } = this.#options;
+    const { signal } = this.#schedule;
+    const isLocal = () => readDeviceConfig(env) !== undefined;
+    this.#schedule.every(SIGN_IN_LOOK_MS, "Sign-in", () => this.#lookAtAccount());
+    this.#schedule.every(MEMBERS_MS, "Team members", () => this.#refreshMembers());
+    this.#schedule.every(OUTBOX_MS, "Waiting writes", () => flushHostedOutbox(env));
+    this.#schedule.every(COPIES_MS, "Copies for teams", async () => {
+      if (isLocal() && this.#presence.mayWork()) {
+        await copyMovedRepositories({ ...this.#options, signal });
+      }
+    });
+    this.#schedule.every(LINEAR_LOOK_MS, "Linear", async () => {
+      if (isLocal() && this.#presence.mayWork()) {
+        await this.#linear.syncWhenDue(this.#presence.isOpen);
+      }
+    });
+  }
+
+  stop(): Promise<void> {
+    return this.#schedule.stop();
+  }
+
+  answer(name: readonly [string, string], request: ActionRequest): Promise<ActionAnswer> {
+    return answerAction(this.#families, name, request, (error, where) =>
+      this.#options.log(`${where}: ${error instanceof Error ? error.stack : error}`),
+    );
+  }
+
+  /** A sign-in, a sign-out or another team shows within seconds, without anybody telling. */
+  async #lookAtAccount(): Promise<void> {
+    const { env } = this.#options;
+    const userId = readCredentials(credentialsPath(env))?.userId;
+    const account = `${userId} ${localTeamOf(env, userId)?.orgId}`;
+    if (account === this.#account) return;
+    const isFirst = this.#account === "";
+    this.#account = account;
+    if (!isFirst) await this.#refreshMembers();
+  }
+
+  #refreshMembers(): Promise<void> {
+    const { env, now, log } = this.#options;
+    return refreshMembersFiles(env, now, log);
+  }
+}

@@ -1,0 +1,41 @@
+import { setTimeout as sleep } from "node:timers/promises";
+
+/** Does things again and again, each at its own pace, until it is stopped. */
+export class Schedule {
+  readonly #stopping = new AbortController();
+  readonly #running: Promise<void>[] = [];
+  readonly #log: (line: string) => void;
+
+  constructor(log: (line: string) => void) {
+    this.#log = log;
+  }
+
+  get signal(): AbortSignal {
+    return this.#stopping.signal;
+  }
+
+  /** The pause begins when the work is done. The same failure is told once in a row. */
+  every(pauseMs: number, name: string, work: () => Promise<unknown>): void {
+    this.#running.push(this.#repeat(pauseMs, name, work));
+  }
+
+  async stop(): Promise<void> {
+    this.#stopping.abort();
+    await Promise.all(this.#running);
+  }
+
+  async #repeat(pauseMs: number, name: string, work: () => Promise<unknown>): Promise<void> {
+    let trouble = "";
+    while (!this.signal.aborted) {
+      try {
+        await work();
+        trouble = "";
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error);
+        if (reason !== trouble && !this.signal.aborted) this.#log(`${name}: ${reason}`);
+        trouble = reason;
+      }
+      await sleep(pauseMs, undefined, { signal: this.signal }).catch(() => undefined);
+    }
+  }
+}

@@ -1,0 +1,22 @@
+import { parentPort, workerData } from "node:worker_threads";
+import type { ActionRequest } from "../actions/action.ts";
+import { Jobs } from "../jobs/jobs.ts";
+import { localStores } from "./local-stores.ts";
+import { ThreadCalls } from "./thread-calls.ts";
+
+if (!parentPort) throw new Error("This file is the daemon's thread for its jobs.");
+
+const daemon = new ThreadCalls(parentPort, {
+  /** Answered once the teams' people are in order. */
+  isReady: () => true,
+  action: (name: [string, string], request: ActionRequest) => jobs.answer(name, request),
+  stop: () => jobs.stop(),
+});
+const jobs = new Jobs({
+  env: workerData,
+  stores: localStores(() => daemon),
+  now: Date.now,
+  log: (line) => void daemon.call("log", line),
+});
+jobs.prepare();
+jobs.start();
