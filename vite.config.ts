@@ -25,7 +25,9 @@ const pages = defineConfig({
     outDir: here("dist/renderer"),
     emptyOutDir: true,
     target: "chrome130",
-    rolldownOptions: { input: [here("src/renderer/index.html")] },
+    rolldownOptions: {
+      input: [here("src/renderer/index.html"), here("src/renderer/preferences.html")],
+    },
   },
 });
 

@@ -1,9 +1,19 @@
-import { readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { build } from "vite";
 
 const root = path.resolve(import.meta.dirname, "..");
-const stamp = path.join(root, "dist/built");
+const dist = path.join(root, "dist");
+const stamp = path.join(dist, "built");
 const sources = [
   "src/renderer",
   "src/preload",
@@ -18,11 +28,22 @@ export async function buildPages(): Promise<void> {
   const builtAt = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   if (!sources.some((source) => isNewer(path.join(root, source), builtAt))) return;
   const startedAt = new Date();
-  rmSync(stamp, { force: true });
-  for (const mode of ["pages", "bridge"]) {
-    await build({ root, configFile: path.join(root, "vite.config.ts"), mode, logLevel: "warn" });
-  }
-  writeFileSync(stamp, startedAt.toISOString());
+  mkdirSync(dist, { recursive: true });
+  await buildPart("pages", path.join(dist, "renderer"));
+  await buildPart("bridge", path.join(dist, "bridge"));
+  writeFileSync(stamp, "");
+  utimesSync(stamp, startedAt, startedAt);
+}
+
+/** The new files take the old ones' place at once, so that an app that starts meanwhile finds them whole. */
+async function buildPart(mode: string, target: string): Promise<void> {
+  const fresh = mkdtempSync(`${target}-`);
+  const configFile = path.join(root, "vite.config.ts");
+  await build({ configFile, mode, logLevel: "warn", build: { outDir: fresh } });
+  const old = mkdtempSync(`${target}-old-`);
+  if (statSync(target, { throwIfNoEntry: false })) renameSync(target, path.join(old, "files"));
+  renameSync(fresh, target);
+  rmSync(old, { recursive: true });
 }
 
 function isNewer(entry: string, than: number): boolean {
