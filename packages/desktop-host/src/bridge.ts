@@ -9,6 +9,7 @@ import {
 } from "./bridge-page.ts";
 import { bridgeValues } from "./bridge-values.ts";
 import type { HostWindow, Sender } from "./host.ts";
+import { log } from "./log.ts";
 import { PAGE_WORLD, type PageSession, type World } from "./page-session.ts";
 import type { Pages } from "./pages.ts";
 
@@ -98,7 +99,16 @@ export class Bridge {
     else if (message.c === HOST_CHANNELS.frame) bridged.onFirstFrame();
     else if (message.c === HOST_CHANNELS.link) followLink(bridged, args);
     else if (message.c === HOST_CHANNELS.theme) this.#onTheme();
-    else this.#receivers.get(message.c)?.(sender, ...args);
+    else void this.#receive(message.c, sender, args);
+  }
+
+  /** Nobody waits for an answer, so that a failure is only noted. */
+  async #receive(channel: string, from: Sender, args: unknown[]): Promise<void> {
+    try {
+      await this.#receivers.get(channel)?.(from, ...args);
+    } catch (error) {
+      log(`A message on ${channel} failed: ${error}`);
+    }
   }
 
   async #reply(to: World, n: number, channel: string, from: Sender, args: unknown[]) {

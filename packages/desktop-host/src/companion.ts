@@ -47,7 +47,10 @@ export class Companion {
 
   /** The same in a hidden page, for what needs a document. */
   async inDocument<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
-    this.#document ??= this.#openDocument();
+    this.#document ??= this.#openDocument().catch((error) => {
+      this.#document = undefined;
+      throw error;
+    });
     return evaluate(await this.#document, source, values);
   }
 
@@ -58,13 +61,24 @@ export class Companion {
   }
 
   async #openDocument(): Promise<DevToolsSession> {
+    const over = new AbortController();
     // It appears without an address, as a target of no kind.
-    const target = this.#targets.next(({ type, url }) => type === "other" || isOurs(url));
-    const opened = this.call(OPEN_DOCUMENT);
-    const { devtools } = await target;
-    await devtools.send("Runtime.runIfWaitingForDebugger");
-    await opened;
-    return devtools;
+    const target = this.#targets.next(
+      ({ type, url }) => type === "other" || isOurs(url),
+      over.signal,
+    );
+    try {
+      const [{ devtools }] = await Promise.all([
+        target.then(async (document) => {
+          await document.devtools.send("Runtime.runIfWaitingForDebugger");
+          return document;
+        }),
+        this.call(OPEN_DOCUMENT),
+      ]);
+      return devtools;
+    } finally {
+      over.abort();
+    }
   }
 }
 

@@ -79,6 +79,20 @@ describe("windows without a screen", () => {
     );
   });
 
+  test("one-way messages keep their order behind a long one, and past one that fails", async () => {
+    const window = await host.openWindow();
+    const lengths: number[] = [];
+    host.windows.receive("note", (_from, text) => {
+      lengths.push(String(text).length);
+      if (text === "fail") throw new Error("This note fails.");
+    });
+    await inPage(
+      window,
+      `() => ["fail", "x".repeat(2_000_000), "last"].forEach((text) => quillmere.send("note", text))`,
+    );
+    await eventually(() => expect(lengths).toEqual([4, 2_000_000, 4]));
+  });
+
   test("an answer never reaches the page that was loaded after the question", async () => {
     const window = await host.openWindow();
     let answerSlowly = (_value: string) => {};

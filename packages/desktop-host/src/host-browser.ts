@@ -45,6 +45,7 @@ export class HostBrowser {
         "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.",
       );
     }
+    theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
     if (!unseen && platform === "linux" && env.DISPLAY) {

@@ -1,9 +1,12 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { BusSource } from "./bus.ts";
 import type { Companion } from "./companion.ts";
 import type { Off } from "./host.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
+import type { Theme } from "./window-page.ts";
 
 const IS_DARK = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
 
@@ -16,12 +19,15 @@ const APPEARANCE = "org.freedesktop.appearance";
 const COLOR_SCHEME = "color-scheme";
 const PREFERS_DARK = 1;
 const LONGEST_ANSWER_MS = 500;
+/** The first window has opened by then. */
+const CHECK_AFTER_MS = 3000;
 
 /** Whether the desktop uses dark colours, as the browser sees it. */
 export class DesktopTheme {
   readonly #bus: BusSource;
   readonly #listeners = new Listeners();
   #companion: Companion | undefined;
+  #memory: string | undefined;
   #hasPortal = false;
   #isDark = false;
 
@@ -35,6 +41,12 @@ export class DesktopTheme {
 
   onChange(listener: () => void): Off {
     return this.#listeners.add(listener);
+  }
+
+  /** The theme of the last run is right nearly always, and spares this one a wait. */
+  rememberIn(profileFolder: string): void {
+    this.#memory = path.join(profileFolder, "theme");
+    this.#isDark = readRemembered(this.#memory) === "dark";
   }
 
   /**
@@ -58,10 +70,12 @@ export class DesktopTheme {
     this.#set(plain(answer) === PREFERS_DARK);
   }
 
-  /** For each browser that has started. */
+  /** For each browser that has started. A theme that is remembered is checked a little later. */
   async follow(companion: Companion): Promise<void> {
     this.#companion = companion;
-    await this.refresh();
+    if (!this.#memory || !readRemembered(this.#memory)) return this.refresh();
+    setTimeout(() => this.refresh().catch(() => {}), CHECK_AFTER_MS).unref();
+    return undefined;
   }
 
   /** A hidden document hears of no change: pages that do call this. */
@@ -71,9 +85,26 @@ export class DesktopTheme {
   }
 
   #set(isDark: boolean): void {
+    if (this.#memory) remember(this.#memory, isDark ? "dark" : "light");
     if (isDark === this.#isDark) return;
     this.#isDark = isDark;
     this.#listeners.tell();
+  }
+}
+
+function readRemembered(file: string): string | undefined {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return undefined;
+  }
+}
+
+function remember(file: string, theme: Theme): void {
+  try {
+    if (readRemembered(file) !== theme) writeFileSync(file, theme);
+  } catch {
+    // The next run asks again.
   }
 }
 
