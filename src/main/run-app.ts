@@ -1,0 +1,89 @@
+import path from "node:path";
+import type { System } from "@quillmere/desktop-host/host.ts";
+import { deepLinkFromArgv, parseDeepLink } from "../shared/deep-links.ts";
+import { type App, assembleApp } from "./app.ts";
+import type { Launch } from "./launch.ts";
+import { watchLocalDaemon } from "./local-daemon/watch-local-daemon.ts";
+import { complain, say } from "./log.ts";
+import { SIGNAL_STAGING_WAIT_MS } from "./quit/quit.ts";
+import { quitOnSignals } from "./quit/quit-on-signals.ts";
+import { checkCli, smokeLine } from "./smoke.ts";
+import { startShell } from "./start-shell.ts";
+import { capturePage } from "./windows/capture.ts";
+
+const AUTH_POLL_MS = 60_000;
+
+/** The app put together, with nothing to see yet. It hears signals and links from now on. */
+export function prepareApp(launch: Launch): App {
+  const app = assembleApp(launch);
+  const { links, quit, windows } = app;
+  const { system } = launch.host;
+  claimLinks(system);
+  const coldLink = deepLinkFromArgv(system.facts.argv);
+  if (coldLink) links.follow(coldLink);
+  quitOnSignals(launch.process, {
+    quit: () => void quit.finish("signal", SIGNAL_STAGING_WAIT_MS),
+    exitNow: () => system.exit(0),
+  });
+  system.onQuitRequest(() => quit.request());
+  system.onActivate(() => windows.showMain());
+  startShell(app);
+  return app;
+}
+
+/** Windows can be made: the launch takes its course. */
+export async function runApp(app: App): Promise<void> {
+  const { launch, links, menu, quit, runtime, tray } = app;
+  const { host, mode, agentPath } = launch;
+  if (mode.background && host.system.facts.platform === "darwin") host.system.hideDockIcon();
+  links.beginShowing();
+  menu.build();
+  tray.create();
+  if (!mode.smoke) void agentPath.then(() => quit.isQuitting || runtime.start());
+  if (mode.capturePath !== null) await runCapture(app, mode.capturePath);
+  else if (mode.smoke) runSmoke(app);
+  else runNormally(app);
+}
+
+/** The desktop hands the app's links to the program that runs now. */
+function claimLinks(system: System): void {
+  const { facts } = system;
+  const [, script] = facts.argv;
+  const isScript = !facts.packaged && script !== undefined;
+  const command = [facts.executable, ...(isScript ? [path.resolve(script)] : [])];
+  system
+    .claimScheme(command)
+    .catch((error) => complain(`[links] the desktop opens none: ${error}`));
+}
+
+async function runCapture(app: App, file: string): Promise<void> {
+  const { launch, windows, navigation, runtime, watching } = app;
+  const { system } = launch.host;
+  const route = parseDeepLink(launch.mode.captureRoute);
+  if (route) navigation.setPendingRoute(route);
+  windows.showMain();
+  try {
+    if (windows.main) say(await capturePage(windows.main, file));
+  } catch (error) {
+    complain(`capture: failed: ${error instanceof Error ? error.message : error}`);
+    return system.exit(1);
+  }
+  await Promise.allSettled([runtime.stop(), watching.stopAll()]);
+  return system.exit(0);
+}
+
+function runSmoke({ launch, cli, config, controller, windows }: App): void {
+  const { system } = launch.host;
+  const { works, line } = checkCli(cli.cliCommand());
+  windows.showMain();
+  say(smokeLine(controller.getState(), line, config.config.repos.length));
+  system.exit(system.facts.packaged && !works ? 1 : 0);
+}
+
+function runNormally(app: App): void {
+  app.windows.showMain();
+  app.watching.applyRepos();
+  app.refreshAuth();
+  setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
+  watchLocalDaemon(app);
+}
