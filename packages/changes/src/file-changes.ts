@@ -17,7 +17,7 @@ export function fileChangesFromBlocks(
   if (!harnessReportsEdits(agent)) return [];
   const fileChanges = dialectOf(agent);
   return blocks.flatMap((block) =>
-    block.kind === "tool_use" ? fileChanges(block, agent ?? undefined) : [],
+    block.kind === "tool_use" ? fileChanges(block, agent || undefined) : [],
   );
 }
 

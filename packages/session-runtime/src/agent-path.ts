@@ -70,7 +70,7 @@ export function knownAgentDirs({ env, home: accountHome, folders }: Surroundings
 }
 
 /** Windows writes the name of a variable in any case. */
-export function windowsPathValue(env: Surroundings["env"]): string {
+function windowsPathValue(env: Surroundings["env"]): string {
   const key =
     "PATH" in env ? "PATH" : Object.keys(env).find((name) => name.toUpperCase() === "PATH");
   return (key && env[key]) || "";

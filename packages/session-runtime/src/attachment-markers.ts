@@ -19,7 +19,7 @@ export interface ParsedAttachment extends AttachmentRef {
   length: number;
 }
 
-export const KIND_WORD = { image: "Image", pdf: "PDF", file: "File" } as const;
+const KIND_WORD = { image: "Image", pdf: "PDF", file: "File" } as const;
 const WORD_KIND = new Map<string, AttachmentKind>([
   ["Image", "image"],
   ["PDF", "pdf"],
@@ -36,13 +36,8 @@ export function composeMessage(text: string, attachments: readonly AttachmentRef
   return [words, markers].filter((part) => part !== "").join("\n\n");
 }
 
-export function attachmentMarker(kind: AttachmentKind, n: number, location: string): string {
+function attachmentMarker(kind: AttachmentKind, n: number, location: string): string {
   return `[${KIND_WORD[kind]} #${n}: ${location}]`;
-}
-
-/** What a reader sees in the place of a marker that stands inside a sentence. */
-export function attachmentPlaceholder(kind: AttachmentKind, n: number): string {
-  return `[${KIND_WORD[kind]} #${n}]`;
 }
 
 export function parseAttachments(text: string): ParsedAttachment[] {
@@ -60,7 +55,10 @@ export function parseAttachments(text: string): ParsedAttachment[] {
   });
 }
 
-/** The words of a message, for a place that draws its attachments apart. */
+/**
+ * The words of a message, for a place that draws its attachments apart. A marker inside a sentence
+ * leaves its kind and number there.
+ */
 export function stripAttachments(text: string): string {
   if (text.search(ATTACHMENT_MARKER) < 0) return text;
   return text

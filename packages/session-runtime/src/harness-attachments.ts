@@ -6,7 +6,7 @@ export type HarnessAttachmentSupport = Readonly<Record<AttachmentKind, Attachmen
 
 const BY_PATH: HarnessAttachmentSupport = { image: "path", pdf: "path", file: "path" };
 
-export const HARNESS_ATTACHMENTS: ReadonlyMap<string, HarnessAttachmentSupport> = new Map([
+const HARNESS_ATTACHMENTS: ReadonlyMap<string, HarnessAttachmentSupport> = new Map([
   ["claude-code", { image: "inline", pdf: "inline", file: "path" }],
   ["quillmere", { image: "inline", pdf: "inline", file: "path" }],
   ["codex", { image: "inline", pdf: "refused", file: "path" }],

@@ -23,7 +23,7 @@ export const SLASH_COMMANDS = [
   },
 ] as const;
 
-export const PANEL_SUMMARY: Readonly<Record<PanelKind, string>> = {
+const PANEL_SUMMARY: Readonly<Record<PanelKind, string>> = {
   mcp: "MCP servers: status, sign-in, reconnect, enable and disable",
   permissions: "permission mode, allow, ask and deny rules",
   context: "what fills the context window",

@@ -81,9 +81,9 @@ export function isWholeFile(hunks: readonly DiffHunk[], whole: WholeFile | undef
 
 /** Digits of the largest line number, at least 3, so that short files keep one measure. */
 export function numberDigits(hunks: readonly DiffHunk[]): number {
-  const largest = Math.max(
-    ...hunks.flatMap((hunk) => [hunk.oldStart + hunk.oldLines, hunk.newStart + hunk.newLines]),
-    1,
+  const ends = hunks.map((hunk) =>
+    Math.max(hunk.oldStart + hunk.oldLines, hunk.newStart + hunk.newLines),
   );
-  return Math.max(3, String(largest - 1).length);
+  const largest = ends.reduce((one, other) => Math.max(one, other), 1) - 1;
+  return Math.max(3, String(largest).length);
 }

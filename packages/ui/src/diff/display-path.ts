@@ -30,7 +30,7 @@ export function displayPath(path: string, root?: string | null): DisplayPath {
     : aboveUnknown(names.filter((name) => name !== ".."));
 }
 
-export function fromAbsolute(path: string, root?: string | null): DisplayPath {
+function fromAbsolute(path: string, root?: string | null): DisplayPath {
   const inside = pathInside(path, root);
   if (inside !== undefined) return same(joined(inside.split("/")));
   const { root: drive, parts, windows } = splitAbsolutePath(path) ?? { root: "", parts: [path] };

@@ -5,7 +5,7 @@
 
 const FAMILIES = ["c", "python", "shell", "sql", "css", "markup", "data", "none"] as const;
 export type Family = (typeof FAMILIES)[number];
-export type TokenKind = "plain" | "keyword" | "string" | "comment" | "number" | "type";
+type TokenKind = "plain" | "keyword" | "string" | "comment" | "number" | "type";
 
 export interface Token {
   text: string;
