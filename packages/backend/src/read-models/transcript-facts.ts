@@ -94,11 +94,11 @@ function fieldOf({ input }: ToolUse, name: string): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
-function addStep(transcript: TranscriptFacts, step: TranscriptFacts["steps"][number]): void {
-  if (transcript.steps.some(({ id }) => id === step.id)) return;
-  transcript.steps = [...transcript.steps, step]
-    .sort((a, b) => (a.id < b.id ? -1 : 1))
-    .slice(-STEPS_KEPT);
+function addStep({ steps }: TranscriptFacts, step: TranscriptFacts["steps"][number]): void {
+  const isNewest = step.id > (steps.at(-1)?.id ?? "");
+  steps.push(step);
+  if (!isNewest) steps.sort((a, b) => (a.id < b.id ? -1 : 1));
+  if (steps.length > STEPS_KEPT) steps.shift();
 }
 
 function addPullRequest(state: SessionState, output: string, eventId: string): void {

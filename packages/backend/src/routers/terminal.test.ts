@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { messagesWait } from "../sessions/waiting-messages.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
@@ -150,6 +151,8 @@ test("messages wait for a hook, come once, and wait again when nobody confirms t
   await backend.call("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] }, dana);
   const { messageId } = await send("Look at @Dana's file");
   const handover = { sessionId, via: "stop", harness: "claude-code" } as const;
+  const waits = async () => messagesWait((await backend.contextFor(dana)).sql, clock.now);
+  expect(await waits()).toBe(true);
   const take = async () =>
     (await backend.call("capture.takeMessages", handover, dana)).messages.map(
       ({ text, senderName }) => [text, senderName],
@@ -160,7 +163,7 @@ test("messages wait for a hook, come once, and wait again when nobody confirms t
   expect(await take()).toHaveLength(1);
   await backend.call("capture.handed", { ...handover, messageIds: [messageId] }, dana);
   clock.now += 11_000;
-  expect(await take()).toEqual([]);
+  expect([await take(), await waits()]).toEqual([[], false]);
   expect((await tail(null)).deliveries).toEqual([
     expect.objectContaining({ messageId, via: "stop" }),
   ]);

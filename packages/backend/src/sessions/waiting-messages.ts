@@ -7,6 +7,7 @@ import { isOwnSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
 
 /** A hook that took a message confirms within this time; else the message waits again. */
 const TAKEN_FOR_MS = 10_000;
@@ -35,6 +36,21 @@ export function takeMessages(
   }
   sql.run`DELETE FROM taken_messages WHERE until < ${now}`;
   return { messages: free };
+}
+
+/** Whether any hook would find a message now: only then is asking worth its time. */
+export function messagesWait(sql: Sql, now: number): boolean {
+  const sessions = sql.all<{ session_id: string }>`
+    SELECT DISTINCT session_id FROM messages_to_agents JOIN liveness USING (session_id)
+    WHERE delivered = 0 AND arrival IS NOT NULL AND live_until > ${now}`;
+  return sessions.some(({ session_id: sessionId }) => {
+    const state = sessionState(sql, sessionId);
+    if (!state?.consent?.value.length) return false;
+    return undelivered(sql, sessionId).some((arrival) => {
+      const postedAt = eventAt(sql, arrival)?.occurredAt ?? "";
+      return postedAt > (state.revokedAt ?? "");
+    });
+  });
 }
 
 /** Writes the receipts of messages that a hook really printed. */

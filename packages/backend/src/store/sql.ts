@@ -26,6 +26,8 @@ export interface Database {
   exec(text: string): void;
   /** All of `work` is in the database, or nothing of it. */
   transaction<Result>(work: () => Result): Result;
+  /** A part of a transaction that can fail without the rest. */
+  step<Result>(work: () => Result): Result;
   close(): void;
 }
 
@@ -43,7 +45,8 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   return {
     sql: taggedStatements(database.createTagStore()),
     exec: (text) => database.exec(text),
-    transaction: (work) => transaction(database, work),
+    transaction: (work) => all(database, TRANSACTION, work),
+    step: (work) => all(database, STEP, work),
     close: () => database.close(),
   };
 }
@@ -53,14 +56,25 @@ function taggedStatements(statements: SQLTagStore): Sql {
   return { get: method("get"), all: method("all"), each: method("iterate"), run: method("run") };
 }
 
-function transaction<Result>(database: DatabaseSync, work: () => Result): Result {
-  database.exec("BEGIN IMMEDIATE");
+const TRANSACTION = { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" };
+const STEP = {
+  begin: "SAVEPOINT step",
+  keep: "RELEASE step",
+  undo: "ROLLBACK TO step; RELEASE step",
+};
+
+function all<Result>(
+  database: DatabaseSync,
+  { begin, keep, undo }: typeof TRANSACTION,
+  work: () => Result,
+): Result {
+  database.exec(begin);
   try {
     const result = work();
-    database.exec("COMMIT");
+    database.exec(keep);
     return result;
   } catch (error) {
-    database.exec("ROLLBACK");
+    if (database.isTransaction) database.exec(undo);
     throw error;
   }
 }

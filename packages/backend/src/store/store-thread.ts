@@ -8,7 +8,10 @@ export interface ThreadData {
   role: "writer" | "reader";
 }
 
-export type ThreadOrder = "stop" | { number: number; call: Call };
+export interface Order {
+  number: number;
+  call: Call;
+}
 
 /** "ready" comes first, once the thread has opened the store. */
 export type ThreadReply = "ready" | { number: number; outcome: Outcome };
@@ -58,7 +61,7 @@ export class StoreThread {
     await once(this.#worker, "exit");
   }
 
-  #send(order: ThreadOrder): void {
+  #send(order: Order | "stop"): void {
     this.#worker.postMessage(order);
   }
 
