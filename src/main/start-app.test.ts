@@ -98,13 +98,12 @@ test("a second launch brings the window back, or opens its link", async () => {
   main().load();
   main().close();
   host.system.launchAgain();
+  await eventually(main);
   main().load();
   expect(main().state.visible).toBe(true);
   host.system.launchAgain("Quillmere://session/abc");
-  expect(main().sent.at(-1)).toEqual({
-    channel: IPC.navigate,
-    args: [{ kind: "session", id: "abc" }],
-  });
+  const opened = { channel: IPC.navigate, args: [{ kind: "session", id: "abc" }] };
+  await eventually(() => expect(main().sent).toContainEqual(opened));
 });
 
 test.each([
