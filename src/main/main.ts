@@ -8,6 +8,8 @@ try {
     process.env.QUILLMERE_DESKTOP_BACKGROUND ??= "0";
   }
   await startApp(desktop);
+  // People keep the app open all day: a fault in one part must not end all others.
+  process.on("uncaughtException", (error) => console.error("[app]", error));
 } catch (error) {
   console.error(error instanceof Error ? error.message : error);
   process.exit(1);
