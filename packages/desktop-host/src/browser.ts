@@ -25,7 +25,7 @@ export interface Browser {
 }
 
 /** Another browser holds the profile. */
-export class ProfileInUse extends Error {}
+class ProfileInUse extends Error {}
 
 const LONGEST_ENDING_MS = 5000;
 

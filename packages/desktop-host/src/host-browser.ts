@@ -40,11 +40,7 @@ export class HostBrowser {
     const { host, platform, pages, windows, theme } = this.#options;
     const { env, name, scheme } = host;
     const executable = findBrowser(env, platform);
-    if (!executable) {
-      throw new Error(
-        "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.",
-      );
-    }
+    if (!executable) throw new Error(noBrowser(env.QUILLMERE_BROWSER));
     theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
@@ -118,4 +114,10 @@ export class HostBrowser {
       drawsFrame: env.QUILLMERE_FRAME !== "system",
     });
   }
+}
+
+function noBrowser(chosen: string | undefined): string {
+  return chosen
+    ? `QUILLMERE_BROWSER names no program: ${chosen}.`
+    : "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.";
 }

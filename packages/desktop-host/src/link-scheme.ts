@@ -34,7 +34,7 @@ export async function claimLinkScheme(options: LinkSchemeOptions): Promise<void>
   await run("xdg-mime", ["default", `${scheme}.desktop`, `x-scheme-handler/${scheme}`], settings);
 }
 
-export function desktopEntry(
+function desktopEntry(
   { name, scheme, command }: Pick<LinkSchemeOptions, "name" | "scheme" | "command">,
   icon: string,
 ): string {
