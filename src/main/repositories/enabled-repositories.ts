@@ -1,0 +1,23 @@
+import { basename } from "node:path";
+import { readEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
+
+export const NOT_LISTED = {
+  ok: false,
+  message: "That repository is not on this computer's list.",
+} as const;
+
+/** The repositories that this computer saves sessions from, as the tool lists them now. */
+export function enabledRepositories(env: Environment): EnabledRepository[] {
+  return readEnabledRepositories(env).map(({ root, repository = null }) => ({
+    path: root,
+    name: basename(root),
+    repository,
+  }));
+}
+
+/** A window names a repository by its path: no command runs in a folder that is not on the list. */
+export function listedRepository(path: unknown, env: Environment): EnabledRepository | undefined {
+  return enabledRepositories(env).find((repository) => repository.path === path);
+}

@@ -1,0 +1,32 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
+import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+
+const ONE_TRY = { attempts: 1, baseMs: 0, maxMs: 0 };
+
+/**
+ * Reads the person's workspaces from the hosted service into this computer's file. When that fails,
+ * the saved list stays. `fresh` makes the service ask anew instead of answering from its last minute.
+ */
+export async function refreshWorkspaces(
+  env: Environment,
+  { fresh = false }: { fresh?: boolean } = {},
+): Promise<void> {
+  const userId = signedInUser(env);
+  if (userId === undefined) return;
+  try {
+    const api = openHostedApi({ env, retry: ONE_TRY, timeoutMs: 8_000 });
+    const answer = await api?.client.query("principals.workspaces", fresh ? { fresh } : {});
+    if (!api || !answer || signedInUser(env) !== userId) return;
+    const workspaces = answer.workspaces.flatMap((entry) => knownWorkspaceFrom(entry) ?? []);
+    saveWorkspaceList({ apiUrl: api.url, userId, workspaces }, readEnabledRoots(env), env);
+  } catch {
+    // Offline or refused.
+  }
+}
+
+export function signedInUser(env: Environment): string | undefined {
+  return readCredentials(credentialsPath(env))?.userId;
+}
