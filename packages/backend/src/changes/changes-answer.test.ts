@@ -1,0 +1,109 @@
+import { randomUUID } from "node:crypto";
+import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+const TREE = "a".repeat(40);
+const BLOB = "b".repeat(40);
+
+let home: TestBackend;
+
+beforeAll(async () => {
+  home = await startTestBackend({ readBlob: async (root, id) => `${root} ${id.slice(0, 2)}` });
+});
+
+afterAll(() => home.stop());
+
+async function sessionWith(events: (sessionId: string) => NewEvent[]): Promise<string> {
+  const sessionId = randomUUID();
+  const created = { sessionId, title: "Work", agent: "claude-code", cwd: "/app" };
+  const all = [captured(home.dana, "quillmere.session.created", created), ...events(sessionId)];
+  await home.backend.call("log.append", { events: all, from: "capture" }, home.dana);
+  return sessionId;
+}
+
+/** A turn of five minutes that git recorded. */
+function turn(sessionId: string, at: string, files: WorktreeFileChange[]): NewEvent {
+  const [hour, minute] = at.split(":");
+  const time = (minutes: number) =>
+    `2026-11-04T${hour}:${String(Number(minute) + minutes).padStart(2, "0")}:00.000Z`;
+  const span = { startedAt: time(0), endedAt: time(5), baseTree: TREE, headTree: TREE };
+  const payload = { sessionId, root: "/app", files, ...span };
+  return captured(home.dana, "quillmere.session.files_changed", payload, at);
+}
+
+const modified = (path: string, old: string, fresh: string): WorktreeFileChange => ({
+  path: `/app/${path}`,
+  status: "modified",
+  added: 1,
+  removed: 1,
+  old,
+  new: fresh,
+});
+
+test("the net change compares each file before the session with the file now", async () => {
+  const sessionId = await sessionWith((id) => [
+    turn(id, "09:00", [modified("a.ts", "one\n", "two\n"), modified("b.ts", "x\n", "y\n")]),
+    turn(id, "09:10", [modified("a.ts", "two\n", "three\nfour\n"), modified("b.ts", "y\n", "x\n")]),
+  ]);
+  const read = (view?: "net" | "turns") =>
+    home.backend.call("sessions.changes", { sessionId, view }, home.dana);
+  const net = await read("net");
+  expect(net.files.map(({ path, added, removed }) => [path, added, removed])).toEqual([
+    ["a.ts", 2, 1],
+  ]);
+  expect(net.files[0]?.changes).toEqual([
+    expect.objectContaining({ old: "one\n", new: "three\nfour\n", basis: "net" }),
+  ]);
+  const turns = await read("turns");
+  expect(turns.files.map(({ path, edits }) => [path, edits])).toEqual([
+    ["a.ts", 2],
+    ["b.ts", 2],
+  ]);
+  expect(await read()).toMatchObject({
+    gitRecords: 2,
+    omittedEdits: 1,
+    files: [expect.objectContaining({ changes: [] })],
+  });
+});
+
+test("without git's records the agent's own edits are told, and failed ones change nothing", async () => {
+  const edit = (id: string, file: string) => ({
+    kind: "tool_use" as const,
+    toolUseId: id,
+    name: "Edit",
+    input: { file_path: `/app/${file}`, old_string: "a", new_string: "b\nc" },
+  });
+  const result = (id: string, isError: boolean) => ({
+    kind: "tool_result" as const,
+    toolUseId: id,
+    isError,
+    content: "",
+  });
+  const sessionId = await sessionWith((id) => [
+    said(home.dana, id, "", "09:01", { blocks: [edit("1", "a.ts"), edit("2", "b.ts")] }),
+    said(home.dana, id, "", "09:02", { blocks: [result("1", false), result("2", true)] }),
+  ]);
+  const answer = await home.backend.call("sessions.changes", { sessionId, view: "net" }, home.dana);
+  expect(answer).toMatchObject({ gitRecords: 0, failedEdits: 1, added: 2, removed: 1 });
+});
+
+test("a file too large to record is read from the repository by its stored ids", async () => {
+  const sessionId = await sessionWith((id) => [
+    turn(id, "09:00", [
+      {
+        path: "/app/big.json",
+        status: "modified",
+        added: 9,
+        removed: 9,
+        truncated: true,
+        oldBlob: TREE,
+        newBlob: BLOB,
+      },
+    ]),
+  ]);
+  const file = { sessionId, path: "big.json" };
+  const answer = await home.backend.call("sessions.fileFromRepository", file, home.dana);
+  expect(answer.change).toMatchObject({ fidelity: "full", old: "/app aa", new: "/app bb" });
+});
