@@ -9,6 +9,8 @@ import { ApplicationMenu } from "./menu/application-menu.ts";
 import { PreferencesWindow } from "./preferences/preferences-window.ts";
 import { liveRunsHere } from "./quit/live-runs.ts";
 import { Quit } from "./quit/quit.ts";
+import { localRepositoryCounts } from "./repositories/local-memberships.ts";
+import { refreshWorkspaces } from "./repositories/refresh-workspaces.ts";
 import { RuntimeHost } from "./runtime/runtime-host.ts";
 import { trustedRendererUrl } from "./shell/channels/trusted-url.ts";
 import { realShellDeps } from "./shell/computer/real-shell-deps.ts";
@@ -43,8 +45,8 @@ export function assembleApp(launch: Launch) {
     env,
     config,
     openBrowser: (url) => system.openOutside(url),
-    refreshWorkspaces: async () => {},
-    localRepositoryCounts: () => ({}),
+    refreshWorkspaces: (options) => refreshWorkspaces(env, options),
+    localRepositoryCounts: () => localRepositoryCounts(env),
     log: (line) => say(`[shell] ${line}`),
   });
   const controller = new ShellController(shellDeps, savedChoices(config.config));
