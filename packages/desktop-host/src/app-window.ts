@@ -47,7 +47,9 @@ export class AppWindow implements HostWindow {
   readonly #given: AppWindowOptions;
   readonly #listeners = new Map<WindowEvent, Listeners>();
   readonly #linkListeners = new Listeners<[string, LinkKind]>();
+  /** Calls wait for it. */
   #opened = Promise.withResolvers<OpenWindow>();
+  #isOpen = false;
   #calls = Promise.resolve();
   #open: OpenWindow | undefined;
   #page: WindowPage | undefined;
@@ -82,6 +84,7 @@ export class AppWindow implements HostWindow {
       onFocus: (isFocused) => this.#given.onFocus(isFocused),
     });
     if (before) await this.#restoreState(this.#open, before);
+    this.#isOpen = true;
     this.#opened.resolve(this.#open);
   }
 
@@ -267,6 +270,8 @@ export class AppWindow implements HostWindow {
     this.state.destroyed = true;
     this.state.visible = false;
     this.#given.onClosed();
+    this.#opened.promise.catch(() => {});
+    this.#opened.reject(new Error("The window is closed."));
     this.#tell("closed");
   }
 
@@ -274,7 +279,10 @@ export class AppWindow implements HostWindow {
     this.#page = undefined;
     this.state.loaded = false;
     if (why === "closed") this.end();
-    else this.#opened = Promise.withResolvers();
+    else if (this.#isOpen) {
+      this.#isOpen = false;
+      this.#opened = Promise.withResolvers();
+    }
   }
 
   #call(act: (open: OpenWindow) => Promise<void>): void {

@@ -119,6 +119,20 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
+  test("a window that was hidden while it was maximized comes back maximized", async () => {
+    const window = await openShown();
+    window.maximize();
+    await eventually(() => expect(window.state.maximized).toBe(true));
+    window.hide();
+    await eventually(async () => expect(await display.shownWindows()).toEqual([]));
+    window.show();
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
+    expect(await atRest(window)).toEqual({ x: 0, y: 0, width: 1600, height: 1000 });
+    expect(window.state.maximized).toBe(true);
+    window.close();
+    await happens(window, "closed");
+  });
+
   test("a window that is shown without focus leaves it where it was", async () => {
     const first = await openShown();
     const second = await host.openWindow({ titleRow: TITLE_ROW });
@@ -140,6 +154,23 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     expect(await inPage(window, `() => quillmere.request("echo", "back")`)).toEqual(["back"]);
     expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
+  });
+
+  test("a window that was opening when the browser crashed is shown all the same", async () => {
+    const before = await display.shownWindows();
+    const window = host.windows.create({
+      page: "index.html",
+      title: "Quillmere",
+      width: 900,
+      height: 600,
+      background: "#ffffff",
+    });
+    window.show();
+    process.kill(browserOf(host.system.profileFolder), "SIGKILL");
+    await eventually(async () => {
+      expect(await display.shownWindows()).toHaveLength(before.length + 1);
+    });
+    expect(window.state.destroyed).toBe(false);
   });
 });
 

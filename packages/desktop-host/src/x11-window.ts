@@ -16,7 +16,9 @@ export interface X11WindowOptions {
   zoom(factor: number): Promise<void>;
 }
 
-type StateName = "FULLSCREEN" | "MAXIMIZED_HORZ" | "MAXIMIZED_VERT";
+/** States that the app asks for, and that a hidden window keeps. */
+const WANTED = ["FULLSCREEN", "MAXIMIZED_HORZ", "MAXIMIZED_VERT"] as const;
+type StateName = (typeof WANTED)[number];
 
 /** So far outside that no screen shows it. */
 const FAR_AWAY = -20_000;
@@ -70,6 +72,8 @@ export class X11Window implements OpenWindow {
     const isInactive = how === "inactive";
     if (!this.#isMapped) {
       if (this.#isUnborn) await this.#prepareForManager();
+      // Window managers forget the states of a window that was hidden.
+      await server.setNumbers(id, "_NET_WM_STATE", await this.#wantedAtoms());
       if (isInactive) await server.setNumbers(id, "_NET_WM_USER_TIME", [0]);
       server.map(id);
       this.#isMapped = true;
@@ -163,19 +167,22 @@ export class X11Window implements OpenWindow {
     }
   }
 
-  /** Reads how the window stands now. */
+  /** Reads how the window stands now; a hidden one stands as it did before. */
   async #refresh(): Promise<void> {
     const { server, scale, events } = this.#options;
+    if (!this.#isMapped) return;
     const [place, [left = 0, , top = 0], states] = await Promise.all([
       server.geometry(this.id),
       server.numbers(this.id, "_NET_FRAME_EXTENTS"),
       this.#states(),
     ]);
+    if (!this.#isMapped) return;
+    this.#wanted = new Set(WANTED.filter((name) => states.has(name)));
     // The frame's corner: a window that is put there again stands where it stood.
     const outer = { ...place, x: place.x - left, y: place.y - top };
     events.onReport({
       bounds: scaled(outer, 1 / scale),
-      minimized: states.has("HIDDEN") && this.#isMapped,
+      minimized: states.has("HIDDEN"),
       maximized: states.has("MAXIMIZED_VERT") && states.has("MAXIMIZED_HORZ"),
       fullScreen: states.has("FULLSCREEN"),
     });
@@ -190,7 +197,6 @@ export class X11Window implements OpenWindow {
     const hints = [PLACED_WITH_LEAST_SIZE, x, y, width, height, ...least];
     await Promise.all([
       server.setNumbers(id, "WM_NORMAL_HINTS", [...hints, ...new Array(11).fill(0)]),
-      server.setNumbers(id, "_NET_WM_STATE", await this.#wantedAtoms()),
       hasFrame || server.setNumbers(id, "_MOTIF_WM_HINTS", NO_FRAME),
       request.dialog && this.#markAsDialog(request.dialog.parent),
     ]);
@@ -234,7 +240,7 @@ export class X11Window implements OpenWindow {
 
   async #states(): Promise<Set<string>> {
     const { server } = this.#options;
-    const names = ["HIDDEN", "FULLSCREEN", "MAXIMIZED_HORZ", "MAXIMIZED_VERT"];
+    const names = ["HIDDEN", ...WANTED];
     const [present, atoms] = await Promise.all([
       server.numbers(this.id, "_NET_WM_STATE"),
       Promise.all(names.map((name) => server.atom(stateAtom(name)))),

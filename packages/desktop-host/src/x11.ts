@@ -8,7 +8,7 @@ type Library = typeof import("x11");
 const ATOM = 4;
 const CARDINAL = 6;
 const WINDOW = 33;
-const WM_HINTS_SIZE = 41;
+const WM_SIZE_HINTS = 41;
 const REPLACE = 0;
 const FIRST_BUTTON = 0x100;
 
@@ -17,7 +17,7 @@ const VALUE_TYPES = {
   _NET_WM_WINDOW_TYPE: ATOM,
   _NET_WM_USER_TIME: CARDINAL,
   WM_TRANSIENT_FOR: WINDOW,
-  WM_NORMAL_HINTS: WM_HINTS_SIZE,
+  WM_NORMAL_HINTS: WM_SIZE_HINTS,
 } as const;
 
 /** A connection to the X server, for what the browser can't do with its own windows. */
