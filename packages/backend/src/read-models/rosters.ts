@@ -1,9 +1,9 @@
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
-import { harnessName } from "../harness-names.ts";
 import { openItemCounts } from "./items.ts";
 import { laterTime } from "./latest.ts";
 import { namesIn } from "./names.ts";
@@ -27,7 +27,7 @@ export function allPrincipals(context: ReadContext): Principal[] {
     return {
       id: agentId(harness),
       kind: "agent",
-      displayName: harnessName(harness),
+      displayName: harnessLabel(harness),
       member: false,
     };
   });
@@ -65,6 +65,11 @@ export function agentRows(context: ReadContext): AgentRow[] {
     lastSessionAt: sessions[0]?.sort_at ?? null,
     recentSessions: sessionTitles(context, sessions.slice(0, RECENT)),
   }));
+}
+
+/** What people call a harness. */
+export function harnessLabel(harness: string): string {
+  return harnessById(harness)?.label ?? harness;
 }
 
 function agentId(harness: string): string {

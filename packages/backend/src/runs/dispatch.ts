@@ -1,19 +1,16 @@
 import { randomUUID } from "node:crypto";
-import { launchedAgentStamp, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
-import { harnessName } from "../harness-names.ts";
 import { itemLink } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
 import { visibleSessions } from "../read-models/session-list.ts";
 import { Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
-
-/** Our own harness runs sessions that have a stamp of their own. */
-const OWN_HARNESS = "quillmere";
 
 /** Starts a session on a machine: one session for one key, however often the request comes. */
 export function dispatchSession(
@@ -36,8 +33,7 @@ export function dispatchSession(
   const repository = checkoutOn(context, machine, draft);
   const sessionId = randomUUID();
   const title = issue?.title ?? draft.prompt.split("\n")[0] ?? "";
-  const agent =
-    draft.harness === OWN_HARNESS ? NATIVE_SESSION_AGENT : launchedAgentStamp(draft.harness);
+  const agent = harnessById(draft.harness)?.agentStamp ?? launchedAgentStamp(draft.harness);
   context.append(
     "quillmere.session.created",
     { sessionId, title: title.slice(0, 120), agent },
@@ -73,7 +69,10 @@ function readyMachine(context: WriteContext, runtimeId: string, harness: string)
     (known?.signedIn === false && "is not signed in on") ||
     (known?.launchable === false && "cannot be started on");
   if (problem) {
-    throw new Refusal("PRECONDITION_FAILED", `${harnessName(harness)} ${problem} ${name}.`);
+    throw new Refusal(
+      "PRECONDITION_FAILED",
+      `${harnessById(harness)?.label ?? harness} ${problem} ${name}.`,
+    );
   }
   return machine;
 }

@@ -1,8 +1,7 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import type { ReadContext } from "../context.ts";
-import { harnessName } from "../harness-names.ts";
 import { itemLink, itemWithRef } from "../read-models/items.ts";
-import { agentRows, allPrincipals } from "../read-models/rosters.ts";
+import { agentRows, allPrincipals, harnessLabel } from "../read-models/rosters.ts";
 import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
@@ -73,7 +72,7 @@ function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {
       return { type: "person", id, title: displayName ?? "", score: NAME_SCORE };
     });
   const agents = agentRows(context)
-    .filter(({ agent }) => nameBegins(`${agent} ${harnessName(agent)}`, words))
+    .filter(({ agent }) => nameBegins(`${agent} ${harnessLabel(agent)}`, words))
     .map(({ agent, entityId }): SearchHit => {
       return { type: "agent", id: entityId, title: agent, score: NAME_SCORE };
     });
