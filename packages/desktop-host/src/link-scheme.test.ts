@@ -9,20 +9,22 @@ test("links of the scheme start the app, whatever its path holds", async () => {
     await writeFile(`${home}/${name}`, tool);
     await chmod(`${home}/${name}`, 0o755);
   }
-  await claimLinkScheme({
+  const options = {
     name: "Quillmere",
     scheme: "quillmere",
     command: ["/usr/bin/node", '/home/a b/$x/100%/"main".ts'],
     icon: new Uint8Array([1]),
     env: { PATH: `${home}:/usr/bin:/bin` },
     home,
-  });
+  };
+  await claimLinkScheme(options);
   const entry = await readFile(`${home}/.local/share/applications/quillmere.desktop`, "utf8");
   // The command's own quoting, and every backslash of it once more for the file.
   expect(entry).toContain(String.raw`Exec="/usr/bin/node" "/home/a b/\\$x/100%%/\\"main\\".ts" %u`);
   expect(entry).toContain("MimeType=x-scheme-handler/quillmere;");
-  expect(await readFile(`${home}/calls`, "utf8")).toContain(
-    "default quillmere.desktop x-scheme-handler/quillmere",
-  );
+  const calls = await readFile(`${home}/calls`, "utf8");
+  expect(calls).toContain("default quillmere.desktop x-scheme-handler/quillmere");
+  await claimLinkScheme(options);
+  expect(await readFile(`${home}/calls`, "utf8")).toBe(calls);
   await rm(home, { recursive: true });
 });

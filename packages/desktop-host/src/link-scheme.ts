@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { promisify } from "node:util";
 
@@ -19,19 +19,25 @@ export interface LinkSchemeOptions {
 const run = promisify(execFile);
 const LONGEST_RUN_MS = 10_000;
 
-/** Tells the desktop of this account that links of the scheme open the app. Linux only. */
+/**
+ * Tells the desktop of this account that links of the scheme open the app. Linux only. Once told,
+ * it is not asked again: that takes a dozen processes, and the person may have chosen otherwise.
+ */
 export async function claimLinkScheme(options: LinkSchemeOptions): Promise<void> {
   const { scheme, env, home } = options;
   const dataHome = env.XDG_DATA_HOME || path.join(home, ".local", "share");
   const applications = path.join(dataHome, "applications");
   const icon = path.join(dataHome, "icons", `${scheme}.png`);
+  const file = path.join(applications, `${scheme}.desktop`);
+  const entry = desktopEntry(options, icon);
+  if (existsSync(file) && readFileSync(file, "utf8") === entry) return;
   mkdirSync(applications, { recursive: true });
   mkdirSync(path.dirname(icon), { recursive: true });
   writeFileSync(icon, options.icon);
-  writeFileSync(path.join(applications, `${scheme}.desktop`), desktopEntry(options, icon));
+  writeFileSync(file, entry);
   const settings = { env, timeout: LONGEST_RUN_MS };
   await run("update-desktop-database", [applications], settings).catch(() => {}); // often missing
-  await run("xdg-mime", ["default", `${scheme}.desktop`, `x-scheme-handler/${scheme}`], settings);
+  await run("xdg-mime", ["default", path.basename(file), `x-scheme-handler/${scheme}`], settings);
 }
 
 function desktopEntry(
