@@ -6,13 +6,20 @@ export interface PillProps {
   tone?: Tone;
   /** Only its words are coloured: for rows, where a full tint would shout. */
   outlined?: boolean;
+  /** 28 high, beside buttons. */
+  large?: boolean;
   children: ReactNode;
 }
 
 /** A state in words, behind its dot. */
-export function Pill({ tone, outlined, children }: PillProps) {
+export function Pill({ tone, outlined, large, children }: PillProps) {
   return (
-    <span className={styles.pill} data-tone={tone} data-outlined={outlined || undefined}>
+    <span
+      className={styles.pill}
+      data-tone={tone}
+      data-outlined={outlined || undefined}
+      data-large={large || undefined}
+    >
       <RunDot tone={tone} />
       {children}
     </span>

@@ -23,9 +23,9 @@ function Shape({ priority }: { priority: IssuePriority }) {
   if (priority === "urgent") {
     return (
       <>
-        <rect x="1" y="1" width="14" height="14" rx="3.5" />
+        <rect x="1.5" y="1.5" width="13" height="13" rx="3.5" />
         <path
-          d="M8 4.5v4.2M8 11.4v.1"
+          d="M8 4.8v4m0 2.55v.01"
           stroke="var(--panel)"
           strokeWidth="1.8"
           strokeLinecap="round"
@@ -34,16 +34,16 @@ function Shape({ priority }: { priority: IssuePriority }) {
     );
   }
   if (priority === "none") {
-    return [2.25, 6.75, 11.25].map((x) => (
+    return [2.7, 6.75, 10.8].map((x) => (
       <rect key={x} x={x} y="7.2" width="2.5" height="1.6" rx="0.8" />
     ));
   }
   return [0, 1, 2].map((bar) => (
     <rect
       key={bar}
-      x={2 + bar * 4.5}
+      x={2.2 + bar * 4.4}
       y={9 - bar * 3}
-      width="3"
+      width="2.8"
       height={5 + bar * 3}
       rx="1"
       opacity={bar < FILLED_BARS[priority] ? 1 : 0.25}

@@ -8,10 +8,11 @@ export interface StatusIconProps {
   className?: string;
 }
 
-/** How much of the pie inside the ring is filled. */
-const PROGRESS = { in_progress: 0.5, in_review: 0.75 };
-
-const PIE_RADIUS = 3.9;
+/** The filled part of the pie inside the ring: half of it, three quarters. */
+const PIES = {
+  in_progress: "M8 4.4a3.6 3.6 0 0 1 0 7.2z",
+  in_review: "M8 4.4A3.6 3.6 0 1 1 4.4 8H8z",
+};
 
 /** Where an issue is in the workflow. */
 export function StatusIcon({ category, label, className }: StatusIconProps) {
@@ -44,16 +45,7 @@ function Shape({ category }: { category: ShownStatusCategory }) {
     <>
       <circle cx="8" cy="8" r="6.1" strokeWidth="1.5" strokeDasharray={dashes} />
       {(category === "in_progress" || category === "in_review") && (
-        // A stroke as wide as the radius is a pie; it begins at the top.
-        <circle
-          cx="8"
-          cy="8"
-          r={PIE_RADIUS / 2}
-          strokeWidth={PIE_RADIUS}
-          pathLength="1"
-          strokeDasharray={`${PROGRESS[category]} 1`}
-          transform="rotate(-90 8 8)"
-        />
+        <path d={PIES[category]} fill="currentColor" stroke="none" />
       )}
     </>
   );

@@ -13,17 +13,20 @@ export interface AgentGlyphProps {
   agent: string | null | undefined;
   /** In px. */
   size?: number;
+  /** In the faintest ink instead of its colour. */
+  muted?: boolean;
   className?: string;
 }
 
 /** An agent's mark alone, in its colour. */
-export function AgentGlyph({ agent, size = 14, className }: AgentGlyphProps) {
+export function AgentGlyph({ agent, size = 14, muted, className }: AgentGlyphProps) {
   const { name, icon, color } = agentIdentity(agent);
   return (
     <span
       className={`${styles.glyph} ${className ?? ""}`}
-      style={{ color, width: size, height: size }}
+      style={{ color: muted ? undefined : color, width: size, height: size }}
       data-agent={name}
+      data-muted={muted || undefined}
     >
       <AgentIcon icon={icon} size={size} />
     </span>
@@ -47,14 +50,14 @@ export interface AgentAvatarProps extends Omit<AgentGlyphProps, "size"> {
 }
 
 /** An agent is a rounded square, never a circle. */
-export function AgentAvatar({ agent, size = "sm", className }: AgentAvatarProps) {
+export function AgentAvatar({ agent, size = "sm", muted, className }: AgentAvatarProps) {
   return (
     <span
       className={`${styles.box} ${className ?? ""}`}
       data-size={size}
       title={agentIdentity(agent).name}
     >
-      <AgentGlyph agent={agent} size={GLYPH_SIZE[size]} />
+      <AgentGlyph agent={agent} size={GLYPH_SIZE[size]} muted={muted} />
     </span>
   );
 }
@@ -64,14 +67,15 @@ export interface AgentBadgeProps {
   markOnly?: boolean;
   /** The speaker of a message. */
   strong?: boolean;
+  muted?: boolean;
 }
 
 /** An agent in a line of text. */
-export function AgentBadge({ agent, markOnly, strong }: AgentBadgeProps) {
+export function AgentBadge({ agent, markOnly, strong, muted }: AgentBadgeProps) {
   const { name } = agentIdentity(agent);
   return (
     <span className={styles.badge} data-strong={strong || undefined} title={name}>
-      <AgentAvatar agent={agent} />
+      <AgentAvatar agent={agent} muted={muted} />
       {!markOnly && <span className={styles.name}>{name}</span>}
     </span>
   );

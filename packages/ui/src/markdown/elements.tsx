@@ -1,0 +1,68 @@
+import { type ComponentProps, createContext, lazy, Suspense, useContext } from "react";
+import type { Components } from "react-markdown";
+import { CheckBox } from "../controls/tick.tsx";
+import styles from "./markdown.module.css";
+
+/** The highlighter is large: it comes with the first code that a window shows. */
+const ColouredCode = lazy(() => import("./coloured-code.tsx"));
+
+const InLink = createContext(false);
+
+/**
+ * A link out of the app; the window's host opens it in the browser. What is no whole address leads
+ * nowhere from here and stays text.
+ */
+function OutsideLink({ href, children }: Pick<ComponentProps<"a">, "href" | "children">) {
+  const isInLink = useContext(InLink);
+  if (isInLink || !href || !/^[a-z][a-z\d+.-]*:/i.test(href)) return <>{children}</>;
+  return (
+    <a href={href} target="_blank" rel="noreferrer" className={styles.link}>
+      <InLink value>{children}</InLink>
+    </a>
+  );
+}
+
+type Heading = "h3" | "h4" | "h5" | "h6";
+
+/** A message is part of a page, so its headings step down below those of the page. */
+function heading(level: 1 | 2 | 3 | 4 | 5 | 6, Tag: Heading) {
+  return ({ children }: ComponentProps<"h1">) => (
+    <Tag className={styles.heading} data-level={level}>
+      {children}
+    </Tag>
+  );
+}
+
+export const ELEMENTS: Components = {
+  a: ({ href, children }) => <OutsideLink href={href}>{children}</OutsideLink>,
+  // The page loads nothing from outside, so a picture is a link to it.
+  img: ({ src, alt }) => <OutsideLink href={src}>{alt || src}</OutsideLink>,
+  h1: heading(1, "h3"),
+  h2: heading(2, "h4"),
+  h3: heading(3, "h5"),
+  h4: heading(4, "h6"),
+  h5: heading(5, "h6"),
+  h6: heading(6, "h6"),
+  pre: ({ children }) => <pre className={styles.block}>{children}</pre>,
+  code: ({ className, children }) => {
+    const language = /language-(\S+)/.exec(className ?? "")?.[1];
+    const text = String(children ?? "");
+    // Only a block ends in a line break.
+    if (!language)
+      return <code className={text.endsWith("\n") ? undefined : styles.inline}>{text}</code>;
+    return (
+      <code>
+        <Suspense fallback={text}>
+          <ColouredCode language={language} text={text} />
+        </Suspense>
+      </code>
+    );
+  },
+  table: ({ children }) => (
+    <div className={styles.table}>
+      <table>{children}</table>
+    </div>
+  ),
+  li: ({ className, children }) => <li className={className && styles.task}>{children}</li>,
+  input: ({ checked }) => <CheckBox checked={Boolean(checked)} readOnly tabIndex={-1} />,
+};

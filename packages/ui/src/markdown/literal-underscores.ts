@@ -1,0 +1,47 @@
+import type { Nodes, Parents, PhrasingContent, Root } from "mdast";
+
+/** What the parser hands to a step after the tree: the file, whose text is the source. */
+interface Source {
+  toString(): string;
+}
+
+/** In what a person typed, emphasis written with underscores stays as typed: snake_case, _this_. */
+export function keepLiteralUnderscores() {
+  return (tree: Root, file: Source) => keepIn(tree, file.toString());
+}
+
+function keepIn(parent: Parents, source: string): void {
+  for (const child of parent.children) if ("children" in child) keepIn(child, source);
+  const before: Nodes[] = parent.children;
+  const children = before.flatMap((child) => literal(child, source) ?? [child]);
+  // A list of a parent holds what its own kind may hold; texts and emphasis may stand anywhere.
+  Object.assign(parent, { children: joined(children) });
+}
+
+/** What stands in place of emphasis written with underscores; nothing for every other node. */
+export function literal(node: Nodes, source: string): PhrasingContent[] | undefined {
+  if (node.type !== "emphasis" && node.type !== "strong") return undefined;
+  const start = node.position?.start.offset;
+  const end = node.position?.end.offset;
+  if (start === undefined || end === undefined || source[start] !== "_") return undefined;
+  const width = node.type === "strong" ? 2 : 1;
+  return [
+    { type: "text", value: source.slice(start, start + width) },
+    ...node.children,
+    { type: "text", value: source.slice(end - width, end) },
+  ];
+}
+
+/** Neighbouring texts as one, without a position: they no longer match the source. */
+function joined(nodes: readonly Nodes[]): Nodes[] {
+  const result: Nodes[] = [];
+  for (const node of nodes) {
+    const last = result.at(-1);
+    if (node.type === "text" && last?.type === "text") {
+      result[result.length - 1] = { type: "text", value: last.value + node.value };
+    } else {
+      result.push(node);
+    }
+  }
+  return result;
+}

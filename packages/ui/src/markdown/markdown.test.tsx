@@ -1,0 +1,78 @@
+// @vitest-environment jsdom
+import type { MentionReader } from "@quillmere/mentions/layout.ts";
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { Markdown } from "./markdown.tsx";
+import { MessageMarkdown } from "./message-markdown.tsx";
+
+afterEach(cleanup);
+
+/** What the page shows, with each live link as "words <address>". */
+function shown(text: string): string {
+  const { container } = render(<Markdown text={text} />);
+  for (const link of container.querySelectorAll("a"))
+    link.append(` <${link.getAttribute("href")}>`);
+  return container.textContent ?? "";
+}
+
+test.each([
+  { text: "<b>bold</b><script>x()</script>", page: "<b>bold</b><script>x()</script>" },
+  { text: "[docs](https://x.dev/a)", page: "docs <https://x.dev/a>" },
+  { text: "[run](javascript:alert(1)) [f](file:///etc/passwd)", page: "run f" },
+  { text: "[note](#user) [src](src/a.ts)", page: "note src" },
+  { text: "![plan](https://x.dev/a.png)", page: "plan <https://x.dev/a.png>" },
+  { text: "![](https://x.dev/a.png)", page: "https://x.dev/a.png <https://x.dev/a.png>" },
+  { text: "[![build](https://x.dev/b.svg)](https://x.dev)", page: "build <https://x.dev>" },
+  { text: "```\nstill being written", page: "still being written\n" },
+  { text: "a **half", page: "a **half" },
+])("$text reads as $page", ({ text, page }) => {
+  expect(shown(text)).toBe(page);
+});
+
+test("a link opens outside the app", () => {
+  render(<Markdown text="[docs](https://x.dev)" />);
+  const link = screen.getByRole("link");
+  expect([link.getAttribute("target"), link.getAttribute("rel")]).toEqual(["_blank", "noreferrer"]);
+});
+
+test("code is coloured by the fence's language, and keeps its text", async () => {
+  const { container } = render(<Markdown text={"```ts\nconst a = 1;\n```"} />);
+  await expect
+    .poll(() => container.querySelector("[data-token=keyword]")?.textContent)
+    .toBe("const");
+  expect(container.textContent).toBe("const a = 1;\n");
+});
+
+const reader: MentionReader = { meId: "me", nameOf: (id) => (id === "ada" ? "Ada" : undefined) };
+const ada = { id: "ada", kind: "human" };
+
+/** The message with each mark in brackets and emphasis between slashes. */
+function message(text: string, mentions: unknown, typed: boolean): string {
+  const { container } = render(
+    <MessageMarkdown text={text} mentions={mentions} reader={reader} typed={typed} />,
+  );
+  for (const mark of container.querySelectorAll("[data-tone]")) {
+    mark.textContent = `[${mark.textContent}]`;
+  }
+  for (const mark of container.querySelectorAll("em, strong")) {
+    mark.textContent = `/${mark.textContent}/`;
+  }
+  return container.textContent ?? "";
+}
+
+test.each([
+  { text: "Ask @Ada now", mentions: [ada], page: "Ask [@Ada] now" },
+  { text: "**Ask @Ada**", mentions: [ada], page: "/Ask [@Ada]/" },
+  { text: "`@Ada` [@Ada](https://x.dev)", mentions: [ada], page: "@Ada @Ada" },
+  { text: "Done", mentions: [ada], page: "DoneMentioned Ada" },
+  { text: "_this_ *that*", page: "/this/ /that/" },
+  { text: "_this_ *that* __init__ a_b_c", typed: true, page: "_this_ /that/ __init__ a_b_c" },
+  {
+    text: "_ask @Ada_",
+    mentions: [{ ...ada, at: 5, length: 4 }],
+    typed: true,
+    page: "_ask [@Ada]_",
+  },
+])("the message $text reads as $page", ({ text, mentions, typed = false, page }) => {
+  expect(message(text, mentions, typed)).toBe(page);
+});

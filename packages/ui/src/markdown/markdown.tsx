@@ -1,0 +1,40 @@
+import { type ComponentType, memo } from "react";
+import ReactMarkdown, { type Components, type Options } from "react-markdown";
+import remarkGfm from "remark-gfm";
+import { ELEMENTS } from "./elements.tsx";
+import styles from "./markdown.module.css";
+
+type Plugins = NonNullable<Options["remarkPlugins"]>;
+
+/** Renderers by the element's name. Steps over the tree may bring elements of their own. */
+type Elements = Components & { [name: `${string}-${string}`]: ComponentType };
+
+/** Tables, task lists, strikethrough and bare addresses. */
+export const GFM: Plugins = [remarkGfm];
+
+export interface MarkdownProps {
+  text: string;
+  className?: string;
+  /** Steps over the parsed tree; they replace the usual ones. */
+  plugins?: Plugins;
+  /** Drawn in place of the shared elements, by name. */
+  components?: Elements;
+}
+
+/**
+ * A message's Markdown at the size of a conversation. Markup in it shows as text, and a message that
+ * is still being written renders as well as it can.
+ */
+export const Markdown = memo(function Markdown(props: MarkdownProps) {
+  const { text, className, plugins = GFM, components } = props;
+  return (
+    <div className={`${styles.markdown} ${className ?? ""}`}>
+      <ReactMarkdown
+        remarkPlugins={plugins}
+        components={components ? { ...ELEMENTS, ...components } : ELEMENTS}
+      >
+        {text}
+      </ReactMarkdown>
+    </div>
+  );
+});

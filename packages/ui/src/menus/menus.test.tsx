@@ -1,0 +1,77 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { ActionMenuButton } from "./action-menu.tsx";
+import { ContextMenuArea } from "./context-menu.tsx";
+import type { MenuEntry } from "./entries.ts";
+import { openEntriesFor } from "./open-entries.ts";
+
+beforeAll(() => {
+  // The page's own parts that the test's document does not have.
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      observe() {}
+      unobserve() {}
+      disconnect() {}
+    },
+  );
+});
+afterEach(cleanup);
+
+const labels = (entries: MenuEntry[]) =>
+  entries.map((entry) => (typeof entry === "object" && "label" in entry ? entry.label : entry));
+
+test("an address that opens in no window and has no link only opens here", () => {
+  const open = vi.fn();
+  const bare = openEntriesFor({ open, openInWindow: () => undefined, linkFor: () => null });
+  expect(labels(bare("/issues"))).toEqual(["Open"]);
+  const full = openEntriesFor({
+    open,
+    openInBackground: open,
+    openInWindow: () => open,
+    linkFor: (href) => `quillmere:/${href}`,
+  });
+  expect(labels(full("/issues"))).toEqual([
+    "Open",
+    "Open in new tab",
+    "Open in new window",
+    "Copy link",
+  ]);
+});
+
+test("what is chosen may take the focus, for a name to edit", async () => {
+  const entries = [
+    { label: "Rename...", onSelect: () => screen.getByRole("textbox").focus() },
+    { label: "Delete...", disabled: true, onSelect: () => undefined },
+  ];
+  render(
+    <>
+      <input />
+      <ActionMenuButton label="More" entries={entries}>
+        ...
+      </ActionMenuButton>
+    </>,
+  );
+  const more = screen.getByRole("button", { name: "More" });
+  more.focus();
+  fireEvent.keyDown(more, { key: "Enter" });
+  fireEvent.click(await screen.findByRole("menuitem", { name: "Rename..." }));
+  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole("textbox")));
+  expect(screen.queryByRole("menu")).toBeNull();
+});
+
+test("a right click selects the row before its menu opens", async () => {
+  const order: string[] = [];
+  const entries = [{ label: "Open", checked: true, onSelect: () => order.push("opened") }];
+  render(
+    <ContextMenuArea entries={entries} label="Session" onOpen={() => order.push("selected")}>
+      <p>Fix the totals</p>
+    </ContextMenuArea>,
+  );
+  fireEvent.contextMenu(screen.getByText("Fix the totals"));
+  expect((await screen.findByRole("menu")).getAttribute("aria-label")).toBe("Session");
+  expect(screen.getByLabelText("Current")).toBeTruthy();
+  fireEvent.click(screen.getByRole("menuitem"));
+  await vi.waitFor(() => expect(order).toEqual(["selected", "opened"]));
+});

@@ -1,0 +1,154 @@
+import {
+  DangerButton,
+  PrimaryButton,
+  QuietButton,
+  SecondaryButton,
+} from "@quillmere/ui/controls/button.tsx";
+import { Chip } from "@quillmere/ui/controls/chip.tsx";
+import { CopyButton } from "@quillmere/ui/controls/copy-button.tsx";
+import { TextArea, TextField } from "@quillmere/ui/controls/field.tsx";
+import { IconButton } from "@quillmere/ui/controls/icon-button.tsx";
+import { KeyCap } from "@quillmere/ui/controls/key-cap.tsx";
+import { Badge, LabelPill, Pill } from "@quillmere/ui/controls/pill.tsx";
+import { Segmented } from "@quillmere/ui/controls/segmented.tsx";
+import { CheckBox, RadioButton } from "@quillmere/ui/controls/tick.tsx";
+import { AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
+import { ChevronRight, PanelRight, RotateCw, Search } from "lucide-react";
+import { useState } from "react";
+import { Framed, Group, Row } from "./group.tsx";
+
+export function Buttons() {
+  return (
+    <Group title="Buttons">
+      {[PrimaryButton, SecondaryButton, QuietButton].map((Button, index) => (
+        <Row key={index}>
+          <Button>Start</Button>
+          <Button disabled title="Nothing to start yet">
+            Start
+          </Button>
+          <Button size="small">Small</Button>
+          <Button size="setup">Setup</Button>
+          <Button keys="d">Start a session</Button>
+        </Row>
+      ))}
+      <Row>
+        <DangerButton>Delete issue</DangerButton>
+        <SecondaryButton size="small">
+          <RotateCw size={14} strokeWidth={1.75} />
+          Retry
+        </SecondaryButton>
+        <IconButton label="Search" shortcut="⌘F">
+          <Search strokeWidth={1.75} />
+        </IconButton>
+        <IconButton label="Details" pressed>
+          <PanelRight strokeWidth={1.75} />
+        </IconButton>
+        <IconButton label="Forward" disabled>
+          <ChevronRight strokeWidth={1.75} />
+        </IconButton>
+      </Row>
+    </Group>
+  );
+}
+
+export function Fields() {
+  const [query, setQuery] = useState("");
+  const [word, setWord] = useState("webhook");
+  const [key, setKey] = useState("sk-...");
+  const [text, setText] = useState("It grows\nwith its lines.");
+  return (
+    <Group title="Fields, boxes, keys">
+      <Row>
+        <TextField
+          label="Search sessions"
+          placeholder="Search sessions"
+          icon={<Search strokeWidth={1.75} />}
+          value={query}
+          onValueChange={setQuery}
+        />
+        <TextField label="Word" value={word} onValueChange={setWord} />
+      </Row>
+      <TextField
+        label="Key"
+        value={key}
+        onValueChange={setKey}
+        error="This key was refused. Check that it is complete."
+      />
+      <TextArea label="Text" value={text} onValueChange={setText} />
+      <Row>
+        <CheckBox label="Off" />
+        <CheckBox label="On" defaultChecked />
+        <CheckBox label="Cannot change" disabled />
+        <RadioButton label="Off" name="kit" />
+        <RadioButton label="On" name="kit" defaultChecked />
+        <KeyCap combo="mod+k" />
+        <KeyCap combo="j" />
+      </Row>
+    </Group>
+  );
+}
+
+export function Choices() {
+  const [scope, setScope] = useState("active");
+  const [pressed, setPressed] = useState(true);
+  return (
+    <Group title="Segmented control, chips, choosers">
+      <Row>
+        <Segmented
+          label="Scope"
+          value={scope}
+          onChange={setScope}
+          options={[
+            { value: "active", label: "Active", count: 14 },
+            { value: "backlog", label: "Backlog", count: 0 },
+            { value: "all", label: "All", count: 64 },
+          ]}
+        />
+      </Row>
+      <Row>
+        <Chip pressed={false}>Running</Chip>
+        <Chip pressed={pressed} onClick={() => setPressed(!pressed)}>
+          Failed
+        </Chip>
+        <Chip tone="quiet" chooses>
+          Default model
+        </Chip>
+        <Chip tone="fail" chooses icon={<AgentGlyph agent="codex" />}>
+          Codex
+        </Chip>
+      </Row>
+    </Group>
+  );
+}
+
+export function Pills() {
+  return (
+    <Group title="Pills and labels">
+      <Row>
+        <Pill tone="run">Running</Pill>
+        <Pill tone="done">Done</Pill>
+        <Pill tone="fail">Failed</Pill>
+        <Pill tone="open">Left open</Pill>
+        <LabelPill label="export" />
+      </Row>
+      <Row>
+        <Pill tone="run" outlined>
+          Running
+        </Pill>
+        <Pill tone="wait">1 needs your answer</Pill>
+        <Badge>So far, live</Badge>
+      </Row>
+    </Group>
+  );
+}
+
+export function Copying() {
+  return (
+    <Group title="Copying a block">
+      <Framed>
+        <pre style={{ margin: 0, padding: 14 }}>npm test</pre>
+        <CopyButton text="npm test" />
+      </Framed>
+    </Group>
+  );
+}

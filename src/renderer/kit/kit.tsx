@@ -1,0 +1,26 @@
+import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
+import styles from "./kit.module.css";
+import { Layers } from "./layers.tsx";
+import { Marks } from "./marks.tsx";
+import { Headers, States } from "./screens.tsx";
+import { Settings } from "./settings.tsx";
+import { Texts } from "./texts.tsx";
+
+/** Every shared component in every state, to look at while working on one. */
+export function Kit() {
+  return (
+    <main className={styles.page}>
+      <Buttons />
+      <Choices />
+      <Layers />
+      <Fields />
+      <Pills />
+      <Marks />
+      <Headers />
+      <States />
+      <Texts />
+      <Settings />
+      <Copying />
+    </main>
+  );
+}

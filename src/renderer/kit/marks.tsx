@@ -1,0 +1,68 @@
+import { PRIORITY_ORDER, STATUS_CATEGORY_ORDER } from "@quillmere/schema/issues.ts";
+import { PriorityIcon } from "@quillmere/ui/controls/priority-icon.tsx";
+import { StatusIcon } from "@quillmere/ui/controls/status-icon.tsx";
+import { AgentAvatar, AgentBadge, AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
+import { PLACE_ICONS, PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
+import { PrincipalAvatar } from "@quillmere/ui/marks/principal-avatar.tsx";
+import { QuillmereMark } from "@quillmere/ui/marks/quillmere-mark.tsx";
+import { RunDot } from "@quillmere/ui/marks/run-dot.tsx";
+import { Group, Row } from "./group.tsx";
+
+const AGENTS = [
+  "claude-agent-sdk",
+  "wendrel",
+  "claude-code@quillmere",
+  "codex",
+  "cursor",
+  "gemini",
+  "copilot",
+  "opencode",
+  "my-bot",
+];
+
+const PLACES = Object.keys(PLACE_ICONS).filter((key): key is PlaceKind => key in PLACE_ICONS);
+
+export function Marks() {
+  return (
+    <Group title="People, agents, glyphs">
+      <Row>
+        <PrincipalAvatar kind="human" name="Ada Moreno" principalId="ada" />
+        <PrincipalAvatar kind="human" name="Priya Nair" size="default" principalId="p" standalone />
+        <PrincipalAvatar kind="human" name="Tomas Lind" size="lg" />
+        <PrincipalAvatar kind="human" name="" />
+        <AgentAvatar agent="claude" />
+        <AgentAvatar agent="codex" size="default" />
+        <AgentAvatar agent="gemini" size="lg" />
+        <QuillmereMark size={20} palette="light" />
+        <QuillmereMark size={36} palette="light" />
+      </Row>
+      <Row>
+        {STATUS_CATEGORY_ORDER.map((category) => (
+          <StatusIcon key={category} category={category} />
+        ))}
+        {PRIORITY_ORDER.map((priority) => (
+          <PriorityIcon key={priority} priority={priority} />
+        ))}
+      </Row>
+      <Row>
+        {AGENTS.map((agent) => (
+          <AgentGlyph key={agent} agent={agent} />
+        ))}
+        <RunDot tone="run" live label="Running" />
+        <RunDot tone="wait" />
+        <RunDot tone="done" />
+        <RunDot tone="fail" />
+        <RunDot tone="open" />
+      </Row>
+      <Row>
+        <AgentBadge agent="claude-code" />
+        <AgentBadge agent="claude-code" strong />
+      </Row>
+      <Row>
+        {PLACES.map((kind) => (
+          <PlaceIcon key={kind} kind={kind} />
+        ))}
+      </Row>
+    </Group>
+  );
+}

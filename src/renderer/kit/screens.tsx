@@ -1,0 +1,66 @@
+import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import {
+  EmptyState,
+  ListSkeleton,
+  QuietNote,
+  ScreenFailure,
+} from "@quillmere/ui/screen/screen-states.tsx";
+import { SideReadRetry } from "@quillmere/ui/screen/side-read.tsx";
+import { Framed, Group } from "./group.tsx";
+
+const ignore = () => undefined;
+
+export function Headers() {
+  return (
+    <Group title="Headers">
+      <Framed>
+        <ScreenHeader place="projects" title="Projects" detail={12}>
+          <PrimaryButton>New project</PrimaryButton>
+        </ScreenHeader>
+        <ScreenHeader place="projects" title="Projects" detail="Billing" onTitle={ignore} />
+        <PageHeader
+          title="Session"
+          detail="0d5c1f7e"
+          actions={<SecondaryButton>Fork</SecondaryButton>}
+        />
+        <Centered>
+          <h2>Pick a session, or start one</h2>
+          <PrimaryButton>New session</PrimaryButton>
+        </Centered>
+      </Framed>
+    </Group>
+  );
+}
+
+export function States() {
+  return (
+    <Group title="Empty state, failed read, skeleton">
+      <Framed>
+        <EmptyState
+          sentence="Nothing needs you right now."
+          action={{ label: "Start a session", onClick: ignore }}
+        />
+      </Framed>
+      <Framed>
+        <ScreenFailure
+          what="The projects did not load."
+          failure={{ locked: false, message: "The service did not answer." }}
+          onRetry={ignore}
+        />
+      </Framed>
+      <Framed>
+        <ScreenFailure
+          what=""
+          failure={{ locked: true, message: "" }}
+          onRetry={ignore}
+          onBack={ignore}
+        />
+      </Framed>
+      <SideReadRetry label="Your issues did not load." onRetry={ignore} />
+      <ListSkeleton rows={3} />
+      <QuietNote>Sharing needs a hosted workspace.</QuietNote>
+    </Group>
+  );
+}
