@@ -21,18 +21,26 @@ export interface RunFileResult {
 
 export type RunFile = typeof runFile;
 
-/** Runs any program, without a shell. Never rejects. */
+interface RunFileOptions {
+  env: Environment;
+  timeoutMs?: number;
+  /** What ends it at its time-out. */
+  killSignal?: NodeJS.Signals;
+}
+
+/** Runs any program, without a shell and without input. Never rejects. */
 export function runFile(
   file: string,
   args: string[],
-  { env, timeoutMs = 30_000 }: { env: Environment; timeoutMs?: number },
+  { timeoutMs = 30_000, ...settings }: RunFileOptions,
 ): Promise<RunFileResult> {
-  const settings = { env, timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
+  const limits = { timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
   return new Promise((resolve) => {
-    execFile(file, args, settings, (error, stdout) => {
+    const child = execFile(file, args, { ...settings, ...limits }, (error, stdout) => {
       const code = error ? error.code : 0;
       resolve({ code: typeof code === "number" ? code : undefined, stdout });
     });
+    child.stdin?.on("error", () => {}).end();
   });
 }
 
@@ -98,6 +106,14 @@ function parseAnswer(line: string): z.infer<typeof CliAnswer> | undefined {
   }
 }
 
+interface RunToEndOptions {
+  cwd?: string;
+  stdin?: string;
+  timeoutMs: number;
+  /** Hears both streams as they come. */
+  hear?: (printed: string) => void;
+}
+
 interface Ending {
   /** Null when a signal ended the command. */
   status: number | null;
@@ -106,10 +122,10 @@ interface Ending {
 }
 
 /** Answers nothing when the command was killed at its time-out; rejects when it did not start. */
-function runToEnd(
+export function runToEnd(
   cli: CliCommand,
   args: string[],
-  { cwd, stdin, timeoutMs }: { cwd?: string; stdin?: string; timeoutMs: number },
+  { cwd, stdin, timeoutMs, hear = () => {} }: RunToEndOptions,
 ): Promise<Ending | undefined> {
   return new Promise((resolve, reject) => {
     const child = spawn(cli.command, [...cli.args, ...args], {
@@ -121,9 +137,11 @@ function runToEnd(
     const printed = { stdout: "", stderr: "" };
     child.stdout?.setEncoding("utf8").on("data", (chunk) => {
       printed.stdout += chunk;
+      hear(chunk);
     });
     child.stderr?.setEncoding("utf8").on("data", (chunk) => {
       printed.stderr += chunk;
+      hear(chunk);
     });
     // A command that ends without reading closes the stream early.
     child.stdin?.on("error", () => {}).end(stdin);

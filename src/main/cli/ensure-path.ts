@@ -1,0 +1,81 @@
+import { realpathSync } from "node:fs";
+import { appendFile, mkdir, readFile } from "node:fs/promises";
+import { dirname } from "node:path";
+import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { installDir, installedBin, shownPath } from "./install-paths.ts";
+import { loginShellLookup } from "./login-shell-lookup.ts";
+import { startUpLine } from "./start-up-file.ts";
+import { ensureWindowsPath } from "./windows-path.ts";
+
+/** Whether new terminals find the installed command. `line` is what the person can add. */
+export type PathOutcome =
+  | { status: "on-path" | "added-user-path" }
+  /** `rc` is the shell's start-up file. */
+  | { status: "added" | "already"; rc: string }
+  | { status: "other-first"; other: string; line: string }
+  | { status: "not-changed"; line: string; windows?: true };
+
+export interface PathFacts {
+  env: Environment;
+  /** The person's login shell. */
+  shell: string | undefined;
+  platform: string;
+}
+
+/** Puts the install folder on the PATH of new terminals, unless one finds another command first. */
+export async function ensurePath({ env, shell, platform }: PathFacts): Promise<PathOutcome> {
+  const folder = installDir(env);
+  if (platform === "win32") return ensureWindowsPath(folder, env);
+  const bin = installedBin(env, platform);
+  const startUp = startUpLine(folder, { shell, home: homeFolder(env), platform });
+  const { file: rc, line } = startUp;
+
+  const terminal = await loginShellLookup(shell, folder, env);
+  if (terminal?.found) {
+    const isSame = terminal.found === bin || realPath(terminal.found) === realPath(bin);
+    return isSame ? { status: "on-path" } : { status: "other-first", other: terminal.found, line };
+  }
+  if (terminal?.onPath) return { status: "on-path" };
+  if (env.QUILLMERE_NO_MODIFY_PATH === "1" || terminal?.noModifyPath) {
+    return { status: "not-changed", line };
+  }
+
+  const text = await readFile(rc, "utf8").catch(() => "");
+  if (text.includes(folder) || text.includes(startUp.folder)) return { status: "already", rc };
+  try {
+    await mkdir(dirname(rc), { recursive: true });
+    await appendFile(rc, `\n# Quillmere CLI\n${line}\n`);
+    return { status: "added", rc };
+  } catch {
+    return { status: "not-changed", line };
+  }
+}
+
+function realPath(file: string): string | undefined {
+  try {
+    return realpathSync(file);
+  } catch {
+    return undefined;
+  }
+}
+
+export function pathSentence(outcome: PathOutcome, env: Environment): string {
+  switch (outcome.status) {
+    case "on-path":
+      return "Terminals already find the quillmere command.";
+    case "added":
+      return `Added it to your PATH in ${shownPath(outcome.rc, env)}. New terminals find it.`;
+    case "added-user-path":
+      return "Added it to your user PATH. New terminals find it.";
+    case "already":
+      return `${shownPath(outcome.rc, env)} already adds it to your PATH. New terminals find it.`;
+    case "other-first":
+      return `Your terminal runs another quillmere first (${shownPath(outcome.other, env)}), so your PATH was left as it is. Agents use the installed one.`;
+    case "not-changed": {
+      const how = outcome.windows
+        ? "run this in PowerShell once"
+        : "add this line to your shell's startup file";
+      return `Your PATH was not changed. To use quillmere in a terminal, ${how}: ${outcome.line}`;
+    }
+  }
+}
