@@ -51,7 +51,7 @@ async function launch(options: BrowserOptions): Promise<Browser> {
   const child = spawn(options.executable, flags(options), {
     // A process group of its own: Ctrl+C in a terminal would else end it before the app.
     detached: true,
-    env: browserEnvironment(options.env),
+    env: browserEnvironment(options),
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
   const lastWords = collectLastWords(child);
@@ -100,13 +100,15 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
   ];
 }
 
-/** With a display but no bus address the browser would start a bus that stays behind. */
-function browserEnvironment(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  if (env.DBUS_SESSION_BUS_ADDRESS) return env;
+function browserEnvironment({ env, profile }: BrowserOptions): NodeJS.ProcessEnv {
   const userBus = path.join(env.XDG_RUNTIME_DIR || "/nonexistent", "bus");
+  const bus = existsSync(userBus) ? `unix:path=${userBus}` : "disabled:";
   return {
     ...env,
-    DBUS_SESSION_BUS_ADDRESS: existsSync(userBus) ? `unix:path=${userBus}` : "disabled:",
+    // With a display but no address the browser would start a bus that stays behind.
+    DBUS_SESSION_BUS_ADDRESS: env.DBUS_SESSION_BUS_ADDRESS || bus,
+    // Reports of crashes would else go to the person's own browser profile.
+    BREAKPAD_DUMP_LOCATION: path.join(profile, "Crash Reports"),
   };
 }
 
