@@ -80,7 +80,8 @@ export function createDesktopHost(options: HostOptions) {
     version: facts.version,
     dialogs,
     quit: () => system.quit(),
-    inspect: () => {},
+    inspect: (targetId) =>
+      void browser.inspect(targetId).catch((error) => log(`No developer tools: ${error}`)),
   });
   const tray = new DesktopTray({
     name,

@@ -29,7 +29,7 @@ export interface HostBrowserOptions {
 export class HostBrowser {
   readonly #options: HostBrowserOptions;
   #keeper: BrowserKeeper | undefined;
-  #companion = Promise.withResolvers<Companion>();
+  #run = Promise.withResolvers<BrowserRun>();
   #xServer: Promise<XServer | undefined> = Promise.resolve(undefined);
 
   constructor(options: HostBrowserOptions) {
@@ -61,7 +61,7 @@ export class HostBrowser {
       downloads: downloadFolder(env, env.HOME || userInfo().homedir),
       onRun: (run) => this.#use(run, unseen, isThemeKnown),
       onEnd: () => {
-        this.#companion = Promise.withResolvers();
+        this.#run = Promise.withResolvers();
         windows.pause();
       },
     });
@@ -74,8 +74,14 @@ export class HostBrowser {
   }
 
   /** Of the browser that runs, or of the next one. */
-  companion(): Promise<Companion> {
-    return this.#companion.promise;
+  async companion(): Promise<Companion> {
+    return (await this.#run.promise).companion;
+  }
+
+  /** Opens the developer tools for a page. */
+  async inspect(targetId: string): Promise<void> {
+    const { browser } = await this.#run.promise;
+    await browser.devtools.browser.send("Target.openDevTools", { targetId });
   }
 
   /** Undefined without an X server. */
@@ -97,7 +103,7 @@ export class HostBrowser {
       isThemeKnown.then(() => theme.follow(companion)),
       notifications.start(companion),
     ]);
-    this.#companion.resolve(companion);
+    this.#run.resolve(run);
     windows.runIn(await this.#windowSystem(run, unseen, width));
   }
 

@@ -133,6 +133,20 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
+  test("the menu's key opens the developer tools", async () => {
+    host.menu.setApplicationMenu([{ label: "View", items: [{ does: "developer-tools" }] }]);
+    const window = await openShown();
+    await display.answerOf("xdotool", "key", "ctrl+shift+i");
+    const titles = async () =>
+      Promise.all(
+        (await display.shownWindows()).map((id) => display.answerOf("xprop", "-id", id, "WM_NAME")),
+      );
+    await eventually(async () => expect(String(await titles())).toMatch(/DevTools/));
+    window.close();
+    await happens(window, "closed");
+    await eventually(async () => expect(await display.shownWindows()).toEqual([]));
+  });
+
   test("a window that is shown without focus leaves it where it was", async () => {
     const first = await openShown();
     const second = await host.openWindow({ titleRow: TITLE_ROW });
