@@ -143,10 +143,11 @@ export class Backend {
 
   /** A store that cannot be opened is tried again at the next call. */
   #storeFor(admission: Admission): Promise<Store> {
-    const { file } = admission;
+    const { file, caller } = admission;
     const known = this.#stores.get(file);
     if (known) return known.store;
-    const store = Store.open(file, this.#threadEntry);
+    const renamed = (caller.formerIds ?? []).map((from) => ({ from, into: caller.principalId }));
+    const store = Store.open({ file, renamed, threadEntry: this.#threadEntry });
     store.catch(() => this.#stores.delete(file));
     this.#stores.set(file, { store, admission });
     return store;

@@ -37,6 +37,8 @@ export interface Member {
 /** Who asks. No input ever names an author: the caller is the actor of every event. */
 export interface Caller {
   principalId: string;
+  /** Ids that the person had here before they signed in: what these did is theirs. */
+  formerIds?: string[];
   name: string | null;
   isAdmin: boolean;
 }

@@ -85,23 +85,21 @@ function entriesOf(
     ...relayed.filter(isOpen).map(workFromRelay),
   ]);
   const own = sessions.flatMap((session): Entry[] => {
-    const collision = collisions.get(session.sessionId) ?? null;
-    const bucket = bucketOf(context, session, collision);
+    const { sessionId } = session;
+    const bucket = bucketOf(context, session, collisions.has(sessionId));
     if (!bucket) return [];
-    const row = () => ({
-      ...attentionRow(context, session, bucket),
-      collision: bucket === "collision" ? collision : null,
-    });
-    return [
-      { sessionId: session.sessionId, bucket, isMine: isMine(context, session), collision, row },
-    ];
+    const collision = (bucket === "collision" && collisions.get(sessionId)) || null;
+    const row = () => ({ ...attentionRow(context, session, bucket), collision });
+    return [{ sessionId, bucket, isMine: isMine(context, session), collision, row }];
   });
   const others = relayed.map(({ editing: _editing, open: _open, ...told }): Entry => {
-    const collision = collisions.get(told.sessionId) ?? null;
-    const bucket = collision && told.bucket === "running" ? "collision" : told.bucket;
+    const { sessionId } = told;
+    const collides = told.bucket === "running" && collisions.has(sessionId);
+    const bucket = collides ? "collision" : told.bucket;
+    const collision = (collides && collisions.get(sessionId)) || null;
     const person = { ...told.person, mine: false };
     const row = () => ({ ...told, bucket, person, collision, origin: "relay" as const });
-    return { sessionId: told.sessionId, bucket, isMine: false, collision, row };
+    return { sessionId, bucket, isMine: false, collision, row };
   });
   return [...own, ...others];
 }
@@ -109,11 +107,11 @@ function entriesOf(
 function bucketOf(
   { sql }: MainContext,
   session: SessionRow,
-  collision: AttentionCollision | null,
+  collides: boolean,
 ): AttentionBucket | undefined {
   const { live, concluded, attributes } = session;
   if (reasonOf(session)) return "needs_you";
-  if (live) return collision ? "collision" : "running";
+  if (live) return collides ? "collision" : "running";
   const isOver = concluded || attributes.endedAt !== undefined;
   return isOver && hasTouchedFiles(sql, session.sessionId) ? "ready_for_review" : undefined;
 }

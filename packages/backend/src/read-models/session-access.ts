@@ -12,10 +12,7 @@ export function canOpenSession(
     JOIN session_rows AS root ON root.session_id = coalesce(asked.root_id, asked.session_id)
     WHERE asked.session_id = ${sessionId} AND (
       root.scope = 'workspace' OR root.starter_id = ${principalId}
-      OR (root.scope = 'restricted' AND ${isAdmin ? 1 : 0})
-      OR EXISTS (SELECT 1 FROM session_readers AS reader
-        WHERE reader.session_id = root.session_id AND reader.principal_id = ${principalId}
-          AND reader.granted = 1))`;
+      OR (root.scope = 'restricted' AND ${isAdmin ? 1 : 0}) OR instr(root.readers, ${principalId}))`;
   return row !== undefined;
 }
 

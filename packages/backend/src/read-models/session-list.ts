@@ -33,18 +33,14 @@ export function listSessions(
   context: RowContext,
   { limit, attached, cursor }: { limit: number; attached?: boolean; cursor?: string | null },
 ): SessionPage {
-  const { sql, caller } = context;
+  const { me, isAdmin } = readerOf(context);
   const [before = "~", after = ""] = keysOfCursor(cursor, 2) ?? [];
-  const rows = sql.all<ListedSession>`
-    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
-    FROM session_rows LEFT JOIN liveness USING (session_id)
-    WHERE listed = 1 AND sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
+  const rows = context.sql.all<ListedSession>`
+    SELECT * FROM listed_sessions
+    WHERE sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
       AND (${attached ? 0 : 1} OR item_id IS NOT NULL)
-      AND (scope = 'workspace' OR starter_id = ${caller.principalId}
-        OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
-        OR EXISTS (SELECT 1 FROM session_readers AS reader
-          WHERE reader.session_id = session_rows.session_id
-            AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+      AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
+        OR instr(readers, ${me}))
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
   const page = rows.slice(0, limit);
   const last = rows.length > limit ? page.at(-1) : undefined;
@@ -59,19 +55,20 @@ export function listSessions(
  * workspace are cut at `limit`.
  */
 export function activeSessions(context: RowContext, since: string, limit: number): SessionRow[] {
-  const { sql, caller, now } = context;
-  const rows = sql.all<ListedSession>`
-    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
-    FROM session_rows LEFT JOIN liveness USING (session_id)
-    WHERE listed = 1 AND (sort_at >= ${since}
-        OR session_id IN (SELECT session_id FROM liveness WHERE live_until > ${now}))
-      AND (scope = 'workspace' OR starter_id = ${caller.principalId}
-        OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
-        OR EXISTS (SELECT 1 FROM session_readers AS reader
-          WHERE reader.session_id = session_rows.session_id
-            AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+  const { me, isAdmin } = readerOf(context);
+  const rows = context.sql.all<ListedSession>`
+    SELECT * FROM listed_sessions
+    WHERE session_id IN (
+        SELECT session_id FROM session_rows WHERE listed = 1 AND sort_at >= ${since}
+        UNION SELECT session_id FROM liveness WHERE live_until > ${context.now})
+      AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
+        OR instr(readers, ${me}))
     ORDER BY sort_at DESC, session_id LIMIT ${limit}`;
   return rows.map(rowFinisher(context));
+}
+
+function readerOf({ caller }: ReadContext): { me: string; isAdmin: number } {
+  return { me: caller.principalId, isAdmin: caller.isAdmin ? 1 : 0 };
 }
 
 export interface VisibleSession {
@@ -85,15 +82,13 @@ export interface VisibleSession {
 }
 
 /** Every listed session that the caller may open, newest activity first. For counts. */
-export function visibleSessions({ sql, caller }: ReadContext): VisibleSession[] {
-  return sql.all<VisibleSession>`
+export function visibleSessions(context: ReadContext): VisibleSession[] {
+  const { me, isAdmin } = readerOf(context);
+  return context.sql.all<VisibleSession>`
     SELECT session_id, starter_id, harness, repository, item_id, through_git, sort_at
-    FROM session_rows
-    WHERE listed = 1 AND (scope = 'workspace' OR starter_id = ${caller.principalId}
-      OR (scope = 'restricted' AND ${caller.isAdmin ? 1 : 0})
-      OR EXISTS (SELECT 1 FROM session_readers AS reader
-        WHERE reader.session_id = session_rows.session_id
-          AND reader.principal_id = ${caller.principalId} AND reader.granted = 1))
+    FROM listed_sessions
+    WHERE scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
+      OR instr(readers, ${me})
     ORDER BY sort_at DESC, session_id`;
 }
 
@@ -120,9 +115,7 @@ export function sessionRow(context: RowContext, sessionId: string): SessionRow |
 /** The sessions that work on an issue, newest activity first. */
 export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
   const rows = context.sql.all<ListedSession>`
-    SELECT session_id, sort_at, native, ended, open_run, lease_until, live_until, item_id, row
-    FROM session_rows LEFT JOIN liveness USING (session_id)
-    WHERE item_id = ${itemId} AND listed = 1 ORDER BY sort_at DESC`;
+    SELECT * FROM listed_sessions WHERE item_id = ${itemId} ORDER BY sort_at DESC`;
   return rows
     .filter(({ session_id }) => canOpenSession(context, session_id))
     .map(rowFinisher(context));
@@ -173,7 +166,7 @@ function fieldsOfActivity(
   const waitsForItself = doing.state === "waiting" && (doing.background ?? 0) > 0;
   const works = ["thinking", "tool", "writing"].includes(doing.state);
   if (!works && !waitsForItself) return {};
-  const lastActivity = activityLine(doing);
+  const lastActivity = activityLine(doing).slice(0, 160);
   if (live.waitingOn !== "turn") return { lastActivity };
   return {
     lastActivity,

@@ -102,26 +102,17 @@ export interface Ending {
 
 /** The session's own ending, unless its agent was at work again later. */
 export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
-  const { ended } = state;
-  return ended && standingEnding(state, { at: ended.at, reason: ended.value }, heardAt);
+  const { ended, lifeAt } = state;
+  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && ended && at > ended.at);
+  return ended && !isOver ? { at: ended.at, reason: ended.value } : undefined;
 }
 
-/** As lists tell it, the end of a session's last run counts too. */
+/** As lists tell it, the end of a session's last run counts too. Only another run undoes that. */
 function endingOf(state: SessionState, heardAt?: string): Ending | undefined {
   const ofSession = sessionEnding(state, heardAt);
   const run = isNative(state) ? latestRun(state)?.ended : undefined;
   if (!run || run.value.reason === "session_ended") return ofSession;
-  if (ofSession && ofSession.at >= run.at) return ofSession;
-  return standingEnding(state, { at: run.at, ...run.value }, heardAt);
-}
-
-function standingEnding(
-  { lifeAt }: SessionState,
-  ending: Ending,
-  heardAt: string | undefined,
-): Ending | undefined {
-  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && at > ending.at);
-  return isOver ? undefined : ending;
+  return ofSession && ofSession.at >= run.at ? ofSession : { at: run.at, ...run.value };
 }
 
 export function repositoryOf(state: SessionState): string | undefined {

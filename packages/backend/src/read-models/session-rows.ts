@@ -8,12 +8,15 @@ import { heardAt } from "./liveness.ts";
 import { participantsOf } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { openRun } from "./run-facts.ts";
+import { grantedReaders } from "./session-readers.ts";
 import { isNative, repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
 import { emptySession, foldSession, type SessionState } from "./session-state.ts";
 
 /**
  * One row for each session, finished but for what changes without an event. Lists walk the index
- * and answer from `row`; `state` is what the next event is folded into.
+ * and answer from `row`; `state` is what the next event is folded into. Who may open a session:
+ * everybody with `scope` "workspace", else its starter, its `readers`, and admins unless it is a
+ * conversation that only its "holder" sees.
  */
 export const sessionRows: ReadModel = {
   version: 1,
@@ -25,6 +28,7 @@ export const sessionRows: ReadModel = {
       scope TEXT NOT NULL,
       root_id TEXT,
       starter_id TEXT,
+      readers TEXT NOT NULL,
       harness TEXT,
       native INTEGER NOT NULL,
       ended INTEGER NOT NULL,
@@ -45,6 +49,10 @@ export const sessionRows: ReadModel = {
     CREATE INDEX sessions_by_item ON session_rows (item_id) WHERE item_id IS NOT NULL;
     CREATE INDEX sessions_by_run ON session_rows (open_run) WHERE open_run IS NOT NULL;
     CREATE INDEX sessions_by_root ON session_rows (root_id) WHERE root_id IS NOT NULL;
+    CREATE VIEW listed_sessions AS
+      SELECT session_id, sort_at, scope, starter_id, readers, harness, repository, item_id,
+        through_git, native, ended, open_run, lease_until, live_until, row
+      FROM session_rows LEFT JOIN liveness USING (session_id) WHERE listed = 1;
   `,
   fold(sql, events) {
     for (const [sessionId, ofSession] of bySession(events)) foldInto(sql, sessionId, ofSession);
@@ -70,7 +78,7 @@ function foldInto(sql: Sql, sessionId: string, events: readonly StoredEvent[]): 
 }
 
 function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
-  const row = storedRow(state, {
+  const row: StoredRow = storedRow(state, {
     sessionId,
     openAsks: openAsks(sql, sessionId).map(({ kind }) => kind),
     participants: participantsOf(sql, sessionId),
@@ -78,20 +86,32 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
     heardAt: heardAt(sql, sessionId),
   });
   const { created } = state;
-  const run = openRun(state);
-  const isWendrel = created?.agent === "wendrel";
+  const { idle } = row;
+  const run = openRun(state)?.started;
   const isListed = created && !created.rootSessionId && !state.localTeam?.value;
-  const leaseUntil = run?.started ? Date.parse(run.started.at) + run.started.leaseTtlMs : 0;
+  const scope = created?.agent === "wendrel" ? "holder" : idle.visibility;
+  const readers = grantedReaders(sql, sessionId).map(({ principal_id }) => principal_id);
   const repository = repositoryIdentity(repositoryOf(state))?.fullName ?? null;
   sql.run`
-    INSERT OR REPLACE INTO session_rows (session_id, listed, sort_at, scope, root_id, starter_id,
-      harness, native, ended, open_run, lease_until, lease_ttl, item_id, project_id, team_id, repository,
-      through_git, row, state)
-    VALUES (${sessionId}, ${isListed ? 1 : 0}, ${row.idle.lastEventAt ?? row.idle.startedAt},
-      ${isWendrel ? "holder" : row.idle.visibility}, ${created?.rootSessionId ?? null},
-      ${created?.starterId ?? null}, ${harnessOfAgent(created?.agent) ?? null},
-      ${isNative(state) ? 1 : 0}, ${row.idle.attributes.endedAt ? 1 : 0}, ${run?.runId ?? null}, ${leaseUntil}, ${run?.started?.leaseTtlMs ?? 0},
-      ${state.itemId?.value ?? null}, ${state.projectId?.value ?? null},
-      ${state.teamId?.value ?? null}, ${repository}, ${row.idle.sharedThroughGit ? 1 : 0}, ${JSON.stringify(row satisfies StoredRow)},
+    INSERT OR REPLACE INTO session_rows VALUES (
+      ${sessionId},
+      ${isListed ? 1 : 0},
+      ${idle.lastEventAt ?? idle.startedAt},
+      ${scope},
+      ${created?.rootSessionId ?? null},
+      ${created?.starterId ?? null},
+      ${readers.join(" ")},
+      ${harnessOfAgent(created?.agent) ?? null},
+      ${isNative(state) ? 1 : 0},
+      ${idle.attributes.endedAt ? 1 : 0},
+      ${openRun(state)?.runId ?? null},
+      ${run ? Date.parse(run.at) + run.leaseTtlMs : 0},
+      ${run?.leaseTtlMs ?? 0},
+      ${state.itemId?.value ?? null},
+      ${state.projectId?.value ?? null},
+      ${state.teamId?.value ?? null},
+      ${repository},
+      ${idle.sharedThroughGit ? 1 : 0},
+      ${JSON.stringify(row)},
       ${JSON.stringify(state)})`;
 }

@@ -264,10 +264,13 @@ test("a run is asked for once, runs while its lease is renewed, and its question
     }),
   ]);
   await backend.call("terminal.postMessage", { sessionId, text: "Go on" }, dana);
-  expect((await poll([], cursor)).requests.at(-1)?.payload).toMatchObject({
-    prompt: "Go on",
-    resume: { messageEventId: expect.any(String) },
-  });
+  await backend.call("terminal.postMessage", { sessionId, text: "And on" }, dana);
+  expect((await poll([], cursor)).requests.map(({ payload }) => payload)).toEqual([
+    expect.objectContaining({
+      prompt: "Go on",
+      resume: { after: expect.any(String), messageEventId: expect.any(String) },
+    }),
+  ]);
 });
 
 test("a fork has the messages up to the chosen one, and leaves its source alone", async () => {

@@ -5,6 +5,7 @@ import { noteAlive } from "../read-models/liveness.ts";
 import { type Mail, type MailKind, mailFor } from "../read-models/machine-mail.ts";
 import { machineOf, noteSeen } from "../read-models/machines.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
+import { isOwnSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { Refusal } from "../refusal.ts";
 import { envelopeOf, eventAt, lastArrival } from "../store/event-log.ts";
@@ -46,10 +47,11 @@ export function pollRuntime(context: WriteContext, poll: Poll): RuntimeWork {
   };
 }
 
-function renewLease({ sql, now }: WriteContext, runId: string): string[] {
+function renewLease(context: WriteContext, runId: string): string[] {
+  const { sql, now } = context;
   const row = sql.get<{ session_id: string; lease_ttl: number }>`
     SELECT session_id, lease_ttl FROM session_rows WHERE open_run = ${runId}`;
-  if (!row) return [];
+  if (!row || !isOwnSession(context, row.session_id)) return [];
   noteAlive(sql, row.session_id, now, row.lease_ttl);
   return [row.session_id];
 }

@@ -8,6 +8,7 @@ import { reachOf } from "../read-models/reach.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
+import { requestWaits } from "../runs/requests.ts";
 import { wakeUp } from "../runs/wake-up.ts";
 
 interface Message {
@@ -23,8 +24,11 @@ export function postMessage(
 ): { messageId: string } {
   const state = openSession(context, sessionId);
   const live = sessionIsLive(context.sql, sessionId, context.now);
-  const wake = target === "agent" && !live ? wakeUp(context.sql, state) : undefined;
-  if (target === "agent" && !wake) needReach(state, live);
+  const isForAgent = target === "agent";
+  // A run that was asked for takes the message when it starts.
+  const isExpected = requestWaits(state);
+  const wake = isForAgent && !live && !isExpected ? wakeUp(context.sql, state) : undefined;
+  if (isForAgent && !wake && !isExpected) needReach(state, live);
   const messageId = randomUUID();
   const mentions = mentionsIn(text, mentionablePeople(context));
   const messageEventId = context.append("quillmere.session.message_posted", {

@@ -26,8 +26,9 @@ export const LOG_TABLES = `
 
   CREATE TABLE IF NOT EXISTS event_contexts (
     context INTEGER PRIMARY KEY,
-    fields TEXT NOT NULL UNIQUE
+    fields TEXT NOT NULL
   ) STRICT;
+  CREATE INDEX IF NOT EXISTS event_contexts_by_fields ON event_contexts (fields);
 `;
 
 /**
@@ -158,11 +159,22 @@ export function envelopeOf({
   return event;
 }
 
+/**
+ * Gives what a person did under an old id to the new one; answers whether there was anything.
+ * Events themselves stay as they are: only what they share is told anew.
+ */
+export function renameActor(sql: Sql, { from, into }: { from: string; into: string }): boolean {
+  const { changes } = sql.run`
+    UPDATE event_contexts SET fields = json_replace(fields, '$.actor.id', ${into})
+    WHERE fields ->> '$.actor.id' = ${from}`;
+  return changes > 0;
+}
+
 function contextOf(sql: Sql, fields: string): number {
-  sql.run`INSERT INTO event_contexts (fields) VALUES (${fields}) ON CONFLICT DO NOTHING`;
-  const row = sql.get<{ context: number }>`
-    SELECT context FROM event_contexts WHERE fields = ${fields}`;
-  return row?.context ?? 0;
+  const known = sql.get<{ context: number }>`
+    SELECT context FROM event_contexts WHERE fields = ${fields} LIMIT 1`;
+  if (known) return known.context;
+  return sql.run`INSERT INTO event_contexts (fields) VALUES (${fields})`.lastInsertRowid;
 }
 
 function storedEvent(row: EventRow): StoredEvent {

@@ -155,3 +155,31 @@ test("read models of another version are folded anew, while new events keep arri
     .toEqual([expect.objectContaining({ displayTitle: "My name", lastAgentMessage: "Done" })]);
   await home.stop();
 });
+
+test("what a person did before they signed in stays theirs under their new id", async () => {
+  const home = await startTestBackend();
+  const sessionId = randomUUID();
+  const events = busySession(home.dana, sessionId);
+  await home.backend.call("log.append", { events, from: "capture" }, home.dana);
+  await home.backend.close();
+  const former = home.dana.caller.principalId;
+  const signedIn: Admission = {
+    ...home.dana,
+    caller: { principalId: randomUUID(), formerIds: [former], name: "Dana", isAdmin: false },
+  };
+  const list = () => home.backend.call("sessions.list", {}, signedIn);
+  await expect
+    .poll(async () => (await list()).sessions[0]?.participants, { timeout: 10_000 })
+    .toEqual([
+      expect.objectContaining({ principalId: signedIn.caller.principalId, role: "starter" }),
+    ]);
+  const next = captured(
+    signedIn,
+    "quillmere.session.titled",
+    { sessionId, title: "Next" },
+    "10:00",
+  );
+  const append = home.backend.call("log.append", { events: [next], from: "capture" }, signedIn);
+  expect(await append).toMatchObject({ inserted: 1 });
+  await home.stop();
+});

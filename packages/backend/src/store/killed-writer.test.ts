@@ -41,7 +41,7 @@ test("a writer that is killed at any moment loses no answered event and doubles 
   expect(texts.length).toBeGreaterThanOrEqual((answered + 1) * 20);
   expect(texts.length % 20).toBe(0);
   await home.stop();
-}, 60_000);
+});
 
 /** Kills the process right after it has said so many batches, in the middle of the next. */
 async function appendUntilKilled(given: string, batches: number): Promise<number> {

@@ -1,15 +1,24 @@
 import { MODEL_TABLES, MODELS_VERSION } from "../read-models/models.ts";
-import { LOG_TABLES, lastArrival } from "./event-log.ts";
+import { LOG_TABLES, lastArrival, renameActor } from "./event-log.ts";
 import { KEPT_TABLES } from "./kept-tables.ts";
 import { type Database, openDatabase, type Sql } from "./sql.ts";
 
+/** One person under an old and a new id. */
+export interface Renamed {
+  from: string;
+  into: string;
+}
+
 /** Opens a store for its one writer, and makes or renews its tables. */
-export function openStore(file: string): Database {
+export function openStore(file: string, renamed: readonly Renamed[] = []): Database {
   const database = openDatabase(file, "write");
   database.exec(LOG_TABLES);
   database.exec(KEPT_TABLES);
   const { sql } = database;
-  if (factOf(sql, "models") !== MODELS_VERSION) database.transaction(() => clearModels(database));
+  database.transaction(() => {
+    const moved = renamed.filter((person) => renameActor(sql, person)).length;
+    if (moved > 0 || factOf(sql, "models") !== MODELS_VERSION) clearModels(database);
+  });
   return database;
 }
 
@@ -30,16 +39,18 @@ export function rebuildDone(sql: Sql): void {
 function clearModels(database: Database): void {
   const { sql, exec } = database;
   const known: string[] = JSON.parse(factOf(sql, "model-tables") ?? "[]");
-  for (const table of known) exec(`DROP TABLE IF EXISTS "${table}"`);
+  for (const made of known) exec(`DROP ${made}`);
   for (const tables of MODEL_TABLES) exec(tables);
-  saveFact(sql, "model-tables", JSON.stringify(MODEL_TABLES.flatMap(tableNames)));
+  saveFact(sql, "model-tables", JSON.stringify(MODEL_TABLES.flatMap(madeBy)));
   const last = lastArrival(sql);
   if (last === 0) saveFact(sql, "models", MODELS_VERSION);
   else saveFact(sql, "rebuild-until", String(last));
 }
 
-function tableNames(statements: string): string[] {
-  return [...statements.matchAll(/CREATE (?:VIRTUAL )?TABLE (\w+)/g)].map(([, name = ""]) => name);
+/** As "TABLE name" and "VIEW name"; a table's indexes go with it. */
+function madeBy(statements: string): string[] {
+  const made = statements.matchAll(/CREATE (?:VIRTUAL )?(TABLE|VIEW) (\w+)/g);
+  return [...made].map(([, kind, name]) => `${kind} ${name}`);
 }
 
 function factOf(sql: Sql, name: string): string | undefined {

@@ -2,35 +2,40 @@ import { handlerOf } from "../routers/routers.ts";
 import { KEEP_ANSWER } from "../routers/store.ts";
 import type { Call } from "./call.ts";
 import { doneAnswer, isKept } from "./done-writes.ts";
+import type { Renamed } from "./open-store.ts";
 import { type Database, openDatabase } from "./sql.ts";
 import { StoreThread, type ThreadData } from "./store-thread.ts";
 
 /** The entry of the store's threads. A bundle keeps it as a file of its own and names it instead. */
 const THREAD_ENTRY = new URL("./thread-main.ts", import.meta.url);
 
+export interface StorePlace {
+  file: string;
+  renamed: readonly Renamed[];
+  threadEntry?: URL;
+}
+
 /**
  * One workspace's store: one writer and one slow reader, each in a thread of its own, and a
  * connection of the main thread for quick look-ups. An import or a search never holds up a poll.
  */
 export class Store {
-  readonly #file: string;
-  readonly #threadEntry: URL;
+  readonly #place: StorePlace;
   readonly #threads: Partial<Record<ThreadData["role"], StoreThread>> = {};
   readonly #database: Database;
   /** Writes under way on the main thread, by whose request they are. */
   readonly #running = new Map<string, Promise<unknown>>();
 
-  private constructor(file: string, threadEntry: URL, writer: StoreThread) {
-    this.#file = file;
-    this.#threadEntry = threadEntry;
+  private constructor(place: StorePlace, writer: StoreThread) {
+    this.#place = place;
     this.#threads.writer = writer;
-    this.#database = openDatabase(file, "read");
+    this.#database = openDatabase(place.file, "read");
   }
 
-  static async open(file: string, threadEntry = THREAD_ENTRY): Promise<Store> {
-    const writer = new StoreThread(threadEntry, { file, role: "writer" });
+  static async open(place: StorePlace): Promise<Store> {
+    const writer = startThread(place, "writer");
     await writer.ready;
-    return new Store(file, threadEntry, writer);
+    return new Store(place, writer);
   }
 
   /** The connection for look-ups that take less than 50 ms. */
@@ -73,8 +78,13 @@ export class Store {
   #thread(role: ThreadData["role"]): StoreThread {
     const running = this.#threads[role];
     if (running && !running.hasEnded) return running;
-    const thread = new StoreThread(this.#threadEntry, { file: this.#file, role });
+    const thread = startThread(this.#place, role);
     this.#threads[role] = thread;
     return thread;
   }
+}
+
+function startThread(place: StorePlace, role: ThreadData["role"]): StoreThread {
+  const { file, renamed, threadEntry = THREAD_ENTRY } = place;
+  return new StoreThread(threadEntry, { file, renamed, role });
 }

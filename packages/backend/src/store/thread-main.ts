@@ -9,8 +9,8 @@ import type { Order, ThreadData, ThreadReply } from "./store-thread.ts";
 /** Writes that wait together share a transaction. More would keep the others waiting. */
 const WRITES_TOGETHER = 4;
 
-const { file, role }: ThreadData = workerData;
-const database = role === "writer" ? openStore(file) : openDatabase(file, "read");
+const { file, role, renamed }: ThreadData = workerData;
+const database = role === "writer" ? openStore(file, renamed) : openDatabase(file, "read");
 const waiting: Order[] = [];
 
 parentPort?.on("message", (order: Order | "stop") => {
