@@ -1,0 +1,77 @@
+import { ownerFromRemote } from "@quillmere/api-client/git-checkout.ts";
+import { knownWorkspaces, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import {
+  suggestWorkspace,
+  type WorkspaceSuggestion,
+} from "@quillmere/api-client/workspace-suggestion.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { RepositoryWorkspacesView } from "@quillmere/schema/bridge/repositories.ts";
+import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
+import { enabledRepositories } from "./enabled-repositories.ts";
+import { gitAnswer, ORIGIN } from "./git-answer.ts";
+import { ownBackend } from "./local-memberships.ts";
+import { refreshWorkspaces, signedInUser } from "./refresh-workspaces.ts";
+
+/** Where each repository syncs to. Empty for a person in one workspace, who has no choice. */
+export async function repositoryWorkspaces(env: Environment): Promise<RepositoryWorkspacesView> {
+  await refreshWorkspaces(env);
+  const workspaces = ownWorkspaces(env);
+  if (workspaces.length <= 1) return { workspaces: [], repositories: [] };
+  const file = readWorkspacesFile(env);
+  const repositories = enabledRepositories(env);
+  const isOpen = repositories.some(({ path }) => !file.repositories[path]);
+  const places = [...repositories.map(({ path }) => path), ...Object.keys(file.repositories)];
+  const owners = isOpen ? await remoteOwners(places, env) : new Map<string, string>();
+  return {
+    workspaces: workspaces.map(({ orgId, name }) => ({ orgId, name })),
+    repositories: repositories.map(({ path, name }) => {
+      const row = { path, name, backend: ownBackend(path, env) };
+      const recorded = file.repositories[path];
+      if (recorded) {
+        const current = { orgId: recorded.orgId, name: recorded.name };
+        return { ...row, current, suggested: current.orgId, why: null };
+      }
+      const owner = owners.get(path);
+      const suggestion = suggestWorkspace(workspaces, {
+        remoteOwner: owner,
+        file,
+        ownerOfRoot: (root) => owners.get(root),
+      });
+      const suggested = suggestion?.workspace.orgId ?? null;
+      return { ...row, current: null, suggested, why: reason(suggestion?.why, owner) };
+    }),
+  };
+}
+
+/** The hosted workspaces that can hold the signed-in person's work. */
+export function ownWorkspaces(env: Environment): WorkspaceMembership[] {
+  const userId = signedInUser(env);
+  return userId === undefined ? [] : knownWorkspaces(env, userId);
+}
+
+/** Who owns the repositories at their remotes, by folder. */
+async function remoteOwners(folders: string[], env: Environment): Promise<Map<string, string>> {
+  const owners = new Map<string, string>();
+  const read = async (folder: string) => {
+    const remote = await gitAnswer(folder, ORIGIN, { env, timeoutMs: 2_000 });
+    const owner = ownerFromRemote(remote);
+    if (owner) owners.set(folder, owner);
+  };
+  await Promise.all([...new Set(folders)].map(read));
+  return owners;
+}
+
+function reason(why: WorkspaceSuggestion["why"] | undefined, owner: string | undefined) {
+  switch (why) {
+    case "github":
+      return `Its GitHub connection includes ${owner}.`;
+    case "usage":
+      return `Your other ${owner} repositories here use it.`;
+    case "last-used":
+      return "You chose it last.";
+    case "sign-in":
+      return "It is the workspace you signed in to.";
+    default:
+      return null;
+  }
+}

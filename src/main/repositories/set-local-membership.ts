@@ -1,0 +1,88 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
+import type { SpokenResult } from "../../shared/bridge.ts";
+import type { CliCommand } from "../cli/command.ts";
+import { messageOf } from "../shell/message-of.ts";
+import { listedRepository, NOT_LISTED } from "./enabled-repositories.ts";
+import { type LocalChoiceFacts, no, notRecorded, othersMoved, yes } from "./local-choice.ts";
+import { localMembers } from "./local-memberships.ts";
+import { localWorkspaceOptions, PERSONAL_OPTION, singleMode } from "./local-view.ts";
+import { runEnable } from "./run-enable.ts";
+
+/** Lets a listed repository save to one more Local workspace, or to one less. */
+export async function setRepositoryLocalMembership(
+  cli: CliCommand | undefined,
+  path: unknown,
+  workspace: unknown,
+  isMember: unknown,
+  facts: LocalChoiceFacts,
+): Promise<SpokenResult> {
+  const { env, teams } = facts;
+  const repository = listedRepository(path, env);
+  if (!repository) return NOT_LISTED;
+  if (typeof isMember !== "boolean") return no("Say whether the repository should save there.");
+  const options = localWorkspaceOptions(teams);
+  const option = options.find(({ orgId }) => orgId === workspace);
+  if (!option) return no("Choose Personal or one of your Local teams.");
+  const { name } = repository;
+  const isFirst = singleMode(env);
+  let members: string[];
+  try {
+    members = localMembers(repository.path, env);
+  } catch (error) {
+    return no(`${name}: ${messageOf(error)}`);
+  }
+
+  if (isFirst && !isMember) {
+    return yes(`${name} is in no workspace of its own yet. Nothing changed.`);
+  }
+  if (!isFirst && members.includes(option.orgId) === isMember) {
+    const saves = isMember ? "already saves" : "does not save";
+    return yes(`${name} ${saves} to ${option.name}. Nothing changed.`);
+  }
+  if (!isMember && members.length === 1) {
+    return no(
+      `${option.name} is the only workspace ${name} saves to, so it stays. Check another workspace first, then uncheck this one.`,
+    );
+  }
+
+  const verb = isMember ? "add" : "remove";
+  const result = await runEnable(cli, ["workspaces", verb, option.orgId], {
+    cwd: repository.path,
+    timeoutMs: 180_000,
+    timeoutMessage: `Changing ${name}'s workspaces took too long and was stopped. Run quillmere workspaces ${verb} in it from a terminal to see why.`,
+  });
+  if (!result.ok) return no(`${name}: ${result.message}`);
+  if (isFirst) {
+    if (singleMode(env)) return notRecorded(name, `workspaces add ${option.orgId}`);
+    return yes(
+      `${name} saves to ${option.name} now.`,
+      "Each team has its own workspace now, and Personal stays on this Mac with the work already here.",
+      othersMoved(repository, facts, ", with their last 30 days"),
+    );
+  }
+  const nameOf = (id: string) => options.find(({ orgId }) => orgId === id)?.name ?? id;
+  return yes(...membershipWords(name, membersNow(repository.path, members, env).map(nameOf)));
+}
+
+function membersNow(path: string, before: string[], env: Environment): string[] {
+  try {
+    return localMembers(path, env);
+  } catch {
+    return before;
+  }
+}
+
+function membershipWords(repository: string, workspaces: string[]): string[] {
+  const isShared = workspaces.length > 1 && workspaces.includes(PERSONAL_OPTION.name);
+  return [
+    `${repository} now saves to ${joinNames(workspaces)} on this Mac.`,
+    workspaces.length > 1
+      ? "New sessions in it go to each of these workspaces."
+      : `New sessions in it go to ${workspaces[0] ?? PERSONAL_OPTION.name}.`,
+    "Sessions saved before stay where they are, and nothing is copied.",
+    isShared
+      ? "The copy in Personal is never shared. Each team sees the copy in its own workspace."
+      : "",
+  ];
+}
