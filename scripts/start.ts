@@ -6,10 +6,15 @@ import { buildPages } from "./pages.ts";
 ensureBrowser();
 await buildPages();
 
+const root = path.resolve(import.meta.dirname, "..");
 const app = spawn(
   process.execPath,
-  [path.join(import.meta.dirname, "../src/main/main.ts"), ...process.argv.slice(2)],
-  { stdio: "inherit" },
+  [path.join(root, "src/main/main.ts"), ...process.argv.slice(2)],
+  // Without the cache Node strips the types of every file at each start.
+  {
+    stdio: "inherit",
+    env: { NODE_COMPILE_CACHE: path.join(root, "node_modules/.cache/compile"), ...process.env },
+  },
 );
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => app.kill(signal));
