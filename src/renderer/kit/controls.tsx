@@ -102,6 +102,7 @@ export function Choices() {
             { value: "active", label: "Active", count: 14 },
             { value: "backlog", label: "Backlog", count: 0 },
             { value: "all", label: "All", count: 64 },
+            { value: "none", label: "Off", disabled: true, title: "Nothing to show" },
           ]}
         />
       </Row>

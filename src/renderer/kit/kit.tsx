@@ -1,6 +1,7 @@
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
+import { Cards, Lists } from "./lists.tsx";
 import { Marks } from "./marks.tsx";
 import { Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
@@ -16,9 +17,11 @@ export function Kit() {
       <Fields />
       <Pills />
       <Marks />
+      <Lists />
       <Headers />
-      <States />
       <Texts />
+      <States />
+      <Cards />
       <Settings />
       <Copying />
     </main>

@@ -35,6 +35,8 @@ export function Marks() {
         <AgentAvatar agent="gemini" size="lg" />
         <QuillmereMark size={20} palette="light" />
         <QuillmereMark size={36} palette="light" />
+        <QuillmereMark size={20} palette="dark" />
+        <QuillmereMark size={36} palette="dark" />
       </Row>
       <Row>
         {STATUS_CATEGORY_ORDER.map((category) => (

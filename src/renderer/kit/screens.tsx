@@ -25,10 +25,12 @@ export function Headers() {
           detail="0d5c1f7e"
           actions={<SecondaryButton>Fork</SecondaryButton>}
         />
-        <Centered>
-          <h2>Pick a session, or start one</h2>
-          <PrimaryButton>New session</PrimaryButton>
-        </Centered>
+        <div style={{ height: 150 }}>
+          <Centered>
+            <h2>Pick a session, or start one</h2>
+            <PrimaryButton>New session</PrimaryButton>
+          </Centered>
+        </div>
       </Framed>
     </Group>
   );

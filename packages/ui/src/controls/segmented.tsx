@@ -1,11 +1,15 @@
 import { RadioGroup } from "radix-ui";
+import type { ReactNode } from "react";
 import styles from "./segmented.module.css";
 
 export interface SegmentedOption<Value extends string> {
   value: Value;
-  label: string;
+  label: ReactNode;
   /** Follows the label, also when it is 0. */
   count?: number;
+  /** Its tooltip, also while it cannot be chosen. */
+  title?: string;
+  disabled?: boolean;
   testId?: string;
 }
 
@@ -16,19 +20,16 @@ export interface SegmentedProps<Value extends string> {
   options: readonly SegmentedOption<Value>[];
   onChange: (value: Value) => void;
   className?: string;
-  /** What the control lies on. */
-  track?: "panel" | "ground";
   testId?: string;
 }
 
 /** A row of options of which one is chosen. */
 export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
-  const { label, value, options, onChange, className = "", track = "panel", testId } = props;
+  const { label, value, options, onChange, className = "", testId } = props;
   return (
     <RadioGroup.Root
       aria-label={label}
       className={`${styles.track} ${className}`}
-      data-on={track}
       data-testid={testId}
       value={value}
       onValueChange={(chosen) => {
@@ -41,6 +42,8 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
           key={option.value}
           value={option.value}
           className={styles.option}
+          title={option.title}
+          disabled={option.disabled}
           data-testid={option.testId}
         >
           {option.label}

@@ -6,13 +6,15 @@ const lowlight = createLowlight(common);
 /** Longer code stays plain: it is coloured anew whenever a live message grows. */
 const MAX_LENGTH = 20_000;
 
-/** The five colours of code, by the names that the highlighter gives its pieces. */
+/** What a piece of code is, by the highlighter's names for it. Everything else stays plain. */
 const KINDS: readonly (readonly [string, RegExp])[] = [
   ["comment", /comment|quote|doctag/],
-  ["string", /string|regexp|link|addition|template-tag/],
-  ["number", /number|literal|symbol|bullet/],
-  ["type", /type|class|built_in|title|attribute|tag|name/],
-  ["keyword", /keyword|meta|section|selector|deletion/],
+  ["string", /string|regexp/],
+  ["number", /number|literal|symbol/],
+  ["type", /type|class_|built_in|attr|name/],
+  ["keyword", /keyword|meta|selector-tag/],
+  ["added", /addition/],
+  ["removed", /deletion/],
 ];
 
 type Nodes = ReturnType<typeof lowlight.highlight>["children"];

@@ -90,7 +90,7 @@ function ActionItem({ action }: { action: MenuAction }) {
       {action.icon}
       <span className={styles.label}>{action.label}</span>
       {action.keys && <span className={styles.keys}>{action.keys}</span>}
-      {action.checked && <Check size={14} strokeWidth={1.75} aria-label="Current" />}
+      {action.checked && <Check size={14} strokeWidth={1.75} role="img" aria-label="Current" />}
     </parts.Item>
   );
 }

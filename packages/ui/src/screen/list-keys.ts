@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { isComposing, isTypingTarget } from "../keyboard/typing.ts";
+import { isComposing, isTextField } from "../keyboard/typing.ts";
 
 export type OpenRow = (id: string, how: { newTab: boolean }) => void;
 
@@ -55,7 +55,7 @@ export function useListKeys(ids: readonly string[], open: OpenRow) {
 }
 
 function belongsElsewhere({ key, target }: KeyboardEvent): boolean {
-  if (isTypingTarget(target)) return true;
+  if (isTextField(target) || target instanceof HTMLSelectElement) return true;
   if (!(target instanceof Element) || key === "Escape") return false;
   return target.closest(OWN_KEYS) !== null || (key === "Enter" && isOtherControl(target));
 }
