@@ -1,9 +1,11 @@
 import "../no-eval.ts";
 import "@quillmere/ui/fonts.css";
 import "@quillmere/ui/tokens.css";
-import "./base.css";
-import { createRoot } from "react-dom/client";
-import { Window } from "./window.tsx";
+import "@quillmere/ui/base.css";
+import type { Bridge } from "../../shared/bridge.ts";
+import { boot } from "./boot.tsx";
 
-const root = document.getElementById("root");
-if (root) createRoot(root).render(<Window />);
+/** Made by the bridge script, before this page's own scripts. */
+declare const quillmere: Bridge;
+
+await boot(quillmere);

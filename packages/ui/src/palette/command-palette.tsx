@@ -1,0 +1,152 @@
+import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
+import { X } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, useId } from "react";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { Modal } from "../dialogs/modal.tsx";
+import { usePlatform } from "../keyboard/shortcut.tsx";
+import { formatShortcut } from "../keyboard/shortcuts.ts";
+import { isComposing } from "../keyboard/typing.ts";
+import { QuillmereMark } from "../marks/quillmere-mark.tsx";
+import styles from "./command-palette.module.css";
+import { PaletteList, rowElementId } from "./palette-list.tsx";
+import {
+  type PaletteContent,
+  type PaletteRow,
+  paletteSections,
+  paletteStatus,
+  type SearchState,
+} from "./palette-rows.ts";
+import { nextKind, type PaletteKind, TYPE_LABEL } from "./search-hits.ts";
+import { useCursor } from "./use-cursor.ts";
+
+export interface CommandPaletteProps extends PaletteContent, SearchState {
+  onQuery: (query: string) => void;
+  onKind: (kind: PaletteKind | undefined) => void;
+  onHit: (hit: SearchHit, newTab: boolean) => void;
+  onClose: () => void;
+  /** The keys that open the assistant, as the reader's keyboard labels them. */
+  assistantKeys: string;
+}
+
+/** One field that searches everything and offers what can be done. Draw it only while it is open. */
+export function CommandPalette(props: CommandPaletteProps) {
+  const { query, kind, hits, onQuery, onKind, onHit, onClose } = props;
+  const listId = useId();
+  const sections = paletteSections(props);
+  const rows = sections.flatMap((section) => section.rows);
+  const [at, moveTo] = useCursor([query, kind, hits]);
+  const current = rows[at] ?? rows[0];
+
+  const choose = (row: PaletteRow, { metaKey, ctrlKey }: KeyboardEvent | MouseEvent) => {
+    const newTab = metaKey || ctrlKey;
+    if ("hit" in row) onHit(row.hit, newTab);
+    else row.item.run(newTab);
+  };
+  const step = (places: 1 | -1) => {
+    const next = rows.at((at + places) % rows.length);
+    if (!next) return;
+    moveTo(rows.indexOf(next));
+    document.getElementById(rowElementId(listId, next))?.scrollIntoView({ block: "nearest" });
+  };
+  const press = (event: KeyboardEvent) => {
+    const keys = new Map([
+      ["ArrowDown", () => step(1)],
+      ["ArrowUp", () => step(-1)],
+      ["Enter", () => current && choose(current, event)],
+      ["Tab", () => onKind(nextKind(kind, event.shiftKey ? -1 : 1))],
+    ]);
+    if (query === "" && kind) keys.set("Backspace", () => onKind(undefined));
+    const run = keys.get(event.key);
+    if (!run || isComposing(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+    run();
+  };
+
+  return (
+    <Modal label="Search or jump to" width={640} testId="palette" onClose={onClose}>
+      <div className={styles.palette}>
+        <div className={styles.top}>
+          <QuillmereMark palette="light" size={18} className={styles.light} />
+          <QuillmereMark palette="dark" size={18} className={styles.dark} />
+          {kind && <KindChip kind={kind} onRemove={() => onKind(undefined)} />}
+          <input
+            role="combobox"
+            aria-expanded="true"
+            aria-controls={listId}
+            aria-activedescendant={current && rowElementId(listId, current)}
+            aria-label="Search or jump to"
+            placeholder="Search or jump to"
+            spellCheck={false}
+            autoComplete="off"
+            value={query}
+            onChange={(event) => onQuery(event.target.value)}
+            onKeyDown={press}
+          />
+          <kbd className={styles.cap}>esc</kbd>
+        </div>
+        <div className={styles.list}>
+          <PaletteStatus {...props} />
+          <PaletteList
+            id={listId}
+            sections={sections}
+            current={current}
+            onPoint={(row) => moveTo(rows.indexOf(row))}
+            onChoose={choose}
+          />
+        </div>
+        <PaletteFoot />
+      </div>
+    </Modal>
+  );
+}
+
+function KindChip({ kind, onRemove }: { kind: PaletteKind; onRemove: () => void }) {
+  return (
+    <span className={styles.kind}>
+      {TYPE_LABEL[kind]}
+      <PlainButton
+        aria-label="Search everything"
+        tabIndex={-1}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={onRemove}
+      >
+        <X size={12} strokeWidth={1.75} aria-hidden />
+      </PlainButton>
+    </span>
+  );
+}
+
+function PaletteStatus(props: CommandPaletteProps) {
+  const status = paletteStatus(props, props, props.assistantKeys);
+  if (!status) return null;
+  return (
+    <p role={props.error ? "alert" : "status"} className={styles.status}>
+      {status}
+    </p>
+  );
+}
+
+function PaletteFoot() {
+  const mod = formatShortcut("mod", usePlatform());
+  const keys = [
+    { caps: ["↑", "↓"], what: "move" },
+    { caps: ["↵"], what: "open" },
+    { caps: [mod, "↵"], what: "open in a new tab" },
+    { caps: ["tab"], what: "narrow to a kind" },
+  ];
+  return (
+    <footer className={styles.foot}>
+      {keys.map(({ caps, what }) => (
+        <span key={what}>
+          {caps.map((cap) => (
+            <kbd key={cap} className={styles.cap}>
+              {cap}
+            </kbd>
+          ))}
+          {what}
+        </span>
+      ))}
+    </footer>
+  );
+}

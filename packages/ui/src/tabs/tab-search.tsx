@@ -1,0 +1,106 @@
+import { ChevronDown, Search } from "lucide-react";
+import { useState } from "react";
+import { QuietButton } from "../controls/button.tsx";
+import { TextField } from "../controls/field.tsx";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { usePlatform } from "../keyboard/shortcut.tsx";
+import { keyLabel } from "../keyboard/shortcuts.ts";
+import { PlaceIcon } from "../marks/place-icon.tsx";
+import { Popover } from "../menus/popover.tsx";
+import styles from "./tab-search.module.css";
+import type { Tab } from "./tab-set.ts";
+import { findTabs, titleOf } from "./tab-words.ts";
+import { useTabs } from "./tabs-provider.tsx";
+
+/** Finds an open tab, or one that was closed lately. */
+export function TabSearch() {
+  const tabs = useTabs();
+  const platform = usePlatform();
+  const [isOpen, setOpen] = useState(false);
+  const [query, setQuery] = useState("");
+  if (!tabs) return null;
+
+  const { tabs: open, closed, activeId } = tabs.state;
+  const found = findTabs(open, query);
+  const toggle = (next: boolean) => {
+    setOpen(next);
+    setQuery("");
+  };
+  const choose = (run: () => void) => () => {
+    run();
+    toggle(false);
+  };
+  const [first] = found;
+  return (
+    <Popover
+      label="Search open tabs"
+      align="end"
+      width={360}
+      open={isOpen}
+      onOpenChange={toggle}
+      trigger={
+        <QuietButton className={styles.trigger} aria-label={`Search ${open.length} open tabs`}>
+          {open.length} {open.length === 1 ? "tab" : "tabs"}
+          <ChevronDown size={12} strokeWidth={1.75} aria-hidden />
+        </QuietButton>
+      }
+    >
+      <TextField
+        className={styles.field}
+        icon={<Search strokeWidth={1.75} aria-hidden />}
+        label="Search open tabs"
+        placeholder="Search open tabs"
+        value={query}
+        onValueChange={setQuery}
+        onEnter={first && choose(() => tabs.activate(first.id))}
+      />
+      <div className={styles.list}>
+        <h3>Open</h3>
+        {!first && <p>No open tab matches.</p>}
+        {found.map((tab) => (
+          <TabRow
+            key={tab.id}
+            tab={tab}
+            isActive={tab.id === activeId}
+            onChoose={choose(() => tabs.activate(tab.id))}
+          />
+        ))}
+        {closed.length > 0 && <h3>Recently closed</h3>}
+        {closed.map((tab, index) => (
+          <TabRow key={tab.id} tab={tab} isClosed onChoose={choose(() => tabs.reopen(index))} />
+        ))}
+      </div>
+      <PlainButton
+        className={styles.reopen}
+        disabled={closed.length === 0}
+        onClick={choose(() => tabs.reopen())}
+      >
+        Reopen closed
+        <span>{keyLabel("reopenTab", "desktop", platform)}</span>
+      </PlainButton>
+    </Popover>
+  );
+}
+
+interface TabRowProps {
+  tab: Tab;
+  isActive?: boolean;
+  isClosed?: boolean;
+  onChoose: () => void;
+}
+
+function TabRow({ tab, isActive, isClosed, onChoose }: TabRowProps) {
+  return (
+    <PlainButton
+      className={styles.row}
+      aria-current={isActive ? "page" : undefined}
+      data-closed={isClosed}
+      onClick={onChoose}
+    >
+      <PlaceIcon kind={tab.kind} agent={tab.agent} />
+      {tab.idText && <span className={styles.reference}>{tab.idText}</span>}
+      <span className={styles.title}>{titleOf(tab)}</span>
+      {!isClosed && tab.pinned && <span className={styles.pinned}>Pinned</span>}
+    </PlainButton>
+  );
+}

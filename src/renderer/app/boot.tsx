@@ -1,0 +1,56 @@
+import { initialTabs, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
+import { StrictMode } from "react";
+import { createRoot } from "react-dom/client";
+import type { Bridge } from "../../shared/bridge.ts";
+import { parseDeepLink } from "../../shared/deep-links.ts";
+import type { Route } from "../../shared/routes.ts";
+import { features } from "../features/registry.ts";
+import { warn } from "../lib/log.ts";
+import { App } from "../shell/app.tsx";
+import { loadTabs } from "../shell/tabs-store.ts";
+
+/** Draws the window as soon as its first shell state, its place and its tabs are known. */
+export async function boot(bridge: Bridge): Promise<void> {
+  const page = document.documentElement.dataset;
+  page.platform = bridge.platform;
+  if (bridge.vibrancy) page.vibrancy = "1";
+
+  const query = new URLSearchParams(location.search);
+  const secondary = query.get("window") === "secondary";
+  const [initialState, start] = await Promise.all([
+    bridge.shell.getState(),
+    secondary ? secondaryStart(query) : mainStart(bridge),
+  ]);
+  const root = document.getElementById("root");
+  if (!root) throw new Error("no #root");
+  createRoot(root).render(
+    <StrictMode>
+      <App {...{ bridge, initialState, features, secondary, ...start }} />
+    </StrictMode>,
+  );
+}
+
+interface WindowStart {
+  initialRoute?: Route;
+  initialTabs?: TabsState;
+}
+
+/** Its place stands in its own address; the main window's waiting route is not for it. */
+function secondaryStart(query: URLSearchParams): WindowStart {
+  return {
+    initialRoute: parseDeepLink(query.get("route")) ?? undefined,
+    initialTabs: initialTabs(),
+  };
+}
+
+/** Neither answer is worth an empty window. */
+async function mainStart(bridge: Bridge): Promise<WindowStart> {
+  const [route, tabs] = await Promise.allSettled([
+    bridge.navigation.initialRoute(),
+    loadTabs(bridge, warn),
+  ]);
+  return {
+    initialRoute: route.status === "fulfilled" ? (route.value ?? undefined) : undefined,
+    initialTabs: tabs.status === "fulfilled" ? tabs.value : undefined,
+  };
+}

@@ -1,0 +1,126 @@
+import type {
+  Contract,
+  PathAnswer,
+  PathInput,
+  PathOf,
+} from "@quillmere/schema/procedures/contract.ts";
+import { createTRPCUntypedClient, TRPCClientError, type TRPCLink } from "@trpc/client";
+import type { AnyRouter } from "@trpc/server";
+import { observable } from "@trpc/server/observable";
+import type { Bridge } from "../../shared/bridge.ts";
+
+/** The protocol's number for an error of the server; what happened stands in the code's name. */
+const INTERNAL_ERROR = -32_603;
+
+/** An input that may be left out may also be left out of the call. */
+type CallInput<Input> = undefined extends Input ? [input?: Input] : [input: Input];
+
+/** A path known only at run time. A path written in the code must be one of the contract. */
+type AnyPath<Path extends string> = string extends Path ? Path : never;
+
+/**
+ * Calls procedures of the backend by their dotted path: `api.query("sessions.list", { … })`. A call
+ * that fails rejects with a sentence for the person; `desktopApiErrorCode` tells its kind.
+ */
+export interface DesktopApi {
+  query<Path extends PathOf<Contract, "query">>(
+    path: Path,
+    ...input: CallInput<PathInput<Contract, Path>>
+  ): Promise<PathAnswer<Contract, Path>>;
+  query<Path extends string>(path: AnyPath<Path>, input?: unknown): Promise<unknown>;
+  mutate<Path extends PathOf<Contract, "mutation">>(
+    path: Path,
+    ...input: CallInput<PathInput<Contract, Path>>
+  ): Promise<PathAnswer<Contract, Path>>;
+  mutate<Path extends string>(path: AnyPath<Path>, input?: unknown): Promise<unknown>;
+}
+
+type ApiBridge = Pick<Bridge, "api">;
+
+export function createDesktopApi(bridge: ApiBridge): DesktopApi {
+  const client = createTRPCUntypedClient({ links: [ipcLink(bridge)] });
+
+  // The contract types the answers; the backend, which has the same contract, checks the inputs.
+  function query<Path extends PathOf<Contract, "query">>(
+    path: Path,
+    ...input: CallInput<PathInput<Contract, Path>>
+  ): Promise<PathAnswer<Contract, Path>>;
+  function query(path: string, input?: unknown): Promise<unknown>;
+  function query(path: string, input?: unknown): Promise<unknown> {
+    return client.query(path, input);
+  }
+
+  function mutate<Path extends PathOf<Contract, "mutation">>(
+    path: Path,
+    ...input: CallInput<PathInput<Contract, Path>>
+  ): Promise<PathAnswer<Contract, Path>>;
+  function mutate(path: string, input?: unknown): Promise<unknown>;
+  function mutate(path: string, input?: unknown): Promise<unknown> {
+    return client.mutation(path, input);
+  }
+
+  return { query, mutate };
+}
+
+/** Carries each call over the bridge. Live data comes through the bridge's streams instead. */
+export function ipcLink(bridge: ApiBridge): TRPCLink<AnyRouter> {
+  return () =>
+    ({ op: { type, path, input } }) =>
+      observable((observer) => {
+        if (type === "subscription") {
+          const sentence = "Subscriptions are not available over the desktop bridge.";
+          observer.error(clientError(sentence, "METHOD_NOT_SUPPORTED"));
+          return;
+        }
+        let isGivenUp = false;
+        const call = type === "query" ? bridge.api.query : bridge.api.mutate;
+        call(path, input).then(
+          (result) => {
+            if (isGivenUp) return;
+            if (!result.ok) {
+              observer.error(clientError(result.error.message, result.error.code));
+              return;
+            }
+            observer.next({ result: { type: "data", data: result.data } });
+            observer.complete();
+          },
+          (refusal: unknown) => {
+            if (!isGivenUp) observer.error(TRPCClientError.from(errorOf(refusal)));
+          },
+        );
+        return () => {
+          isGivenUp = true;
+        };
+      });
+}
+
+/** What the backend, or the background process in its place, said about a failed call. */
+class DesktopApiError extends Error {
+  override readonly name = "DesktopApiError";
+  readonly code: string | null;
+  readonly data: { code: string | null };
+
+  constructor(message: string, code: string | null) {
+    super(message);
+    this.code = code;
+    this.data = { code };
+  }
+}
+
+export function clientError(message: string, code: string | null): TRPCClientError<AnyRouter> {
+  return TRPCClientError.from(
+    { error: { message, code: INTERNAL_ERROR, data: { code } } },
+    { cause: new DesktopApiError(message, code) },
+  );
+}
+
+/** The protocol's name of a failure, such as "NOT_FOUND"; null when no backend answered. */
+export function desktopApiErrorCode(error: unknown): string | null {
+  if (error instanceof DesktopApiError) return error.code;
+  if (error instanceof TRPCClientError) return desktopApiErrorCode(error.cause);
+  return null;
+}
+
+function errorOf(refusal: unknown): Error {
+  return refusal instanceof Error ? refusal : new Error(String(refusal));
+}

@@ -1,0 +1,67 @@
+import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
+import { Centered } from "@quillmere/ui/screen/page-header.tsx";
+import { LogIn } from "lucide-react";
+import type { Bridge } from "../../shared/bridge.ts";
+import type { ShellState } from "../../shared/shell-state.ts";
+import { useBridge } from "../shell/shell-context.ts";
+import { type GateAsk, type GateButton, gateView, type Words } from "./gate-model.ts";
+import styles from "./screens.module.css";
+
+/** Stands in the main panel while the workspace is out of reach, and goes with the next good state. */
+export function Gate({ state }: { state: ShellState }) {
+  const { shell } = useBridge();
+  const { testId, title, line, alert, buttons } = gateView(state);
+  return (
+    <Centered testId={testId}>
+      {testId === "gate-local" && <PlaceIcon kind="machine" className={styles.icon} />}
+      <h1 className={styles.title}>{title}</h1>
+      <p className={styles.line}>
+        <SentenceParts words={line} />
+      </p>
+      {alert && (
+        <p role="alert" className={styles.alert}>
+          {alert}
+        </p>
+      )}
+      {buttons.length > 0 && (
+        <div className={styles.buttons}>
+          {buttons.map((button) => (
+            <WayOut key={button.ask} button={button} onClick={() => ask(shell, button.ask)} />
+          ))}
+        </div>
+      )}
+    </Centered>
+  );
+}
+
+/** The state that follows says how it went. */
+function ask(shell: Bridge["shell"], what: GateAsk): void {
+  const asks: Record<GateAsk, () => Promise<unknown>> = {
+    "sign-in": () => shell.signIn({ chooseAccount: true }),
+    "cancel-sign-in": () => shell.cancelSignIn(),
+    "show-hosted": () => shell.switchBackend("hosted"),
+    "show-local": () => shell.switchBackend("local"),
+    "switch-account": () => shell.confirmAccount(true),
+    "keep-account": () => shell.confirmAccount(false),
+  };
+  asks[what]().catch(() => {});
+}
+
+function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }) {
+  const Button = button.isMain ? PrimaryButton : SecondaryButton;
+  return (
+    <Button testId={button.testId} onClick={onClick}>
+      {button.ask === "sign-in" && <LogIn size={14} strokeWidth={1.75} aria-hidden />}
+      {button.label}
+    </Button>
+  );
+}
+
+function SentenceParts({ words }: { words: Words }) {
+  return words.map((part) => {
+    if (typeof part === "string") return part;
+    if ("code" in part) return <code key={part.code}>{part.code}</code>;
+    return <strong key={part.strong}>{part.strong}</strong>;
+  });
+}

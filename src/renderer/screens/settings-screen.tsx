@@ -1,0 +1,138 @@
+import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
+import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { PageHeader } from "@quillmere/ui/screen/page-header.tsx";
+import { RefreshCw } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useBridge, useShell } from "../shell/shell-context.ts";
+import { hostOf, whoLine } from "./gate-model.ts";
+import styles from "./settings-screen.module.css";
+import { canCheckForUpdates, updateLine } from "./update-line.ts";
+
+/** The few settings that the window itself can offer. */
+export function SettingsScreen() {
+  const { version } = useBridge();
+  return (
+    <div className={styles.screen} data-testid="screen-settings">
+      <PageHeader title="Settings" detail={`Quillmere ${version}`} />
+      <div className={styles.scroll}>
+        <div className={styles.column}>
+          <WorkspaceSection />
+          <AccountSection />
+          <UpdatesSection />
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function WorkspaceSection() {
+  const { shell } = useBridge();
+  const { backend, available, apiUrl, workspace } = useShell();
+  const isLocal = backend === "local";
+  const hosted = apiUrl ? hostOf(apiUrl) : "not configured";
+  return (
+    <Section title="Workspace">
+      <Row label="Where it lives" value={isLocal ? "Local, on this device" : `Hosted, ${hosted}`}>
+        {available.local && available.hosted && (
+          <SecondaryButton
+            onClick={() => request(shell.switchBackend(isLocal ? "hosted" : "local"))}
+          >
+            {isLocal ? "Use hosted" : "Use Local"}
+          </SecondaryButton>
+        )}
+      </Row>
+      {workspace.name && <Row label="Name" value={workspace.name} />}
+    </Section>
+  );
+}
+
+function AccountSection() {
+  const { shell } = useBridge();
+  const { backend, auth } = useShell();
+  if (backend !== "hosted") return null;
+  const signIn = () => request(shell.signIn({ chooseAccount: true }));
+  return (
+    <Section title="Account">
+      {auth.status === "signed-in" ? (
+        <Row label="Signed in as" value={whoLine(auth.user)}>
+          <SecondaryButton onClick={signIn}>Not you? Switch account</SecondaryButton>
+          <SecondaryButton onClick={() => request(shell.signOut())}>Sign out</SecondaryButton>
+        </Row>
+      ) : (
+        <Row label="Not signed in">
+          <PrimaryButton onClick={signIn}>Sign in</PrimaryButton>
+        </Row>
+      )}
+    </Section>
+  );
+}
+
+function UpdatesSection() {
+  const { version, updates } = useBridge();
+  const [update, setUpdate] = useState<UpdateStatus>();
+  useEffect(() => {
+    const end = updates.onStatus(setUpdate);
+    request(updates.getStatus().then(setUpdate));
+    return end;
+  }, [updates]);
+  return (
+    <Section
+      title="Updates"
+      foot={update && <span data-testid="update-status">{updateLine(update)}</span>}
+    >
+      <Row label="Version" value={version}>
+        {update?.status === "ready" ? (
+          <PrimaryButton onClick={() => request(updates.install())}>
+            Restart to update
+          </PrimaryButton>
+        ) : (
+          <SecondaryButton
+            disabled={!canCheckForUpdates(update)}
+            onClick={() => request(updates.check().then(setUpdate))}
+          >
+            <RefreshCw size={14} strokeWidth={1.75} aria-hidden />
+            Check for updates
+          </SecondaryButton>
+        )}
+      </Row>
+    </Section>
+  );
+}
+
+/** What comes of it is published to every window; a refusal changes nothing. */
+function request(call: Promise<unknown>): void {
+  call.catch(() => {});
+}
+
+interface SectionProps {
+  title: string;
+  foot?: ReactNode;
+  children: ReactNode;
+}
+
+function Section({ title, foot, children }: SectionProps) {
+  return (
+    <section className={styles.section}>
+      <h2>{title}</h2>
+      <div className={styles.rows}>{children}</div>
+      {foot && <p className={styles.foot}>{foot}</p>}
+    </section>
+  );
+}
+
+interface RowProps {
+  label: string;
+  value?: string;
+  /** What can be done about it. */
+  children?: ReactNode;
+}
+
+function Row({ label, value, children }: RowProps) {
+  return (
+    <div className={styles.row}>
+      <span className={styles.label}>{label}</span>
+      <span className={styles.value}>{value}</span>
+      {children}
+    </div>
+  );
+}

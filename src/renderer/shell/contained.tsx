@@ -1,0 +1,30 @@
+import { ScreenFailure } from "@quillmere/ui/screen/screen-states.tsx";
+import { CatchSideRead } from "@quillmere/ui/screen/side-read.tsx";
+import { type ReactNode, useState } from "react";
+
+export interface ContainedProps {
+  /** What stopped, as a sentence. Left out, a part that fails leaves no trace but in the console. */
+  what?: string;
+  children: ReactNode;
+}
+
+/** A part of the window that fails here stays the only one that does. */
+export function Contained({ what, children }: ContainedProps) {
+  const [attempt, setAttempt] = useState(0);
+  return (
+    <CatchSideRead
+      read={attempt}
+      failed={(error) =>
+        what && (
+          <ScreenFailure
+            what={what}
+            failure={{ locked: false, message: error instanceof Error ? error.message : "" }}
+            onRetry={() => setAttempt(attempt + 1)}
+          />
+        )
+      }
+    >
+      {children}
+    </CatchSideRead>
+  );
+}

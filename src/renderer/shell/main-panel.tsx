@@ -1,0 +1,21 @@
+import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
+import { Gate } from "../screens/gate.tsx";
+import { ShellScreen } from "../screens/shell-screen.tsx";
+import { type Feature, mainFeatureFor } from "./feature.ts";
+import { MountedFeature } from "./mounted-feature.tsx";
+import { useRoute, useShell } from "./shell-context.ts";
+
+/** The screen of the active tab. Settings and setup open even while the workspace is out of reach. */
+export function MainPanel({ features }: { features: readonly Feature[] }) {
+  const state = useShell();
+  const route = useRoute();
+  const isRestored = useTabs()?.isRestored;
+  // No screen starts for the moment in which the saved tabs are still read.
+  if (!isRestored) return null;
+
+  const isAlwaysOpen = route.kind === "settings" || route.kind === "setup";
+  if (!isAlwaysOpen && !state.ready) return <Gate state={state} />;
+  const feature = mainFeatureFor(features, route);
+  if (!feature) return <ShellScreen route={route} />;
+  return <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />;
+}

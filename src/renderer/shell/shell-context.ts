@@ -1,0 +1,83 @@
+import { useTabMeta } from "@quillmere/ui/tabs/tab-meta.ts";
+import type { TabMetaFields } from "@quillmere/ui/tabs/tabs-reducer.ts";
+import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
+import type { Bridge } from "../../shared/bridge.ts";
+import { hrefFor, type Route } from "../../shared/routes.ts";
+import type { ShellState } from "../../shared/shell-state.ts";
+import type { DesktopApi } from "../lib/procedures.ts";
+import { keyOf } from "./navigation.ts";
+import type { Sidebar } from "./use-sidebar-state.ts";
+import type { PlacesView, WindowPlaces } from "./window-places.ts";
+
+export interface ShellContextValue {
+  bridge: Bridge;
+  api: DesktopApi;
+  places: WindowPlaces;
+}
+
+/** What stays as it is while a workspace is on screen. What changes has a context of its own. */
+export const ShellContext = createContext<ShellContextValue | null>(null);
+export const ShellStateContext = createContext<ShellState | null>(null);
+export const SidebarContext = createContext<Sidebar | null>(null);
+
+function inShell<Value>(value: Value | null): Value {
+  if (value === null) throw new Error("Shell hooks must be used inside <ShellProvider>.");
+  return value;
+}
+
+/** The shell state as the background process published it last. */
+export const useShell = (): ShellState => inShell(useContext(ShellStateContext));
+
+export const useBridge = (): Bridge => inShell(useContext(ShellContext)).bridge;
+
+/** Calls procedures of the backend on show: `api.query("sessions.list", { … })`. */
+export const useApi = (): DesktopApi => inShell(useContext(ShellContext)).api;
+
+function usePlaces<Value>(select: (view: PlacesView) => Value): Value {
+  const { places } = inShell(useContext(ShellContext));
+  return useSyncExternalStore(places.subscribe, () => select(places.view()));
+}
+
+/** What the active tab shows. The same value stays while the place is the same. */
+export const useRoute = (): Route => usePlaces((view) => view.route);
+
+export type Navigate = WindowPlaces["navigate"] &
+  Pick<WindowPlaces, "open" | "back" | "forward"> &
+  Pick<PlacesView, "canGoBack" | "canGoForward">;
+
+/**
+ * `navigate(route)` moves the active tab on, `navigate.open(route)` gives the place a tab of its own.
+ * A route of kind "new" opens the New session dialog by both.
+ */
+export function useNavigate(): Navigate {
+  const { places } = inShell(useContext(ShellContext));
+  const canGoBack = usePlaces((view) => view.canGoBack);
+  const canGoForward = usePlaces((view) => view.canGoForward);
+  return useMemo(() => {
+    const navigate: WindowPlaces["navigate"] = (route, options) => places.navigate(route, options);
+    const { open, back, forward } = places;
+    return Object.assign(navigate, { open, back, forward, canGoBack, canGoForward });
+  }, [places, canGoBack, canGoForward]);
+}
+
+export function useSidebar(): Pick<Sidebar, "open" | "toggle" | "width"> {
+  return inShell(useContext(SidebarContext));
+}
+
+/** For the edge that resizes the sidebar alone. */
+export function useSidebarResize(): Pick<Sidebar, "width" | "preview" | "save"> {
+  return inShell(useContext(SidebarContext));
+}
+
+/** For whoever draws the New session dialog. */
+export function useNewSessionDialog() {
+  const { places } = inShell(useContext(ShellContext));
+  const request = usePlaces((view) => view.newSession);
+  return { request, close: places.closeNewSession, host: places.hostNewSession };
+}
+
+/** Names the tab of the place on show. Without a title its name stays. */
+export function useTabTitle({ title, idText, agent }: TabMetaFields): void {
+  const key = keyOf(hrefFor(useRoute()));
+  useTabMeta({ tabKey: title ? key : undefined, title, idText, agent });
+}

@@ -1,0 +1,63 @@
+import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
+import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
+import { TitleBar } from "../frame/title-bar.tsx";
+import { WorkspaceSwitcher } from "../workspace/workspace-switcher.tsx";
+import styles from "./app-shell.module.css";
+import { AppShell } from "./app-shell.tsx";
+import { type Feature, featuresFor } from "./feature.ts";
+import { MainPanel } from "./main-panel.tsx";
+import { MountedFeature } from "./mounted-feature.tsx";
+import { useOverlays } from "./overlays.tsx";
+import { useRoute, useShell, useSidebar } from "./shell-context.ts";
+import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
+import { useDesktopKeys } from "./use-desktop-keys.ts";
+
+export interface ShellProps {
+  /** The bridge's word for the system. */
+  platform: string;
+  features: readonly Feature[];
+}
+
+/** The window's frame, filled from the features. Those start over with each generation. */
+export function Shell({ platform, features }: ShellProps) {
+  const { generation } = useShell();
+  const isSetup = useRoute().kind === "setup";
+  const sidebar = useSidebar();
+  const { openPalette } = useOverlays();
+  useDesktopKeys(platform);
+
+  const mounted = (slot: "sidebar" | "topBarActions") =>
+    featuresFor(features, slot).map((feature) => (
+      <MountedFeature key={`${feature.id}:${generation}`} feature={feature} />
+    ));
+  const sidebarFeatures = mounted("sidebar");
+  return (
+    <>
+      <AppShell
+        bare={isSetup}
+        sidebarOpen={sidebar.open}
+        sidebarWidth={sidebar.width}
+        titleBar={<TitleBar platform={platform} actions={mounted("topBarActions")} />}
+        sidebarHeader={<WorkspaceSwitcher />}
+        sidebar={
+          sidebarFeatures.length > 0 ? (
+            sidebarFeatures
+          ) : (
+            <p className={styles.empty}>Your sessions appear here.</p>
+          )
+        }
+        sidebarFooter={null}
+        sidebarResize={null}
+        main={
+          <>
+            {!isSetup && <TabBar onNewTab={() => openPalette("new-tab")} />}
+            <div className={styles.screen}>
+              <MainPanel features={features} />
+            </div>
+          </>
+        }
+      />
+      <ShortcutsDialog platform={platformOfBridge(platform)} />
+    </>
+  );
+}

@@ -1,0 +1,136 @@
+import type { OpenTabs } from "@quillmere/ui/tabs/open-tabs.ts";
+import { activeTab, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
+import { hrefFor, type Route } from "../../shared/routes.ts";
+import {
+  back,
+  canGoBack,
+  canGoForward,
+  currentRoute,
+  forward,
+  isSameRoute,
+  type RouteHistory,
+} from "./history.ts";
+import {
+  type Histories,
+  historyOf,
+  type NavigateOptions,
+  type Step,
+  stepInHistory,
+  stepTo,
+} from "./navigation.ts";
+
+export type NewSessionRoute = Extract<Route, { kind: "new" }>;
+
+export interface PlacesView {
+  /** What the active tab shows; Home when no tab is active. Equal routes are one and the same. */
+  route: Route;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  /** Asked for and not closed yet. Only set while a dialog is there to take it. */
+  newSession: NewSessionRoute | undefined;
+}
+
+/** Where a window is and how it moves: its tabs, each with a history of its own. */
+export class WindowPlaces {
+  readonly #tabs: OpenTabs;
+  readonly #listeners = new Set<() => void>();
+  #histories: Histories = new Map();
+  #dialogs = 0;
+  #newSession: NewSessionRoute | undefined;
+  #view: PlacesView;
+
+  constructor(tabs: OpenTabs) {
+    this.#tabs = tabs;
+    this.#view = viewOf(this.#state, this.#histories, undefined);
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    const leaveTabs = this.#tabs.subscribe(listener);
+    this.#listeners.add(listener);
+    return () => {
+      leaveTabs();
+      this.#listeners.delete(listener);
+    };
+  };
+
+  readonly view = (): PlacesView => {
+    const next = viewOf(this.#state, this.#histories, this.#newSession);
+    const shown = this.#view;
+    const route = isSameRoute(shown.route, next.route) ? shown.route : next.route;
+    const isSame =
+      route === shown.route &&
+      next.canGoBack === shown.canGoBack &&
+      next.canGoForward === shown.canGoForward &&
+      next.newSession === shown.newSession;
+    if (!isSame) this.#view = { ...next, route };
+    return this.#view;
+  };
+
+  readonly navigate = (route: Route, options?: NavigateOptions): void => {
+    if (!this.#isForDialog(route)) this.#take(stepTo(this.#state, this.#histories, route, options));
+  };
+
+  /** Shows the place in a tab of its own. */
+  readonly open = (route: Route): void => {
+    if (!this.#isForDialog(route)) this.#tabs.apply({ type: "navigate", href: hrefFor(route) });
+  };
+
+  readonly back = (): void => this.#take(stepInHistory(this.#state, this.#histories, back));
+  readonly forward = (): void => this.#take(stepInHistory(this.#state, this.#histories, forward));
+
+  /** A New session dialog is there from now on; answers what takes it back. */
+  readonly hostNewSession = (): (() => void) => {
+    this.#dialogs += 1;
+    let isHosting = true;
+    return () => {
+      if (isHosting) this.#dialogs -= 1;
+      isHosting = false;
+    };
+  };
+
+  readonly closeNewSession = (): void => this.#ask(undefined);
+
+  get #state(): TabsState {
+    return this.#tabs.view().tabs;
+  }
+
+  #isForDialog(route: Route): boolean {
+    if (route.kind !== "new" || this.#dialogs === 0) return false;
+    this.#ask(route);
+    return true;
+  }
+
+  #ask(request: NewSessionRoute | undefined): void {
+    this.#newSession = request;
+    this.#tell();
+  }
+
+  #take(step: Step | undefined): void {
+    if (!step) return;
+    if (step.remember) this.#remember(step.remember.tabId, step.remember.history);
+    this.#tabs.apply(step.tabs);
+    this.#tell();
+  }
+
+  #remember(tabId: string, history: RouteHistory): void {
+    this.#histories = new Map(this.#histories).set(tabId, history);
+  }
+
+  #tell(): void {
+    for (const listener of this.#listeners) listener();
+  }
+}
+
+function viewOf(
+  state: TabsState,
+  histories: Histories,
+  newSession: NewSessionRoute | undefined,
+): PlacesView {
+  const history = historyOf(activeTab(state), histories);
+  return {
+    route: currentRoute(history),
+    canGoBack: canGoBack(history),
+    canGoForward: canGoForward(history),
+    newSession,
+  };
+}
