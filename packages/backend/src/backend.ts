@@ -131,8 +131,8 @@ export class Backend {
       workspace,
       caller,
       now,
-      append: (type, payload) =>
-        store.perform({ path: APPEND, input: { type, payload }, workspace, caller, now }),
+      append: (type, payload, options) =>
+        store.perform({ path: APPEND, input: { type, payload, options }, workspace, caller, now }),
       call: (path, input) => this.call(path, input, admission),
       activity,
       ports,

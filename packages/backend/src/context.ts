@@ -62,7 +62,11 @@ export interface WriteContext extends ReadContext {
 /** What a procedure reaches on the main thread. */
 export interface MainContext extends ReadContext {
   /** As in a write, for what was done first in the world outside. */
-  append<Type extends EventType>(type: Type, payload: ActPayload<Type>): Promise<string>;
+  append<Type extends EventType>(
+    type: Type,
+    payload: ActPayload<Type>,
+    options?: ActOptions,
+  ): Promise<string>;
   /** Another procedure, as the same caller. */
   call: Calls;
   activity: ActivityBoard;

@@ -2,6 +2,7 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { AppendAnswer } from "@quillmere/schema/procedures/machine/log.ts";
 import type { WriteContext } from "../context.ts";
 import { isOwnSession, needOpenSession } from "../read-models/session-access.ts";
+import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
 import { type EventOrigin, envelopeOf, eventsOfSession } from "../store/event-log.ts";
@@ -23,6 +24,9 @@ export const logRouter: Router = {
 
 /** Takes every event that is sound and the caller's own; one bad event never stops the others. */
 function append(context: WriteContext, given: readonly unknown[], from: EventOrigin): AppendAnswer {
+  if (context.workspace.side === "hosted" && (from === "git" || from === "relay")) {
+    throw new Refusal("FORBIDDEN", "A hosted workspace reads what teammates share by itself.");
+  }
   const refused: AppendAnswer["refused"] = [];
   const accepted: LoggedEvent[] = [];
   const isOwn = ownershipCheck(context, from);
@@ -30,25 +34,50 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
     const checked = checkedEvent(one, context.workspace, context.now);
     if (!("event" in checked)) refused.push(checked);
     else if (!isOwn(checked.event)) {
-      refused.push({ id: checked.event.id, reason: "This event belongs to somebody else." });
-    } else accepted.push(checked.event);
+      refused.push({ id: checked.event.id, reason: "This event is not yours to write." });
+    } else accepted.push(withoutGrants(checked.event, from));
   }
   const added = appendEvents(context.sql, accepted, from);
   return { inserted: added.length, duplicate: accepted.length - added.length, refused };
 }
+
+/** What machines and teammates tell of. The rest is written by procedures that check the right to it. */
+const TOLD_BY_OTHERS =
+  /^(?:git\.commit|quillmere\.(?:session|memory|context|person|item|project|entity))\./;
+const TOLD_BY_MACHINES = /^(?:git\.commit|quillmere\.(?:session|memory|context|person))\./;
 
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
  * sessions. What comes through git or a relay is a teammate's.
  */
 function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
-  if (from === "git" || from === "relay") return () => true;
+  if (from === "git" || from === "relay") return ({ type }) => TOLD_BY_OTHERS.test(type);
   const ownSessions = new Map<string, boolean>();
-  return ({ actor, sessionId }) => {
+  return ({ type, actor, sessionId }) => {
+    if (!TOLD_BY_MACHINES.test(type)) return false;
     if (actor.kind === "human" && actor.id !== context.caller.principalId) return false;
     if (!sessionId) return actor.kind === "human";
     const isOwn = ownSessions.get(sessionId) ?? isOwnSession(context, sessionId);
     ownSessions.set(sessionId, isOwn);
     return isOwn;
+  };
+}
+
+/**
+ * A message grants its readers the files that it cites by hash, and may speak for somebody. Only the
+ * store's own procedures write either, after a check.
+ */
+function withoutGrants(event: LoggedEvent, from: EventOrigin): LoggedEvent {
+  if (event.type !== "quillmere.session.message_posted") return event;
+  const { attachments, sentBy, ...payload } = event.payload;
+  if (!attachments && !sentBy) return event;
+  const isTeammates = from === "git" || from === "relay";
+  return {
+    ...event,
+    payload: {
+      ...payload,
+      attachments: attachments?.map(({ kind, name }) => ({ kind, name })),
+      sentBy: isTeammates ? sentBy : undefined,
+    },
   };
 }

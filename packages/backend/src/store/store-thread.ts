@@ -25,7 +25,10 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** A thread with its own connection: SQLite works synchronously and would hold up other work. */
+/**
+ * A thread with its own connection: SQLite works synchronously and would hold up other work. It
+ * keeps the program running only while it has something to do.
+ */
 export class StoreThread {
   readonly #worker: Worker;
   readonly #waiting = new Map<number, Waiting>();
@@ -66,13 +69,16 @@ export class StoreThread {
   }
 
   #send(order: Order | "stop"): void {
+    this.#worker.ref();
     this.#worker.postMessage(order);
   }
 
   #settle(reply: ThreadReply): void {
-    if (reply === "ready") return;
-    this.#waiting.get(reply.number)?.settle(reply.outcome);
-    this.#waiting.delete(reply.number);
+    if (reply !== "ready") {
+      this.#waiting.get(reply.number)?.settle(reply.outcome);
+      this.#waiting.delete(reply.number);
+    }
+    if (this.#waiting.size === 0) this.#worker.unref();
   }
 
   #end(error: Error): void {

@@ -1,0 +1,58 @@
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+let home: TestBackend;
+
+beforeAll(async () => {
+  home = await startTestBackend();
+});
+
+afterAll(() => home.stop());
+
+test("one bad event never stops the others, and a known fact is told once", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = randomUUID();
+  const created = captured(dana, "quillmere.session.created", { sessionId, title: "Work" });
+  const first = said(dana, sessionId, "one", "09:01");
+  const retold = { ...said(dana, sessionId, "other words", "09:02"), sourceId: first.sourceId };
+  const events = [
+    created,
+    first,
+    retold,
+    { ...first, id: "no id" },
+    { ...first, type: "quillmere.session.painted" },
+    said(lee, sessionId, "not mine", "09:03"),
+    captured(dana, "quillmere.workspace.renamed", { name: "Mine" }),
+  ];
+  const answer = await backend.call("log.append", { events, from: "capture" }, dana);
+  expect(answer).toMatchObject({ inserted: 2, duplicate: 1 });
+  expect(answer.refused.map(({ reason }) => reason)).toEqual([
+    expect.stringContaining("id: "),
+    'The log knows no event "quillmere.session.painted".',
+    "This event is not yours to write.",
+    "This event is not yours to write.",
+  ]);
+  const intruder = [said(lee, sessionId, "in a session of Dana", "09:04")];
+  expect(
+    await backend.call("log.append", { events: intruder, from: "capture" }, lee),
+  ).toMatchObject({ inserted: 0, refused: [{ reason: "This event is not yours to write." }] });
+});
+
+test("no captured message opens files to its readers or speaks for somebody else", async () => {
+  const { backend, dana } = home;
+  const sessionId = randomUUID();
+  const events = [
+    captured(dana, "quillmere.session.created", { sessionId, title: "Work" }),
+    said(dana, sessionId, "See the plan", "09:01", {
+      attachments: [{ kind: "pdf", name: "plan.pdf", sha256: "a".repeat(64) }],
+      sentBy: { kind: "agent", agent: "codex" },
+    }),
+  ];
+  await backend.call("log.append", { events, from: "runtime" }, dana);
+  const read = await backend.call("log.read", { sessionId }, dana);
+  expect(read.events.at(-1)?.payload).toMatchObject({
+    attachments: [{ kind: "pdf", name: "plan.pdf" }],
+  });
+  expect(JSON.stringify(read)).not.toMatch(/sha256|sentBy/);
+});
