@@ -7,10 +7,11 @@ import {
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RepositoryWorkspacesView } from "@quillmere/schema/bridge/repositories.ts";
 import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
+import { signedInUser } from "../teams/signed-in-user.ts";
 import { enabledRepositories } from "./enabled-repositories.ts";
 import { gitAnswer, ORIGIN } from "./git-answer.ts";
 import { ownBackend } from "./local-memberships.ts";
-import { refreshWorkspaces, signedInUser } from "./refresh-workspaces.ts";
+import { refreshWorkspaces } from "./refresh-workspaces.ts";
 
 /** Where each repository syncs to. Empty for a person in one workspace, who has no choice. */
 export async function repositoryWorkspaces(env: Environment): Promise<RepositoryWorkspacesView> {

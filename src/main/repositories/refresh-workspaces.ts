@@ -1,8 +1,8 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { signedInUser } from "../teams/signed-in-user.ts";
 
 const ONE_TRY = { attempts: 1, baseMs: 0, maxMs: 0 };
 
@@ -25,8 +25,4 @@ export async function refreshWorkspaces(
   } catch {
     // Offline or refused.
   }
-}
-
-export function signedInUser(env: Environment): string | undefined {
-  return readCredentials(credentialsPath(env))?.userId;
 }
