@@ -4,10 +4,21 @@ import type { Command } from "./command.ts";
 /** Every verb with the module that does it, loaded when it is called. */
 const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
   "capture-tailer": async () => (await import("./commands/capture-tailer.ts")).captureTailer,
+  disable: async () => (await import("./commands/disable.ts")).disable,
   enable: async () => (await import("./commands/enable.ts")).enable,
+  fork: async () => (await import("./commands/fork.ts")).fork,
   help: async () => (await import("./commands/help.ts")).help,
+  hook: async () => (await import("./commands/hook.ts")).hook,
+  import: async () => (await import("./commands/import.ts")).importSessions,
   local: async () => (await import("./commands/local.ts")).local,
+  memory: async () => (await import("./commands/memory.ts")).memory,
+  run: async () => (await import("./commands/run.ts")).run,
+  runtime: async () => (await import("./commands/runtime.ts")).runtime,
+  session: async () => (await import("./commands/session.ts")).session,
+  team: async () => (await import("./commands/team.ts")).team,
   watch: async () => (await import("./commands/watch.ts")).watch,
+  why: async () => (await import("./commands/why.ts")).why,
+  workspaces: async () => (await import("./commands/workspaces.ts")).workspaces,
 };
 
 /** Here a person's own words come last: they may read "--json" themselves. */

@@ -51,7 +51,8 @@ export async function endStuckCopy({ pid }: RunningCopy, platform: NodeJS.Platfo
   }
 }
 
-async function commandLineOf(pid: number, platform: NodeJS.Platform): Promise<string> {
+/** Empty when no such process runs. */
+export async function commandLineOf(pid: number, platform: NodeJS.Platform): Promise<string> {
   if (platform === "linux") return readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
   const [program, ...args] =
     platform === "win32"

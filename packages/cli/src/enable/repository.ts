@@ -7,6 +7,7 @@ import { gitText } from "@quillmere/capture/git.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { Surroundings } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
+import { restoreConsent } from "./consent.ts";
 
 /** Lets capture read a repository, and its agents' hooks call us. Answers lines for the person. */
 export async function enableRepository(
@@ -30,12 +31,13 @@ export async function enableRepository(
   );
   changeEnabledRepositories(env, (list) => {
     const known = list.find((one) => one.root === root);
-    if (known?.repository === repository && known) return list;
+    if (known && known.repository === repository) return list;
     const entry = { root, ...(repository && { repository }), enabledAt: known?.enabledAt ?? at };
     return [...list.filter((one) => one !== known), entry];
   });
   const { program, args } = ownCommand();
   const tool = [program, ...args].map(quoted).join(" ");
+  await restoreConsent(root, env, now);
   const hooks = addClaudeHooks(root, tool, join(localPaths(env).dir, "capture"));
   return [...(hooks.ok ? [] : [hooks.message]), `Sessions in ${root} are saved from now on.`];
 }

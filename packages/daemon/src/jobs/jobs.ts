@@ -5,6 +5,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import type { ActionRequest } from "../actions/action.ts";
 import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions/answer-action.ts";
+import { SessionPublisher } from "../git-share/publish-sessions.ts";
 import { flushHostedOutbox } from "../hosted/flush-outbox.ts";
 import { Linear } from "../linear/linear.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
@@ -19,6 +20,7 @@ const SIGN_IN_LOOK_MS = 5_000;
 const MEMBERS_MS = 10 * 60_000;
 const OUTBOX_MS = 30_000;
 const COPIES_MS = 5_000;
+const PUBLISH_MS = 60_000;
 const LINEAR_LOOK_MS = 10_000;
 
 const AppOpen = z.object({ idle: z.boolean(), onBattery: z.boolean() });
@@ -75,6 +77,10 @@ export class Jobs {
       if (isLocal() && this.#presence.mayWork()) {
         await copyMovedRepositories({ ...this.#options, signal });
       }
+    });
+    const publisher = new SessionPublisher({ ...this.#options, signal });
+    this.#schedule.every(PUBLISH_MS, "Sharing", async () => {
+      if (isLocal() && this.#presence.mayWork()) await publisher.publish();
     });
     this.#schedule.every(LINEAR_LOOK_MS, "Linear", async () => {
       if (isLocal() && this.#presence.mayWork()) {

@@ -17,7 +17,7 @@ export interface TeamActionsOptions {
  */
 export function teamActions({ env, refresh }: TeamActionsOptions): Actions {
   const off = () => {
-    throw new ActionError("off", whyOff(env));
+    throw new ActionError("off", whyLiveSharingIsOff(env));
   };
   return {
     live: off,
@@ -38,7 +38,8 @@ export function teamActions({ env, refresh }: TeamActionsOptions): Actions {
   };
 }
 
-function whyOff(env: Environment): string {
+/** Why live sessions do not travel between this computer and its team. */
+export function whyLiveSharingIsOff(env: Environment): string {
   const userId = readCredentials(credentialsPath(env))?.userId;
   if (!userId || !hostedApiUrl(env)) return "Sign in to share live sessions with your team.";
   return localTeamOf(env, userId)

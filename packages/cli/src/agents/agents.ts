@@ -1,0 +1,165 @@
+import { execFile } from "node:child_process";
+import { accessSync, constants, existsSync, statSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { promisify } from "node:util";
+import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
+
+/** How an agent is found on a computer, and what mends it when something is missing. */
+interface AgentProgram {
+  id: string;
+  program: string;
+  /** None when its maker's own page is the only way. */
+  install?: string;
+  signIn: string;
+  /** Variables that stand in for a sign-in. */
+  keys: readonly string[];
+  /** Files that a sign-in leaves, below the home folder. None: nobody can tell. */
+  credentials: readonly string[];
+  /** Its login lies in the macOS keychain under this name. */
+  keychain?: string;
+  /** Capture reads its sessions. */
+  saves: boolean;
+  /** We can start runs with it. */
+  canStart: boolean;
+}
+
+const PROGRAMS: readonly AgentProgram[] = [
+  {
+    id: "claude-code",
+    program: "claude",
+    install: "npm install -g @anthropic-ai/claude-code",
+    signIn: "claude auth login",
+    keys: ["ANTHROPIC_API_KEY", "ANTHROPIC_AUTH_TOKEN", "CLAUDE_CODE_OAUTH_TOKEN"],
+    credentials: [".claude/.credentials.json"],
+    keychain: "Claude Code-credentials",
+    saves: true,
+    canStart: true,
+  },
+  {
+    id: "codex",
+    program: "codex",
+    install: "npm install -g @openai/codex",
+    signIn: "codex login",
+    keys: ["OPENAI_API_KEY", "CODEX_API_KEY"],
+    credentials: [".codex/auth.json"],
+    saves: true,
+    canStart: false,
+  },
+  {
+    id: "gemini",
+    program: "gemini",
+    install: "npm install -g @google/gemini-cli",
+    signIn: "gemini",
+    keys: ["GEMINI_API_KEY", "GOOGLE_API_KEY"],
+    credentials: [".gemini/oauth_creds.json"],
+    saves: true,
+    canStart: false,
+  },
+  {
+    id: "opencode",
+    program: "opencode",
+    install: "npm install -g opencode-ai",
+    signIn: "opencode auth login",
+    keys: [],
+    credentials: [".local/share/opencode/auth.json"],
+    saves: true,
+    canStart: false,
+  },
+  {
+    id: "cursor",
+    program: "cursor-agent",
+    signIn: "cursor-agent login",
+    keys: ["CURSOR_API_KEY"],
+    credentials: [],
+    saves: false,
+    canStart: false,
+  },
+];
+
+/** An agent as it is on this computer. */
+export interface Agent {
+  id: string;
+  label: string;
+  /** Where its program is; none when it is not installed. */
+  path: string | undefined;
+  /** Nothing when nobody can tell. */
+  signedIn: boolean | undefined;
+  /** It can start runs here now. */
+  ready: boolean;
+  /** Why it cannot, when a command mends that. */
+  missing: string | undefined;
+  saves: boolean;
+  canStart: boolean;
+  help: { install: string; signIn: string } | undefined;
+}
+
+/** `env.PATH` must hold the folders that agents are installed in. */
+export function findAgents(env: Environment, platform: NodeJS.Platform): Promise<Agent[]> {
+  return Promise.all(PROGRAMS.map((program) => lookAt(program, env, platform)));
+}
+
+async function lookAt(
+  known: AgentProgram,
+  env: Environment,
+  platform: NodeJS.Platform,
+): Promise<Agent> {
+  const { id, program, install, signIn, saves, canStart } = known;
+  const path = programPath(program, env, platform);
+  const signedIn = await isSignedIn(known, env, platform);
+  const missing =
+    path === undefined
+      ? install && `Not installed. Install it with ${install}.`
+      : signedIn === false
+        ? `Not signed in. Run ${signIn}.`
+        : undefined;
+  return {
+    id,
+    label: harnessById(id)?.label ?? id,
+    path,
+    signedIn,
+    ready: canStart && path !== undefined && signedIn !== false,
+    missing,
+    saves,
+    canStart,
+    help: install ? { install, signIn } : undefined,
+  };
+}
+
+function programPath(
+  program: string,
+  env: Environment,
+  platform: NodeJS.Platform,
+): string | undefined {
+  const endings = platform === "win32" ? [".exe", ".cmd", ""] : [""];
+  const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
+  return folders
+    .flatMap((folder) => endings.map((ending) => join(folder, program + ending)))
+    .find(isProgram);
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}
+
+async function isSignedIn(
+  { keys, credentials, keychain }: AgentProgram,
+  env: Environment,
+  platform: NodeJS.Platform,
+): Promise<boolean | undefined> {
+  if (keys.some((name) => env[name])) return true;
+  if (credentials.some((file) => existsSync(join(homeFolder(env), file)))) return true;
+  if (platform !== "darwin" || !keychain) return credentials.length > 0 ? false : undefined;
+  // Asks whether the item is there, not for the secret in it.
+  return promisify(execFile)("/usr/bin/security", ["find-generic-password", "-s", keychain], {
+    timeout: 5_000,
+  }).then(
+    () => true,
+    () => false,
+  );
+}

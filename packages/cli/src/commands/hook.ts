@@ -1,0 +1,63 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-device.ts";
+import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { type HookAnswer, HookPost } from "@quillmere/capture/hook-post.ts";
+import { startDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import type { Command, Surroundings } from "../command.ts";
+import { agentProcess } from "../hook/agent-process.ts";
+import { ownCommand } from "../own-command.ts";
+
+/** For everything together: an agent waits for its hooks. */
+const LIMIT_MS = 800;
+const NO_DAEMON = new Set(["ENOENT", "ECONNREFUSED"]);
+
+/**
+ * Tells the daemon what an agent does, and prints what the agent should hear. A hook must never stop
+ * an agent: whatever goes wrong, it prints nothing and ends well.
+ */
+export const hook: Command = async (surroundings) => {
+  const { env } = surroundings;
+  const talk = talkToDaemon(surroundings).catch((error: unknown) => {
+    if (NO_DAEMON.has(errorCode(error) ?? "")) startDaemon(env, ownCommand());
+  });
+  await Promise.race([talk, sleep(LIMIT_MS)]);
+};
+
+async function talkToDaemon({
+  args,
+  env,
+  platform,
+  print,
+  readInput,
+}: Surroundings): Promise<void> {
+  const event: unknown = JSON.parse(await readInput());
+  // The record leaves out the inputs and answers of tools: they are no business of a hook.
+  const told = HookPost.parse({ harness: args[0], pid: agentProcess(platform), event });
+  const answer: HookAnswer | undefined = await post("hook", told, env);
+  if (!answer?.print) return;
+  print(JSON.stringify(answer.print));
+  // Only what was printed has been delivered.
+  if (answer.handed) await post("handed", answer.handed, env);
+}
+
+async function post<Result>(
+  action: string,
+  body: object,
+  env: Environment,
+): Promise<Result | undefined> {
+  const response = await socketFetch(localPaths(env).socket)(
+    `${LOCAL_API_URL}/local/capture/${action}`,
+    {
+      method: "POST",
+      headers: {
+        authorization: `Bearer ${localToken(env)}`,
+        "content-type": "application/json",
+      },
+      body: JSON.stringify(body),
+    },
+  );
+  const { result } = await response.json();
+  return result;
+}

@@ -1,0 +1,24 @@
+import type { Command, Surroundings } from "../command.ts";
+import { addKey, listKeys, newKey, showKey, useKey } from "../git-share/key-commands.ts";
+import { searchTeammates } from "../git-share/search-teammates.ts";
+
+const KEY_VERBS: Readonly<Record<string, Command>> = {
+  add: addKey,
+  list: listKeys,
+  new: newKey,
+  show: showKey,
+  use: useKey,
+};
+
+/** Team keys, and what teammates remember. */
+export const memory: Command = async (surroundings) => {
+  const [what, verb = "", ...args] = surroundings.args;
+  if (what === "teammates") return searchTeammates(withArgs(surroundings, 1));
+  const run = what === "key" && Object.hasOwn(KEY_VERBS, verb) ? KEY_VERBS[verb] : undefined;
+  if (!run) throw new Error("quillmere memory does not know that. Run quillmere help memory.");
+  return run({ ...surroundings, args });
+};
+
+function withArgs(surroundings: Surroundings, from: number): Surroundings {
+  return { ...surroundings, args: surroundings.args.slice(from) };
+}

@@ -1,0 +1,38 @@
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
+import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { findAgents } from "../agents/agents.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command } from "../command.ts";
+import { ownCommand } from "../own-command.ts";
+import { Run } from "../runs/run.ts";
+import { readOrder, removeOrder } from "../runs/run-order.ts";
+import { worktreeFor } from "../runs/worktree.ts";
+import { declineRun } from "../runtime/decline-run.ts";
+
+/** Carries out one run that `runtime` accepted. It outlives `runtime` and the app. */
+export const run: Command = async ({ env: given, args, platform, now }) => {
+  const [requestId = ""] = readArguments(args, { verb: "run", values: ["a request"] }).values;
+  const order = readOrder(requestId, given);
+  if (!order) throw new Error("No such run waits on this computer.");
+  const env = { ...given };
+  try {
+    await applyAgentPath(env);
+    // It also reads what the agent writes.
+    if (readDeviceConfig(env)) await ensureDaemon(env, ownCommand());
+    const agents = await findAgents(env, platform);
+    const program = agents.find(({ id }) => id === order.request.harness)?.path;
+    if (!program) throw new Error("The agent is not installed on this computer any more.");
+    const worktree = await worktreeFor(order.checkout, order.request, env);
+    const carried = new Run({ order, worktree, program, env, now });
+    const onSignal = () => void carried.end({ reason: "host_shutdown" });
+    process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
+    await carried.carryOut();
+  } catch (error) {
+    const detail = `The run could not start: ${Object(error).message}`.slice(0, 1000);
+    await declineRun(order.request, order.place, { reason: "failed", detail }, env, now());
+    throw error;
+  } finally {
+    removeOrder(requestId, env);
+  }
+};

@@ -1,0 +1,56 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { countFeature } from "@quillmere/api-client/usage/counts.ts";
+import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { wholeTail } from "@quillmere/schema/tail.ts";
+import { z } from "zod";
+import { readArguments } from "../arguments.ts";
+import { answer, type Command } from "../command.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+/** What teammates share through the repositories that all of them can read. */
+export const session: Command = async (surroundings) => {
+  const [what, ...args] = surroundings.args;
+  if (what === "teammates") return listTeammates({ ...surroundings, args });
+  if (what === "open") return openSession({ ...surroundings, args });
+  throw new Error("quillmere session does not know that. Run quillmere help session.");
+};
+
+const listTeammates: Command = async (surroundings) => {
+  const { env, args } = surroundings;
+  const { flags } = readArguments(args, { verb: "session teammates", flags: ["cached"] });
+  const fetch = !flags.has("cached");
+  const found = await Promise.all(
+    readEnabledRoots(env).map((root) => teammatesIn(root, { env, fetch })),
+  );
+  const sessions = found.flatMap(({ root, repo, sessions: shared }) =>
+    shared.map(({ version: _version, commits: _commits, ...one }) => ({ ...one, repo, root })),
+  );
+  const repos = found.map(({ root, repo, error }) => ({ repo, root, ...(error && { error }) }));
+  const lines = sessions.map(({ sessionId, by, title }) => `${sessionId}  ${by}: ${title}`);
+  const none = ["Nobody shares a session in your repositories yet."];
+  const problems = repos.flatMap(({ repo, error }) => (error ? [`${repo}: ${error}`] : []));
+  answer(surroundings, { sessions, repos }, [...(lines.length > 0 ? lines : none), ...problems]);
+};
+
+const openSession: Command = async (surroundings) => {
+  const { env, cwd, args } = surroundings;
+  const form = { verb: "session open", values: ["a session"], settings: ["owner"] } as const;
+  const { values, settings } = readArguments(args, form);
+  const sessionId = z.guid().safeParse(values[0]).data;
+  const owner = z.guid().safeParse(settings.owner).data;
+  if (!sessionId || !owner) throw new Error("Name the session and who published it.");
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  const { sessions, repo } = await teammatesIn(root, { env, fetch: false });
+  const found = sessions.find((one) => one.sessionId === sessionId && one.owner === owner);
+  if (!found) throw new Error("That session is not shared in this repository any more.");
+  const { by, title, agent, createdAt, endedAt } = found;
+  const tail = wholeTail(await readSharedSession(root, owner, sessionId, env));
+  countFeature("teammateSessionsOpened", { env });
+  const summary = { by, title, agent, repo, createdAt, endedAt, root };
+  const lines = tail.messages.flatMap(({ role, text }) => {
+    return text ? [`${role === "user" ? by : agent}: ${text}`, ""] : [];
+  });
+  answer(surroundings, { summary, tail }, [`${title} (${by})`, "", ...lines]);
+};

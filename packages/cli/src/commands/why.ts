@@ -1,0 +1,92 @@
+import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
+import type { TailMessage } from "@quillmere/schema/procedures/terminal.ts";
+import { wholeTail } from "@quillmere/schema/tail.ts";
+import { readArguments } from "../arguments.ts";
+import { answer, type Command, type Surroundings } from "../command.ts";
+import { localCalls } from "../local-calls.ts";
+import { type FoundAnswer, type FoundSession, whyAnswer } from "../why/answer.ts";
+import { forkSession } from "../why/fork-session.ts";
+
+/** As git prints it. */
+const SHORT_SHA = 7;
+
+/** Names, opens or forks the sessions behind a commit, a line of a file or a pull request. */
+export const why: Command = async (surroundings) => {
+  const { values, settings } = readArguments(surroundings.args, {
+    verb: "why",
+    values: ["a commit, a file line or a pull request"],
+    settings: ["open", "fork", "into"],
+  });
+  const found = await whyAnswer(values[0] ?? "", surroundings);
+  const number = settings.open ?? settings.fork;
+  if (number === undefined) {
+    answer(surroundings, shown(found), sentences(found));
+    return;
+  }
+  const session = found.sessions[Number(number) - 1];
+  if (!session) throw new Error("Pick a session from the list.");
+  const messages = await messagesOf(session, found.root, surroundings);
+  const at = commitMessage(messages, session)?.eventId;
+  if (settings.open !== undefined) {
+    const lines = messages.map(({ role, text }) => `${role}: ${text}`);
+    const { workspace: _workspace, ...facts } = session;
+    answer(surroundings, { session: facts, messages, atEventId: at ?? null }, lines);
+    return;
+  }
+  const { sessionId, owner } = session;
+  const forked = await forkSession(
+    { sessionId, atEventId: at, owner: owner ?? undefined, into: settings.into },
+    { ...surroundings, cwd: found.root },
+  );
+  answer(surroundings, { forked }, [`Forked into ${forked.intoSessionId}.`]);
+};
+
+/** The message with which the commit was made: what its command printed, else the last one before. */
+function commitMessage(
+  messages: readonly TailMessage[],
+  { atCommit, committedAt }: FoundSession,
+): TailMessage | undefined {
+  const printed = `${atCommit.slice(0, SHORT_SHA)}]`;
+  const isPrinted = ({ blocks = [] }: TailMessage) =>
+    blocks.some((block) => block.kind === "tool_result" && block.content.includes(printed));
+  // Git tells whole seconds.
+  const latest = Date.parse(committedAt ?? "") + 999;
+  return (
+    messages.find(isPrinted) ??
+    messages.findLast(({ occurredAt }) => Date.parse(occurredAt) <= latest) ??
+    messages.at(-1)
+  );
+}
+
+/** The answer without what only this tool needs. */
+function shown({ sessions, ...others }: FoundAnswer) {
+  const listed = sessions.map(({ workspace: _workspace, ...facts }) => facts);
+  return { ...others, sessions: listed };
+}
+
+function sentences({ commits, sessions, notes }: FoundAnswer): string[] {
+  const heading = commits.map(({ sha, subject, authorName }) => {
+    return `${sha.slice(0, 7)} ${subject} (${authorName})`;
+  });
+  const rows = sessions.map(({ title, agent, by, sessionId }, place) => {
+    const whose = by ? `, ${by}'s` : "";
+    return `${place + 1}. ${title ?? "Untitled session"} (${agent ?? "an agent"}${whose}) ${sessionId}`;
+  });
+  return [...heading, ...rows, ...(notes.noHook ? [notes.noHook] : [])];
+}
+
+async function messagesOf(
+  { sessionId, owner, workspace }: FoundSession,
+  root: string,
+  { env }: Surroundings,
+): Promise<TailMessage[]> {
+  if (owner) return wholeTail(await readSharedSession(root, owner, sessionId, env)).messages;
+  const client = localCalls(env).client(workspace);
+  const messages: TailMessage[] = [];
+  for (let before: string | null | undefined; before !== null; ) {
+    const page = await client.query("terminal.page", { sessionId, before });
+    messages.unshift(...page.messages);
+    before = page.olderCursor;
+  }
+  return messages;
+}

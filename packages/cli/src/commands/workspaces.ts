@@ -1,0 +1,48 @@
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { knownLocalTeams, knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
+import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
+import {
+  memberKey,
+  PERSONAL_KEY,
+  readLocalWorkspaces,
+} from "@quillmere/api-client/local-workspaces.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command, Surroundings } from "../command.ts";
+import { localWorkspace, setMembership } from "../enable/local-assignment.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+const WHAT = "add, remove or list";
+
+/** Changes the Local workspaces that a repository saves to, or lists all workspaces. */
+export const workspaces: Command = async (surroundings) => {
+  const { env, cwd, args, now, print } = surroundings;
+  const form = { verb: "workspaces", values: [WHAT, "[workspace]"] };
+  const [what, name] = readArguments(args, form).values;
+  if (what === "list") return list(surroundings);
+  if ((what !== "add" && what !== "remove") || name === undefined) {
+    throw new Error("Say which workspace to add or remove. Run quillmere help workspaces.");
+  }
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  setMembership(root, localWorkspace(name, env), what === "add", env, now);
+  const members = localRepositoryWorkspaces(root, env).map(memberKey);
+  print(`${root} saves to ${members.map((key) => nameOf(key, surroundings)).join(", ")}.`);
+};
+
+function list({ env, print }: Surroundings): void {
+  const userId = readCredentials(credentialsPath(env))?.userId;
+  print("On this computer:");
+  print("  personal  Personal");
+  const teams = new Map(readLocalWorkspaces(env).teams.map(({ orgId, name }) => [orgId, name]));
+  for (const { orgId, name } of knownLocalTeams(env, userId)) teams.set(orgId, name);
+  for (const [orgId, name] of teams) print(`  ${orgId}  ${name}`);
+  const hosted = userId ? knownWorkspaces(env, userId) : [];
+  if (hosted.length > 0) print("At the hosted service:");
+  for (const { orgId, name } of hosted) print(`  ${orgId}  ${name}`);
+}
+
+function nameOf(key: string, { env }: Surroundings): string {
+  if (key === PERSONAL_KEY) return "Personal";
+  return readLocalWorkspaces(env).teams.find(({ orgId }) => orgId === key)?.name ?? key;
+}

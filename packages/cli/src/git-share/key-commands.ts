@@ -1,0 +1,153 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { git, gitText } from "@quillmere/capture/git.ts";
+import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
+import {
+  CONFIG_FILE,
+  repositoryKeyName,
+  writeRepositoryKeyName,
+} from "@quillmere/daemon/git-share/repository-config.ts";
+import { repositoryKey } from "@quillmere/daemon/git-share/repository-key.ts";
+import {
+  heldKeyNames,
+  isKeyName,
+  keyText,
+  newTeamKey,
+  parseKeyText,
+  readTeamKey,
+  saveTeamKey,
+} from "@quillmere/daemon/git-share/team-key.ts";
+import { plural } from "@quillmere/schema/words.ts";
+import { readArguments } from "../arguments.ts";
+import { answer, type Command } from "../command.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+const COMMIT_MS = 60_000;
+
+export const listKeys: Command = async (surroundings) => {
+  const { env, cwd, args } = surroundings;
+  readArguments(args, { verb: "memory key list" });
+  const keys = heldKeyNames(env);
+  const root = await findGitCheckoutRoot(cwd);
+  const repo = root && (await repositoryKeyState(root, env));
+  const sentences = keys.length > 0 ? keys : ["No team key is on this computer yet."];
+  answer(surroundings, { keys, ...(repo && { repo }) }, sentences);
+};
+
+async function repositoryKeyState(root: string, env: Environment) {
+  const remote =
+    (await gitText({ folder: root, env }, "remote", "get-url", "origin")) !== undefined;
+  const known = await repositoryKey({ root, env });
+  const held = known?.key !== undefined;
+  return {
+    key: known?.name ?? null,
+    held,
+    remote,
+    status: !known ? "none" : held ? "held" : "by_hand",
+    keyId: known?.name ?? null,
+    // Only a relay knows who made a key and whose computers could send it.
+    madeBy: null,
+    online: null,
+    offline: null,
+  };
+}
+
+export const newKey: Command = async (surroundings) => {
+  const { env, args } = surroundings;
+  const form = { verb: "memory key new", values: ["a name"], isFreeText: true };
+  const name = checkedName(readArguments(args, form).values[0]);
+  if (readTeamKey(name, env)) {
+    throw new Error(`A team key called ${name} is on this computer already, so none was made.`);
+  }
+  const key = newTeamKey(name);
+  saveTeamKey(key, env);
+  const notice =
+    "Give this key only to people who may read what the team shares. Whoever has it can read it.";
+  answer(surroundings, { key: keyText(key), id: name, notice }, [keyText(key), notice]);
+};
+
+/** The key comes on standard input: an argument list can be read by every other program. */
+export const addKey: Command = async (surroundings) => {
+  const { env, cwd, args, readInput } = surroundings;
+  const [source] = readArguments(args, { verb: "memory key add", values: ["-"] }).values;
+  if (source !== "-") {
+    throw new Error(
+      "Give the key on standard input, not as an argument: quillmere memory key add -",
+    );
+  }
+  const key = parseKeyText(await readInput());
+  saveTeamKey(key, env);
+  const here = await findGitCheckoutRoot(cwd);
+  const shared = await openedBy(key.name, here ? [here] : readEnabledRoots(env), env);
+  answer(surroundings, { id: key.name, shared }, [`Added the team key ${key.name}.`, ...shared]);
+};
+
+/** What the new key opens, as lines for the person. */
+async function openedBy(name: string, roots: string[], env: Environment): Promise<string[]> {
+  const lines: string[] = [];
+  for (const root of roots) {
+    const { repo, sessions, error } = await teammatesIn(root, { env, fetch: true });
+    const isUsed = (await repositoryKey({ root, env }))?.name === name;
+    if (isUsed && sessions.length > 0) {
+      lines.push(`${plural(sessions.length, "shared session")} in ${repo} can be read now.`);
+    } else if (isUsed && error) lines.push(`${repo}: ${error}`);
+  }
+  return lines;
+}
+
+export const useKey: Command = async (surroundings) => {
+  const { env, cwd, args } = surroundings;
+  const form = { verb: "memory key use", values: ["a name"], isFreeText: true };
+  const name = checkedName(readArguments(args, form).values[0]);
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  if (!readTeamKey(name, env)) {
+    throw new Error(`No team key called ${name} is on this computer. It could not be used.`);
+  }
+  const written = writeRepositoryKeyName(root, name);
+  const { kind, lines } = await commitConfig(root, name, env);
+  const sentences = [`${root} uses the team key ${name}.`, ...lines];
+  answer(
+    surroundings,
+    { written: written || kind !== "unchanged", commit: { kind }, lines },
+    sentences,
+  );
+};
+
+/** Commits the repository's settings alone, whatever else is staged. */
+async function commitConfig(root: string, name: string, env: Environment) {
+  const options = { folder: root, env, timeoutMs: COMMIT_MS };
+  const isTracked = await gitText(options, "ls-files", "--", CONFIG_FILE);
+  const changes = await gitText(options, "status", "--porcelain", "--", CONFIG_FILE);
+  if (!changes) return { kind: "unchanged", lines: [] };
+  try {
+    await git(options, "add", "--force", "--", CONFIG_FILE);
+    const message = `Use the team key ${name}`;
+    await git(options, "commit", "--quiet", "--only", "-m", message, "--", CONFIG_FILE);
+    return { kind: "committed", lines: ["Committed. Push it, so that your teammates use it too."] };
+  } catch (error) {
+    if (!isTracked) await gitText(options, "rm", "--cached", "--quiet", "--", CONFIG_FILE);
+    const said = String(Object(error).stderr ?? "")
+      .trim()
+      .split("\n")
+      .filter(Boolean);
+    return { kind: "refused", lines: ["The change was written but not committed:", ...said] };
+  }
+}
+
+/** For a person who hands the key to a teammate. */
+export const showKey: Command = async ({ env, cwd, args, print }) => {
+  const [given] = readArguments(args, { verb: "memory key show", values: ["[name]"] }).values;
+  const root = await findGitCheckoutRoot(cwd);
+  const name = given ?? (root && repositoryKeyName(root)) ?? heldKeyNames(env)[0];
+  const key = name && readTeamKey(name, env);
+  if (!key) throw new Error("No such team key is on this computer.");
+  print(keyText(key));
+};
+
+function checkedName(name = ""): string {
+  const trimmed = name.trim();
+  if (isKeyName(trimmed)) return trimmed;
+  throw new Error("A key name is letters, digits, dot, dash or underscore, up to 64.");
+}

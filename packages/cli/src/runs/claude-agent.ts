@@ -1,0 +1,177 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { createInterface } from "node:readline";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { z } from "zod";
+
+/** How long an agent may take to end by itself. */
+const FAREWELL_MS = 5_000;
+const LAST_WORDS = 2_000;
+
+const ToolAsk = z.object({
+  type: z.literal("control_request"),
+  request_id: z.string(),
+  request: z.looseObject({
+    subtype: z.literal("can_use_tool"),
+    tool_name: z.string(),
+    input: z.record(z.string(), z.unknown()),
+    tool_use_id: z.string().optional(),
+    title: z.string().optional(),
+    description: z.string().optional(),
+    permission_suggestions: z.array(z.unknown()).optional(),
+  }),
+});
+/** The agent wants to use a tool and waits for an answer. */
+export type ToolAsk = z.infer<typeof ToolAsk>;
+
+const Init = z.object({
+  type: z.literal("system"),
+  subtype: z.literal("init"),
+  permissionMode: z.string().optional(),
+});
+const Call = z.object({
+  type: z.literal("tool_use"),
+  id: z.string(),
+  name: z.string(),
+  input: z.record(z.string(), z.unknown()),
+});
+const Said = z.object({
+  type: z.literal("assistant"),
+  message: z.object({ content: z.array(z.unknown()) }),
+});
+const TurnEnd = z.object({ type: z.literal("result") });
+
+export type ToolAnswer =
+  | {
+      behavior: "allow";
+      updatedInput: Record<string, unknown>;
+      updatedPermissions?: unknown[];
+    }
+  | { behavior: "deny"; message: string };
+
+export interface AgentEvents {
+  /** The mode that it really works in. */
+  onMode(mode: string): void;
+  onAsk(ask: ToolAsk): void;
+  onCall(call: z.infer<typeof Call>): void;
+  onTurnEnd(): void;
+}
+
+export interface AgentStart {
+  program: string;
+  cwd: string;
+  env: Environment;
+  sessionId: string;
+  /** The session goes on, with all that was said in it. */
+  resumes: boolean;
+  mode: string;
+  model?: string;
+  effort?: string;
+}
+
+/** Claude Code as our program talks to it: one JSON object per line, both ways. */
+export class ClaudeAgent {
+  readonly #child: ChildProcess;
+  readonly #ended = Promise.withResolvers<{ status: number | null; lastWords: string }>();
+  #lastWords = "";
+
+  constructor(start: AgentStart, events: AgentEvents) {
+    const { program, cwd, env } = start;
+    this.#child = spawn(program, argumentsFor(start), { cwd, env, windowsHide: true });
+    const { stdin, stdout, stderr } = this.#child;
+    // It may end while we write.
+    stdin?.on("error", () => undefined);
+    if (stdout) createInterface(stdout).on("line", (line) => take(line, events));
+    stderr?.setEncoding("utf8").on("data", (text: string) => {
+      this.#lastWords = (this.#lastWords + text).slice(-LAST_WORDS);
+    });
+    this.#child.on("error", (error) => {
+      this.#ended.resolve({ status: null, lastWords: error.message });
+    });
+    this.#child.on("close", (status) => {
+      this.#ended.resolve({ status, lastWords: this.#lastWords.trim() });
+    });
+  }
+
+  /** How it ended, whoever wanted that. */
+  get ended(): Promise<{ status: number | null; lastWords: string }> {
+    return this.#ended.promise;
+  }
+
+  say(text: string): void {
+    this.#write({ type: "user", message: { role: "user", content: text } });
+  }
+
+  answer({ request_id }: ToolAsk, response: ToolAnswer): void {
+    this.#write({
+      type: "control_response",
+      response: { subtype: "success", request_id, response },
+    });
+  }
+
+  /** Stops the turn in flight. */
+  interrupt(): void {
+    this.#control({ subtype: "interrupt" });
+  }
+
+  setMode(mode: string): void {
+    this.#control({ subtype: "set_permission_mode", mode });
+  }
+
+  /** Lets it end by itself, but not for ever. */
+  async leave(): Promise<void> {
+    this.#child.stdin?.end();
+    const steps = [
+      setTimeout(() => this.#child.kill("SIGTERM"), FAREWELL_MS),
+      setTimeout(() => this.#child.kill("SIGKILL"), 2 * FAREWELL_MS),
+    ];
+    await this.ended;
+    for (const step of steps) clearTimeout(step);
+  }
+
+  #control(request: object): void {
+    this.#write({ type: "control_request", request_id: randomUUID(), request });
+  }
+
+  #write(record: object): void {
+    this.#child.stdin?.write(`${JSON.stringify(record)}\n`);
+  }
+}
+
+/** What comes from outside stands behind "=": it can never read as an option. */
+function argumentsFor({ sessionId, resumes, mode, model, effort }: AgentStart): string[] {
+  return [
+    "--output-format",
+    "stream-json",
+    "--verbose",
+    "--input-format",
+    "stream-json",
+    "--permission-prompt-tool",
+    "stdio",
+    `--${resumes ? "resume" : "session-id"}=${sessionId}`,
+    `--permission-mode=${mode}`,
+    ...(model ? [`--model=${model}`] : []),
+    ...(effort ? [`--effort=${effort}`] : []),
+  ];
+}
+
+function take(line: string, { onMode, onAsk, onCall, onTurnEnd }: AgentEvents): void {
+  const record = parsed(line);
+  const ask = ToolAsk.safeParse(record).data;
+  if (ask) onAsk(ask);
+  const mode = Init.safeParse(record).data?.permissionMode;
+  if (mode) onMode(mode);
+  for (const block of Said.safeParse(record).data?.message.content ?? []) {
+    const call = Call.safeParse(block).data;
+    if (call) onCall(call);
+  }
+  if (TurnEnd.safeParse(record).success) onTurnEnd();
+}
+
+function parsed(line: string): unknown {
+  try {
+    return JSON.parse(line);
+  } catch {
+    return undefined;
+  }
+}

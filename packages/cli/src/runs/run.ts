@@ -1,0 +1,265 @@
+import { randomUUID } from "node:crypto";
+import { hostname } from "node:os";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { activityAfter } from "@quillmere/capture/activity.ts";
+import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
+import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import {
+  MessagePostedPayload,
+  type SessionContentBlock,
+} from "@quillmere/schema/events/messages.ts";
+import {
+  PermissionResolvedPayload,
+  type PermissionResolvedPayload as Resolved,
+} from "@quillmere/schema/events/runs.ts";
+import { StopRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
+import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
+import { clientAt, machineAt } from "../runtime/run-place.ts";
+import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
+import { RunLog } from "./run-log.ts";
+import type { RunOrder } from "./run-order.ts";
+import { askId, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
+import type { RunWorktree } from "./worktree.ts";
+
+const POLL_MS = 1_000;
+const LEASE_MS = 60_000;
+/** A finished turn may be followed by another message. */
+const IDLE_MS = 10 * 60_000;
+const PROVIDER = "local-supervisor";
+
+export interface RunOptions {
+  order: RunOrder;
+  worktree: RunWorktree;
+  /** The agent's program. */
+  program: string;
+  env: Environment;
+  now: () => number;
+}
+
+type Ending = { reason: "stopped" | "host_shutdown" | "session_ended" };
+
+/**
+ * A message of the log for the agent. By its first line capture knows it again in the agent's own
+ * file, where it must not count as new.
+ */
+function handedText({ messageId, text }: MessagePostedPayload, senderName: string): string {
+  return `[Quillmere message ${messageId} from ${senderName}]\n${text}`;
+}
+
+/** One launched agent, from its first words to the end. */
+export class Run {
+  readonly #options: RunOptions;
+  readonly #runId = randomUUID();
+  readonly #log: RunLog;
+  readonly #agent: ClaudeAgent;
+  readonly #asks = new Map<string, ToolAsk>();
+  #cursor: string | null = null;
+  #ending: Ending | undefined;
+  /** When the agent handed the turn back; none while it works. */
+  #idleSince: number | undefined;
+
+  constructor(options: RunOptions) {
+    const { order, worktree, program, env, now } = options;
+    const { request, place, mode } = order;
+    this.#options = options;
+    this.#log = new RunLog(place, env, now);
+    noteLaunched(request.sessionId, env);
+    this.#agent = new ClaudeAgent(
+      {
+        program,
+        cwd: worktree.folder,
+        env,
+        sessionId: request.sessionId,
+        resumes: request.resume !== undefined,
+        mode: request.planFirst ? "plan" : mode,
+        model: request.model,
+        effort: request.effort,
+      },
+      {
+        onMode: (actual) => void this.#noteMode(actual),
+        onAsk: (ask) => void this.#ask(ask),
+        onCall: ({ id, name, input }) => {
+          void this.#show({ kind: "tool_use", toolUseId: id, name, input });
+        },
+        onTurnEnd: () => {
+          this.#idleSince = now();
+          void this.#tell({ state: "waiting" });
+        },
+      },
+    );
+  }
+
+  /** Settles once the log knows how it ended. */
+  async carryOut(): Promise<void> {
+    const { request } = this.#options.order;
+    const ended = this.#agent.ended.then(() => "ended" as const);
+    await this.#noteStart();
+    let hasBegun = false;
+    for (let waitMs = 0; (await Promise.race([ended, sleep(waitMs)])) !== "ended"; ) {
+      waitMs = POLL_MS;
+      const isHeard = await this.#poll().then(
+        () => true,
+        () => false,
+      );
+      // Only now is every answer to the agent's questions sure to arrive. A session that goes on is
+      // woken by a message, which the first poll brought.
+      if (isHeard && !hasBegun && !request.resume) this.#say(request.prompt);
+      hasBegun ||= isHeard;
+      const isIdle = this.#options.now() - (this.#idleSince ?? this.#options.now()) > IDLE_MS;
+      if (isIdle) void this.end({ reason: "session_ended" });
+    }
+    await this.#noteEnd();
+  }
+
+  async end(ending: Ending): Promise<void> {
+    if (this.#ending) return;
+    this.#ending = ending;
+    if (this.#idleSince === undefined) this.#agent.interrupt();
+    await this.#agent.leave();
+  }
+
+  #say(text: string): void {
+    this.#idleSince = undefined;
+    this.#agent.say(text);
+    void this.#tell({ state: "thinking" });
+  }
+
+  /** Renews the lease, and hears what people want of this run. */
+  async #poll(): Promise<void> {
+    const { order, env } = this.#options;
+    const { runtimeId } = order.request;
+    const input = { runtimeId, runs: [this.#runId], after: this.#cursor };
+    const work = await machineAt(order.place, env).mutate("runtimes.poll", input);
+    this.#cursor = work.cursor;
+    for (const { payload } of work.answers) {
+      const answer = PermissionResolvedPayload.safeParse(payload).data;
+      if (answer) this.#answer(answer);
+    }
+    for (const event of work.messages) await this.#deliver(event);
+    for (const stop of work.stops) this.#stop(stop);
+  }
+
+  #stop({ type, payload }: EventEnvelope): void {
+    const request = StopRequestedPayload.safeParse(payload).data;
+    if (type === "quillmere.session.interrupted") this.#agent.interrupt();
+    else if (request && !request.jobs) void this.end({ reason: "stopped" });
+  }
+
+  async #ask(ask: ToolAsk): Promise<void> {
+    const { request } = this.#options.order;
+    if (isQuestion(ask) && request.questions === "decide") {
+      this.#agent.answer(ask, DECIDE);
+      return;
+    }
+    this.#asks.set(askId(ask), ask);
+    const { sessionId, harness } = request;
+    const shown = { sessionId, runId: this.#runId, harness, ...shownAsk(ask) };
+    await this.#log.append("quillmere.session.permission_requested", shown, `ask:${askId(ask)}`);
+    await this.#tell({ state: "waiting" });
+  }
+
+  #answer(answer: Resolved): void {
+    const ask = this.#asks.get(answer.requestId);
+    if (!ask) return;
+    this.#asks.delete(answer.requestId);
+    this.#agent.answer(ask, toolAnswer(ask, answer, this.#options.order.mode));
+    void this.#tell({ state: "thinking" });
+  }
+
+  /** A receipt stands for the message: the agent's own file repeats it with our mark. */
+  async #deliver({ id, actor, payload }: EventEnvelope): Promise<void> {
+    const { sessionId, harness } = this.#options.order.request;
+    const message = MessagePostedPayload.safeParse(payload).data;
+    if (!message) return;
+    const { messageId } = message;
+    const via = this.#idleSince === undefined ? "step" : "stop";
+    this.#say(handedText(message, await this.#nameOf(actor.id)));
+    const receipt = { sessionId, messageId, messageEventId: id, senderPrincipalId: actor.id };
+    await this.#log.append(
+      "quillmere.session.message_delivered",
+      { ...receipt, via, harness },
+      `${messageId}:delivered`,
+    );
+  }
+
+  async #nameOf(principalId: string): Promise<string> {
+    const { order, env } = this.#options;
+    const names = await clientAt(order.place, env)
+      .query("terminal.names", { ids: [principalId] })
+      .catch(() => undefined);
+    return names?.[principalId] ?? "a teammate";
+  }
+
+  /** What was asked for may not be available: then the run says what it does in its place. */
+  async #noteMode(actual: string): Promise<void> {
+    const { request, mode: wanted } = this.#options.order;
+    if (request.planFirst || actual === wanted) return;
+    const mode = wanted === "auto" ? AUTO_FALLBACK_MODE : actual;
+    if (mode !== actual) this.#agent.setMode(mode);
+    const change = { sessionId: request.sessionId, runId: this.#runId, mode, requested: wanted };
+    await this.#log.append("quillmere.session.run_mode_changed", change, `${this.#runId}:mode`);
+  }
+
+  #noteStart(): Promise<void> {
+    const { order, worktree } = this.#options;
+    const { sessionId, harness, repository, planFirst } = order.request;
+    const start = {
+      sessionId,
+      runId: this.#runId,
+      tier: "local",
+      provider: PROVIDER,
+      placement: {
+        kind: "local",
+        host: hostname(),
+        pid: process.pid,
+        supervisorId: this.#runId,
+        cwd: worktree.folder,
+        worktree: { branch: worktree.branch, checkout: order.checkout },
+      },
+      harness,
+      leaseTtlMs: LEASE_MS,
+      repository,
+      permissionMode: planFirst ? "plan" : order.mode,
+    } as const;
+    return this.#log.append("quillmere.session.run_started", start, `${this.#runId}:started`);
+  }
+
+  async #noteEnd(): Promise<void> {
+    const { sessionId } = this.#options.order.request;
+    const { status, lastWords } = await this.#agent.ended;
+    const failure = {
+      reason: "error",
+      detail: lastWords || `It ended with status ${status}.`,
+    } as const;
+    const ending = this.#ending ?? (status === 0 ? { reason: "session_ended" as const } : failure);
+    const end = { sessionId, runId: this.#runId, ...ending };
+    await this.#log.append("quillmere.session.run_ended", end, `${this.#runId}:ended`);
+    if (ending.reason === "session_ended") {
+      const key = `${this.#runId}:session-ended`;
+      await this.#log.append("quillmere.session.ended", { sessionId, reason: "exit" }, key);
+    }
+  }
+
+  #show(call: SessionContentBlock): Promise<void> {
+    const { order, worktree, now } = this.#options;
+    const { sessionId, harness } = order.request;
+    const at = new Date(now()).toISOString();
+    const said = { kind: "message", session: sessionId, id: "", at, role: "assistant" } as const;
+    const fact = { ...said, text: "", blocks: [call] };
+    const status = activityAfter([fact], harness, worktree.folder);
+    return status ? this.#tell(status) : Promise.resolve();
+  }
+
+  /** For the moment only: what cannot be told now is not worth a second try. */
+  async #tell(status: Pick<AgentActivityStatus, "state" | "tool">): Promise<void> {
+    const { order, env, now } = this.#options;
+    const { sessionId, harness } = order.request;
+    const since = new Date(now()).toISOString();
+    const told = { ...status, since, source: "runtime", harness } as const;
+    await machineAt(order.place, env)
+      .mutate("capture.activity", { sessionId, status: told })
+      .catch(() => undefined);
+  }
+}

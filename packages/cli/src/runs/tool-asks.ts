@@ -1,0 +1,92 @@
+import { redacted } from "@quillmere/capture/redact.ts";
+import type {
+  PermissionOption,
+  PermissionRequestedPayload,
+  PermissionResolvedPayload,
+} from "@quillmere/schema/events/runs.ts";
+import { AgentQuestion } from "@quillmere/schema/events/runs.ts";
+import { z } from "zod";
+import type { ToolAnswer, ToolAsk } from "./claude-agent.ts";
+
+const QUESTION_TOOL = "AskUserQuestion";
+const PLAN_TOOL = "ExitPlanMode";
+
+const ONCE: PermissionOption = { id: "allow_once", label: "Allow once", kind: "allow_once" };
+const ALWAYS: PermissionOption = {
+  id: "allow_always",
+  label: "Always allow",
+  kind: "allow_always",
+};
+const DENY: PermissionOption = { id: "deny", label: "Deny", kind: "deny" };
+
+const Questions = z.object({ questions: z.array(AgentQuestion).min(1).max(4) });
+const Plan = z.object({ plan: z.string().min(1) });
+
+type Shown = Omit<PermissionRequestedPayload, "sessionId" | "workspaceId" | "runId" | "harness">;
+
+/** A question and its card become one item in the conversation, since both go by the call's id. */
+export function askId({ request_id, request }: ToolAsk): string {
+  return request.tool_use_id ?? request_id;
+}
+
+export function isQuestion({ request }: ToolAsk): boolean {
+  return request.tool_name === QUESTION_TOOL;
+}
+
+/** What people who may answer are shown. */
+export function shownAsk(ask: ToolAsk): Shown {
+  const { tool_name: tool, input, title, description, permission_suggestions } = ask.request;
+  const canAlways = (permission_suggestions?.length ?? 0) > 0;
+  const questions = isQuestion(ask) ? Questions.safeParse(input).data?.questions : undefined;
+  const plan = tool === PLAN_TOOL ? Plan.safeParse(input).data?.plan : undefined;
+  const detail = subjectOf(input) ?? description;
+  return {
+    requestId: askId(ask),
+    tool,
+    options: [ONCE, ...(canAlways ? [ALWAYS] : []), DENY],
+    ...(title && { title: title.slice(0, 1000) }),
+    ...(detail && !questions && !plan && { detail: redacted(detail).slice(0, 8000) }),
+    ...(questions && { questions }),
+    ...(plan && { plan: redacted(plan).slice(0, 40_000) }),
+  };
+}
+
+/** What the agent hears. `mode` is the one that it works in once its plan is approved. */
+export function toolAnswer(
+  { request: { input, permission_suggestions } }: ToolAsk,
+  { optionId, answers }: Pick<PermissionResolvedPayload, "optionId" | "answers">,
+  mode: string,
+): ToolAnswer {
+  switch (optionId) {
+    case "answer":
+      return { behavior: "allow", updatedInput: { ...input, answers } };
+    case "approve": {
+      const switched = { type: "setMode", mode, destination: "session" };
+      return { behavior: "allow", updatedInput: input, updatedPermissions: [switched] };
+    }
+    case "changes":
+      return {
+        behavior: "deny",
+        message: `The person wants changes to the plan: ${Object.values(answers ?? {}).join("\n")}`,
+      };
+    case ONCE.id:
+      return { behavior: "allow", updatedInput: input };
+    case ALWAYS.id:
+      return { behavior: "allow", updatedInput: input, updatedPermissions: permission_suggestions };
+    default:
+      return { behavior: "deny", message: "The person does not want this." };
+  }
+}
+
+/** For a run whose agent never waits for an answer. */
+export const DECIDE: ToolAnswer = {
+  behavior: "deny",
+  message: "Nobody answers questions in this run. Decide yourself, say what you assumed and go on.",
+};
+
+/** The command, the file or the address that a tool is about. */
+function subjectOf(input: Record<string, unknown>): string | undefined {
+  return [input.command, input.file_path, input.notebook_path, input.url, input.query].find(
+    (value) => typeof value === "string",
+  );
+}

@@ -1,0 +1,75 @@
+import {
+  harnessHasMode,
+  isSkipMode,
+  permissionModeLabel,
+} from "@quillmere/schema/permission-modes.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command } from "../command.ts";
+import { approvalOf, changeApprovals, readApprovals } from "./approvals.ts";
+import { declineRun } from "./decline-run.ts";
+import { readHeldRuns } from "./status-file.ts";
+
+/** As many one-time permissions as anybody could still need. */
+const MOST_RUNS = 200;
+
+export const listApprovals: Command = async ({ env, json, print }) => {
+  const { approvals } = readApprovals(env);
+  if (json) print(JSON.stringify(approvals));
+  for (const { repository, harness, mode } of json ? [] : approvals) {
+    print(`${repository}  ${harness}  ${permissionModeLabel(harness, mode)}`);
+  }
+};
+
+/** Lets an agent run in a repository, or one run skip its agent's checks. */
+export const approveRun: Command = async ({ env, args, now }) => {
+  const { values, settings } = readArguments(args, {
+    verb: "runtime approve",
+    values: ["owner/name"],
+    settings: ["harness", "mode", "run"],
+  });
+  const repository = (values[0] ?? "").toLowerCase();
+  const { harness, mode, run } = settings;
+  if (!harness || (!mode && !run)) {
+    throw new Error("Name the agent and its mode, or the run. Run quillmere help runtime.");
+  }
+  if (run) {
+    changeApprovals(env, (file) => {
+      const runs = [...file.runs.filter((known) => known !== run), run].slice(-MOST_RUNS);
+      return { ...file, runs };
+    });
+    return;
+  }
+  if (!mode || !harnessHasMode(harness, mode)) throw new Error("That agent has no such mode.");
+  if (isSkipMode(harness, mode)) {
+    throw new Error("A mode that skips permission checks cannot be a default.");
+  }
+  changeApprovals(env, (file) => {
+    const known = approvalOf(file, repository, harness);
+    const approvedAt = known?.approvedAt || new Date(now()).toISOString();
+    const approval = { repository, harness, mode, approvedAt };
+    return { ...file, approvals: [...file.approvals.filter((one) => one !== known), approval] };
+  });
+};
+
+export const revokeApproval: Command = async ({ env, args }) => {
+  const { values, settings } = readArguments(args, {
+    verb: "runtime revoke",
+    values: ["owner/name"],
+    settings: ["harness"],
+  });
+  changeApprovals(env, (file) => {
+    const known = approvalOf(file, values[0] ?? "", settings.harness ?? "");
+    return { ...file, approvals: file.approvals.filter((one) => one !== known) };
+  });
+};
+
+export const declineWaitingRun: Command = async ({ env, args, now }) => {
+  const [sessionId] = readArguments(args, {
+    verb: "runtime decline",
+    values: ["a session"],
+  }).values;
+  const held = readHeldRuns(env).find((run) => run.sessionId === sessionId);
+  if (!held) throw new Error("No run of that session waits here, so it could not be declined.");
+  const detail = "The person at that computer declined the run.";
+  await declineRun(held, held.place, { reason: "not_approved", detail }, env, now());
+};

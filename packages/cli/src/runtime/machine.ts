@@ -1,0 +1,42 @@
+import { hostname } from "node:os";
+import { readEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
+import { RepositoryName } from "@quillmere/schema/events/runtimes.ts";
+import { repositoryKey } from "@quillmere/schema/repository.ts";
+import type { Agent } from "../agents/agents.ts";
+import type { RuntimeConfig } from "./runtime-config.ts";
+
+export type MachineFacts = Omit<RuntimeRecord, "principalId" | "workspaceId">;
+
+/** What this computer tells of itself to those who send runs. */
+export function machineFacts(
+  { runtimeId, name, accepting }: RuntimeConfig,
+  agents: readonly Agent[],
+  env: Environment,
+  platform: NodeJS.Platform,
+): MachineFacts {
+  return {
+    runtimeId,
+    name: name.trim().slice(0, 80) || "This machine",
+    host: hostname(),
+    platform,
+    repositories: readEnabledRepositories(env).flatMap(
+      ({ repository }) => RepositoryName.safeParse(repository).data ?? [],
+    ),
+    harnesses: agents.map(({ id, path, signedIn, canStart }) => ({
+      id,
+      installed: path !== undefined,
+      signedIn: signedIn ?? null,
+      launchable: canStart,
+    })),
+    accepting,
+  };
+}
+
+/** The person's checkout of a repository, when it is saved on this computer. */
+export function checkoutOf(fullName: string, env: Environment): string | undefined {
+  const isWanted = (name: string) => repositoryKey(name) === repositoryKey(fullName);
+  const known = readEnabledRepositories(env);
+  return known.find(({ repository }) => repository && isWanted(repository))?.root;
+}

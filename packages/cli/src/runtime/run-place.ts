@@ -1,0 +1,96 @@
+import { randomUUID } from "node:crypto";
+import type { ApiClient } from "@quillmere/api-client/client.ts";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
+import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { eventId } from "@quillmere/capture/event-id.ts";
+import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { z } from "zod";
+import { localCalls } from "../local-calls.ts";
+import { NO_SERVICE } from "../words.ts";
+
+/** The log that a run belongs to, and who this person is in it. */
+export const RunPlace = z.object({
+  backend: z.enum(["local", "hosted"]),
+  /** As requests name it; null is Personal, or the sign-in's own. */
+  workspace: z.string().nullable(),
+  /** A hosted service puts its own in the place of these two. */
+  tenantId: z.guid(),
+  workspaceId: z.guid(),
+  principalId: z.guid(),
+});
+export type RunPlace = z.infer<typeof RunPlace>;
+
+/** Every workspace that may send runs to this computer now. */
+export async function runPlaces(env: Environment): Promise<RunPlace[]> {
+  if (!localModeActive(env)) return hostedPlaces(env);
+  const identity = readDeviceConfig(env)?.identity;
+  if (!identity) return [];
+  const { tenantId, workspaceId, principalId } = identity;
+  const personal = { workspace: null, tenantId, workspaceId, principalId };
+  const teams = readLocalWorkspaces(env).teams.map((team) => ({
+    workspace: team.orgId,
+    tenantId: team.tenantId,
+    workspaceId: team.workspaceId,
+    principalId: team.principalId,
+  }));
+  return [personal, ...teams].map((place) => ({ backend: "local", ...place }));
+}
+
+async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
+  if (!readCredentials(credentialsPath(env))) return [];
+  const named = readEnabledRoots(env).map((root) =>
+    routeHeader(workspaceRouteFor(env, root, () => root)),
+  );
+  return Promise.all(
+    [...new Set([null, ...named])].map(async (workspace) => {
+      const api = openHostedApi({ env, workspace: workspace ?? undefined });
+      if (!api) throw new Error(NO_SERVICE);
+      const { principalId } = await api.client.query("principals.me");
+      const [tenantId, workspaceId] = [randomUUID(), randomUUID()];
+      return { backend: "hosted", workspace, tenantId, workspaceId, principalId } as const;
+    }),
+  );
+}
+
+export function machineAt(place: RunPlace, env: Environment): ApiClient<MachineContract> {
+  return machineClient({ ...env, QUILLMERE_BACKEND: place.backend }, place.workspace);
+}
+
+export function clientAt({ backend, workspace }: RunPlace, env: Environment): ApiClient {
+  if (backend === "local") return localCalls(env).client(workspace);
+  const api = openHostedApi({ env, workspace: workspace ?? undefined });
+  if (!api) throw new Error(NO_SERVICE);
+  return api.client;
+}
+
+/** An event of a run. With the same key it is the same event, however often it is sent. */
+export function runEvent<Type extends EventType>(
+  { tenantId, workspaceId, principalId }: RunPlace,
+  type: Type,
+  payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
+  { key, now }: { key: string; now: number },
+): NewEvent {
+  const { sessionId } = payload;
+  const sourceId = `${sessionId}:${key}`;
+  return {
+    id: eventId(now, 0, "quillmere", sourceId),
+    tenantId,
+    source: "quillmere",
+    sourceId,
+    type,
+    actor: { id: principalId, kind: "human" },
+    occurredAt: new Date(now).toISOString(),
+    payload: { ...payload, workspaceId },
+    securable: { kind: "session", id: sessionId },
+    workspaceId,
+    sessionId,
+  };
+}

@@ -1,0 +1,41 @@
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { gitText } from "@quillmere/capture/git.ts";
+import { saveSharingAnswer, sharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
+import { readArguments } from "../arguments.ts";
+import { answer, type Command } from "../command.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+/** Whether a repository's sessions are shared with the people who can read it. */
+export const sharing: Command = async (surroundings) => {
+  const { env, cwd, args, now } = surroundings;
+  const form = { verb: "team sharing", values: ["on, off or status"] };
+  const [what] = readArguments(args, form).values;
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  if (what === "on" || what === "off") saveSharingAnswer(root, what === "on", env, now);
+  else if (what !== "status") {
+    throw new Error(`quillmere team sharing does not know "${what}". Run quillmere help team.`);
+  }
+  const line = await whyOff(root, env);
+  const on = line === undefined;
+  answer(surroundings, { on, ...(line && { line }) }, [
+    line ?? "Sharing is on in this repository.",
+  ]);
+};
+
+async function whyOff(root: string, env: Environment): Promise<string | undefined> {
+  const shares = sharingAnswer(root, env);
+  if (shares === undefined) {
+    return "Nothing is shared here yet. Turn sharing on with quillmere team sharing on.";
+  }
+  if (!shares) return "Sharing is off here. Turn it on with quillmere team sharing on.";
+  if (!(await gitText({ folder: root, env }, "remote", "get-url", "origin"))) {
+    return "This repository has no git remote to share through.";
+  }
+  const { orgId } = localRouteFor(env, root, () => root);
+  return orgId === null && localPerTeamMode(env)
+    ? "This repository saves to Personal, which is never shared. Put it in one of your teams first."
+    : undefined;
+}

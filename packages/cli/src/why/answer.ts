@@ -1,0 +1,133 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { gitText } from "@quillmere/capture/git.ts";
+import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
+import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
+import type { Surroundings } from "../command.ts";
+import { openLocal } from "../local-calls.ts";
+import { type Commit, commitsOf, type TargetCommits } from "./commits.ts";
+import { whyTarget } from "./target.ts";
+
+/** A session behind a commit. */
+export interface FoundSession extends WhySession {
+  /** The Local workspace that has it; null is Personal. */
+  workspace: string | null;
+}
+
+export interface FoundAnswer extends WhyAnswer {
+  sessions: FoundSession[];
+}
+
+/** Finds the sessions behind a commit, a line or a pull request. */
+export async function whyAnswer(text: string, place: Surroundings): Promise<FoundAnswer> {
+  const { env } = place;
+  const { root, target, found } = await findRepository(text, place);
+  const { commits, lineText, prTitle } = found;
+  const own = await ownSessions(root, commits, env);
+  const { sessions: shared, note } = await teammatesSessions(root, commits, own, env);
+  const sessions = inOrder([...own, ...shared], commits);
+  const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
+  const repo = sanitizeRemoteUrl(remote)?.slice("https://".length);
+  const isUnknown = commits.some(({ sha }) => !sessions.some(({ atCommit }) => atCommit === sha));
+  return {
+    v: 1,
+    root,
+    target,
+    ...(repo && { repo }),
+    ...(prTitle && { prTitle }),
+    lineText,
+    commits: commits.map((commit) => ({
+      ...commit,
+      sessions: sessions
+        .filter(({ atCommit }) => atCommit === commit.sha)
+        .map(({ sessionId }) => sessionId),
+    })),
+    sessions,
+    notes: {
+      ...(isUnknown && {
+        noHook: "No session was being saved in this repository when this commit was made.",
+      }),
+      sessions: {},
+    },
+    ...(note && { teammatesNote: note }),
+  };
+}
+
+/** The repository around the folder, when it is saved; else the first saved one that knows the target. */
+async function findRepository(text: string, { env, cwd }: Surroundings) {
+  const enabled = readEnabledRoots(env);
+  const here = await findGitCheckoutRoot(cwd);
+  const roots = here && enabled.includes(here) ? [here] : enabled;
+  if (roots.length === 0) {
+    throw new Error("No repository is saved on this computer yet, so there is nothing to look in.");
+  }
+  for (const root of roots) {
+    const target = whyTarget(text, root, root === here ? cwd : root);
+    const found = await commitsOf(target, { folder: root, env });
+    if (found) return { root, target, found };
+  }
+  throw new Error(`"${text.trim()}" could not be found in the repositories that are saved here.`);
+}
+
+async function ownSessions(
+  root: string,
+  commits: TargetCommits["commits"],
+  env: Environment,
+): Promise<FoundSession[]> {
+  if (!readDeviceConfig(env) || commits.length === 0) return [];
+  const local = await openLocal(env);
+  const shas = commits.map(({ sha }) => sha);
+  const found: FoundSession[] = [];
+  for (const { orgId } of localRoutesFor(env, root, () => root)) {
+    for (const link of await local.machine(orgId).query("commits.sessions", { shas })) {
+      const { sha, sessionId, title, agent, committedAt } = link;
+      if (found.some((one) => one.sessionId === sessionId && one.atCommit === sha)) continue;
+      const facts = { sessionId, title, agent, committedAt, workspace: orgId };
+      found.push({ ...facts, state: "yours", atCommit: sha });
+    }
+  }
+  return found;
+}
+
+/** What is here already is enough, unless a commit has nobody behind it. */
+async function teammatesSessions(
+  root: string,
+  commits: readonly Commit[],
+  own: readonly FoundSession[],
+  env: Environment,
+): Promise<{ sessions: FoundSession[]; note?: string }> {
+  const isExplained = (sessions: readonly FoundSession[]) =>
+    commits.every(({ sha }) => [...own, ...sessions].some(({ atCommit }) => atCommit === sha));
+  let shares = await teammatesIn(root, { env, fetch: false });
+  let sessions = behind(commits, shares.sessions);
+  if (!isExplained(sessions)) {
+    shares = await teammatesIn(root, { env, fetch: true });
+    sessions = behind(commits, shares.sessions);
+  }
+  return { sessions, note: shares.error };
+}
+
+function behind(commits: readonly Commit[], shared: readonly SharedSessionOf[]): FoundSession[] {
+  return shared.flatMap(({ sessionId, title, agent, by, owner, commits: links }) =>
+    links.flatMap(({ sha, committedAt }) => {
+      const commit = commits.find((one) => one.sha.startsWith(sha));
+      if (!commit) return [];
+      const facts = { sessionId, title, agent, by, owner, committedAt };
+      return [{ ...facts, workspace: null, state: "teammate" as const, atCommit: commit.sha }];
+    }),
+  );
+}
+
+/** By commit, then by the time of the link: a session that comes later does not move the others. */
+function inOrder(sessions: FoundSession[], commits: readonly Commit[]): FoundSession[] {
+  const placeOf = ({ atCommit }: FoundSession) => commits.findIndex(({ sha }) => sha === atCommit);
+  return sessions.toSorted(
+    (one, other) =>
+      placeOf(one) - placeOf(other) ||
+      String(one.committedAt).localeCompare(String(other.committedAt)),
+  );
+}

@@ -1,0 +1,125 @@
+import { type GitOptions, git, gitText } from "@quillmere/capture/git.ts";
+import type { WhyTarget } from "@quillmere/schema/why.ts";
+
+/** A pull request with more commits than this is told by its newest ones. */
+const MOST_COMMITS = 100;
+const FETCH_MS = 30_000;
+const NO_COMMIT = "0".repeat(40);
+/** A fetched pull request stays under a ref of ours, away from the person's branches. */
+const PULL_REF = "refs/quillmere/pull";
+
+export interface Commit {
+  sha: string;
+  subject: string;
+  authorName: string;
+  committedAt: string;
+}
+
+export interface TargetCommits {
+  /** The first one heads the page. */
+  commits: Commit[];
+  lineText: string | null;
+  prTitle?: string;
+}
+
+/** The commits that a target comes to in a repository; nothing when it is not known there. */
+export async function commitsOf(
+  target: WhyTarget,
+  options: GitOptions,
+): Promise<TargetCommits | undefined> {
+  switch (target.kind) {
+    case "commit": {
+      const rev = `${target.rev}^{commit}`;
+      const sha = await gitText(
+        options,
+        "rev-parse",
+        "--verify",
+        "--quiet",
+        "--end-of-options",
+        rev,
+      );
+      return sha ? { commits: await described([sha], options), lineText: null } : undefined;
+    }
+    case "line":
+      return lineCommit(target.file, target.line, options);
+    case "pr":
+      return pullRequest(target.number, options);
+  }
+}
+
+async function lineCommit(
+  file: string,
+  line: number,
+  options: GitOptions,
+): Promise<TargetCommits | undefined> {
+  const range = `${line},${line}`;
+  const blame = await gitText(options, "blame", "--porcelain", "-L", range, "--", file);
+  if (!blame) return undefined;
+  const sha = blame.slice(0, 40);
+  const text = blame.split("\n").find((one) => one.startsWith("\t"));
+  const lineText = text === undefined ? null : text.slice(1);
+  // The line is not committed yet: nobody stands behind it.
+  if (sha === NO_COMMIT) return { commits: [], lineText };
+  return { commits: await described([sha], options), lineText };
+}
+
+/** Its merge or squash commit names the number. While it is open, the git host has its commits. */
+async function pullRequest(
+  number: number,
+  options: GitOptions,
+): Promise<TargetCommits | undefined> {
+  const merge = await gitText(
+    options,
+    "log",
+    "--all",
+    "--max-count=1",
+    "--format=%H %P",
+    "--extended-regexp",
+    `--grep=^Merge pull request #${number} `,
+    `--grep=\\(#${number}\\)$`,
+  );
+  if (merge) return mergedCommits(merge.split(" "), number, options);
+  const ref = `${PULL_REF}/${number}`;
+  const fetch = ["fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "origin"];
+  await git(
+    { ...options, timeoutMs: FETCH_MS },
+    ...fetch,
+    `+refs/pull/${number}/head:${ref}`,
+  ).catch(() => undefined);
+  const shas = await shaList(options, ref, "--not", "--remotes=origin");
+  const [head] = shas.length > 0 ? shas : await shaList(options, "--max-count=1", ref);
+  if (!head) return undefined;
+  return { commits: await described(shas.length > 0 ? shas : [head], options), lineText: null };
+}
+
+async function mergedCommits(
+  [merge = "", ...parents]: string[],
+  number: number,
+  options: GitOptions,
+): Promise<TargetCommits> {
+  const [before, head] = parents;
+  const brought = before && head ? await shaList(options, `${before}..${head}`) : [];
+  const commits = await described([merge, ...brought], options);
+  const body = await gitText(options, "show", "--no-patch", "--format=%b", merge);
+  const subject = commits[0]?.subject.replace(`(#${number})`, "").trim();
+  const prTitle = head ? body?.split("\n")[0] : subject;
+  return { commits, lineText: null, ...(prTitle && { prTitle }) };
+}
+
+async function shaList(options: GitOptions, ...args: string[]): Promise<string[]> {
+  const list = await gitText(options, "rev-list", `--max-count=${MOST_COMMITS}`, ...args);
+  return list?.split("\n") ?? [];
+}
+
+async function described(shas: string[], options: GitOptions): Promise<Commit[]> {
+  const format = "--format=%H%x00%s%x00%an%x00%cI";
+  const list = await git(options, "show", "--no-patch", format, ...shas);
+  return list
+    .toString()
+    .trim()
+    .split("\n")
+    .map((line) => {
+      const [sha = "", subject = "", authorName = "", at = ""] = line.split("\0");
+      return { sha, subject, authorName, committedAt: new Date(at).toISOString() };
+    });
+}

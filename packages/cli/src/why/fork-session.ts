@@ -1,0 +1,95 @@
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
+import { countFeature } from "@quillmere/api-client/usage/counts.ts";
+import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
+import type { ForkedSession } from "@quillmere/schema/why.ts";
+import { findAgents } from "../agents/agents.ts";
+import type { Surroundings } from "../command.ts";
+import { type LocalCalls, openLocal } from "../local-calls.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+/** What one call of the log takes. */
+const SLICE = 200;
+
+export interface ForkRequest {
+  sessionId: string;
+  /** The last message that the fork keeps. */
+  atEventId?: string;
+  /** Who shared the session, when it is a teammate's. */
+  owner?: string;
+  /** The agent that goes on with it. */
+  into?: string;
+}
+
+type Place = Pick<Surroundings, "env" | "cwd" | "platform">;
+
+export async function forkSession(
+  { sessionId, atEventId, owner, into }: ForkRequest,
+  place: Place,
+): Promise<ForkedSession> {
+  const agent = into === undefined ? undefined : await readyAgent(into, place);
+  const local = await openLocal(place.env);
+  const workspace = owner
+    ? await takeIn(sessionId, owner, local, place)
+    : await workspaceOf(sessionId, local, place.env);
+  const { intoSessionId, messageCount } = await local
+    .client(workspace)
+    .mutate("sessions.fork", { sessionId, atEventId, agent });
+  countFeature("forks", { env: place.env });
+  return { from: sessionId, intoSessionId, messageCount };
+}
+
+/** The stamp of an agent that can go on here. */
+async function readyAgent(id: string, { env, platform }: Place): Promise<string> {
+  const found = { ...env };
+  await applyAgentPath(found);
+  const agent = (await findAgents(found, platform)).find((one) => one.id === id);
+  if (!agent?.help)
+    throw new Error("Pick Claude Code, Codex, Gemini CLI or OpenCode to fork into.");
+  const { label, path, signedIn, help } = agent;
+  if (!path)
+    throw new Error(`${label} is not installed here. Run ${help.install}, then fork again.`);
+  if (signedIn === false) {
+    throw new Error(`${label} is not signed in here. Run ${help.signIn}, then fork again.`);
+  }
+  return launchedAgentStamp(id);
+}
+
+/** Reads a teammate's shared session into this computer's store, as it is in theirs. */
+async function takeIn(
+  sessionId: string,
+  owner: string,
+  local: LocalCalls,
+  { env, cwd }: Place,
+): Promise<string | null> {
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  const events = await readSharedSession(root, owner, sessionId, env);
+  const workspace = localRouteFor(env, root, () => root).orgId;
+  for (let start = 0; start < events.length; start += SLICE) {
+    const slice = events.slice(start, start + SLICE);
+    await local.machine(workspace).mutate("log.append", { events: slice, from: "git" });
+  }
+  return workspace;
+}
+
+/** Which of this computer's workspaces holds a session; null is Personal. */
+async function workspaceOf(
+  sessionId: string,
+  local: LocalCalls,
+  env: Surroundings["env"],
+): Promise<string | null> {
+  const teams = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
+  // A session that moved to a team goes on there.
+  for (const workspace of [...teams, null]) {
+    const found = await local
+      .client(workspace)
+      .query("terminal.resolveSession", { idOrPrefix: sessionId })
+      .catch(() => undefined);
+    if (found) return workspace;
+  }
+  throw new Error("That session is not on this computer, so it could not be forked.");
+}

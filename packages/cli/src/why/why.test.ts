@@ -1,0 +1,62 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { MadePerson } from "../made-person.ts";
+
+const PATIENCE = { timeout: 30_000, interval: 200 };
+const ana = new MadePerson();
+
+afterEach(() => ana.leave());
+
+test("a commit, a line and a pull request lead to the session behind them, which opens and forks there", async () => {
+  const session = ana.newSession();
+  session.says("Show the tides");
+  const sha = session.commits(
+    "src/tides.js",
+    "const low = 1;\nconst high = 2;\n",
+    "Show the tides",
+  );
+  session.says("And the moon?");
+  await ana.run(["enable", "--local"]);
+  await vi.waitFor(async () => {
+    const { sessions } = await ana.ask("why", sha);
+    expect(sessions).toEqual([
+      expect.objectContaining({ sessionId: session.sessionId, state: "yours", atCommit: sha }),
+    ]);
+  }, PATIENCE);
+
+  const line = await ana.ask("why", "src/tides.js:2");
+  expect(line).toMatchObject({
+    v: 1,
+    root: ana.root,
+    target: { kind: "line", file: "src/tides.js", line: 2 },
+    repo: "github.com/sam/harbor-log",
+    lineText: "const high = 2;",
+    commits: [{ sha, subject: "Show the tides", sessions: [session.sessionId] }],
+    notes: {},
+  });
+
+  const { computer } = ana;
+  computer.git("checkout", "--quiet", "-b", "moon");
+  computer.git("commit", "--quiet", "--allow-empty", "-m", "Draw the moon");
+  computer.git("checkout", "--quiet", "main");
+  const subject = "Merge pull request #12 from sam/moon";
+  computer.git("merge", "--quiet", "--no-ff", "moon", "-m", subject, "-m", "The moon");
+  const pull = await ana.ask("why", "#12");
+  expect(pull).toMatchObject({
+    prTitle: "The moon",
+    commits: [{ subject }, { subject: "Draw the moon" }],
+    notes: {
+      noHook: "No session was being saved in this repository when this commit was made.",
+    },
+  });
+
+  const opened = await ana.ask("why", sha, "--open", "1");
+  const messages: { eventId: string; text: string }[] = opened.messages ?? [];
+  const last = messages.findIndex(({ eventId }) => eventId === opened.atEventId);
+  expect(messages.slice(last + 1).map(({ text }) => text)).toContain("And the moon?");
+
+  const { forked } = await ana.ask("why", sha, "--fork", "1");
+  expect(forked).toMatchObject({ from: session.sessionId, messageCount: last + 1 });
+  await expect(ana.ask("why", "0123456789")).rejects.toThrow(
+    '"0123456789" could not be found in the repositories that are saved here.',
+  );
+});

@@ -1,0 +1,103 @@
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { gitText } from "@quillmere/capture/git.ts";
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import { type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import {
+  SharedSession,
+  type SharedSessionSummary,
+  SharedSessionsIndex,
+} from "./shared-sessions.ts";
+import {
+  fetchShared,
+  readSealed,
+  type SharedRepository,
+  type SharedTree,
+  sharedTrees,
+} from "./shared-tree.ts";
+import { readTeamKey, type TeamKey } from "./team-key.ts";
+
+/** What teammates share in one repository, or why it could not be read. */
+export interface RepositoryShares {
+  root: string;
+  /** "owner/name", else the folder. */
+  repo: string;
+  sessions: SharedSessionOf[];
+  error?: string;
+}
+
+export interface SharedSessionOf extends SharedSessionSummary {
+  /** Their device's principal id, and their name. */
+  owner: string;
+  by: string | null;
+}
+
+/** With `fetch` the remote is asked first; else what the last look left here is read. */
+export async function teammatesIn(
+  root: string,
+  { env, fetch }: { env: Environment; fetch: boolean },
+): Promise<RepositoryShares> {
+  const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
+  const repo = repositoryIdentity(remote)?.fullName ?? root;
+  if (!remote) return { root, repo, sessions: [] };
+  const repository = { root, env };
+  const problems: string[] = [];
+  if (fetch) await fetchShared(repository).catch((error: Error) => problems.push(error.message));
+  const own = readDeviceConfig(env)?.identity.principalId;
+  const sessions: SharedSessionOf[] = [];
+  for (const tree of await sharedTrees(repository, "sessions")) {
+    if (tree.owner === own) continue;
+    const { owner } = tree;
+    try {
+      const index = await readIndex(repository, tree);
+      sessions.push(...index.sessions.map((one) => ({ ...one, owner, by: index.by })));
+    } catch (error) {
+      problems.push(error instanceof Error ? error.message : String(error));
+    }
+  }
+  const [error] = problems;
+  return { root, repo, sessions, ...(error && { error }) };
+}
+
+/** The events of one shared session, as its owner's log holds them. */
+export async function readSharedSession(
+  root: string,
+  owner: string,
+  sessionId: string,
+  env: Environment,
+): Promise<LoggedEvent[]> {
+  const repository = { root, env };
+  const tree = (await sharedTrees(repository, "sessions")).find((one) => one.owner === owner);
+  if (!tree) throw new Error("That session is not shared in this repository any more.");
+  const key = keyOf(tree, env);
+  const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
+    throw new Error("That session could not be opened with the team key.", { cause });
+  });
+  return SharedSession.parse(item).events.filter(isKnown);
+}
+
+/** A newer Quillmere may share events that this one has no record for. */
+function isKnown(event: EventEnvelope): event is LoggedEvent {
+  return payloadSchemaOf(event.type)?.safeParse(event.payload).success === true;
+}
+
+async function readIndex(
+  repository: SharedRepository,
+  tree: SharedTree,
+): Promise<SharedSessionsIndex> {
+  const key = keyOf(tree, repository.env);
+  const index = await readSealed(repository, tree, "index", key).catch(() => undefined);
+  const read = SharedSessionsIndex.safeParse(index).data;
+  if (read) return read;
+  throw new Error(`A teammate's list could not be opened with the team key ${key.name}.`);
+}
+
+/** The key that a tree was sealed with. */
+function keyOf({ keyId }: SharedTree, env: Environment): TeamKey {
+  const key = keyId && readTeamKey(keyId, env);
+  if (key) return key;
+  throw new Error(
+    `A teammate shares with the team key ${keyId ?? "of a newer Quillmere"}, which is not on this computer. Ask them for it and add it.`,
+  );
+}

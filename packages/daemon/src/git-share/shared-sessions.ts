@@ -1,0 +1,37 @@
+import { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import { understoodList } from "@quillmere/schema/understood-list.ts";
+import { z } from "zod";
+
+const TextOrNull = z.string().nullable().catch(null);
+
+/** A line of the list that opens without its session. */
+export const SharedSessionSummary = z.object({
+  sessionId: z.guid(),
+  title: TextOrNull,
+  agent: TextOrNull,
+  createdAt: TextOrNull,
+  endedAt: TextOrNull,
+  /** When it was shared last. */
+  published: z.string(),
+  /** Changes whenever the session does. */
+  version: z.string(),
+  /** The commits that it stands behind, for readers who ask about one. */
+  commits: z.array(z.object({ sha: z.string(), committedAt: z.string() })),
+});
+export type SharedSessionSummary = z.infer<typeof SharedSessionSummary>;
+
+/** The sealed `index` of a person's shared sessions. */
+export const SharedSessionsIndex = z.object({
+  v: z.literal(1),
+  /** The person's name. */
+  by: TextOrNull,
+  sessions: understoodList(SharedSessionSummary),
+});
+export type SharedSessionsIndex = z.infer<typeof SharedSessionsIndex>;
+
+/** A sealed item: the session's events as their log holds them. */
+export const SharedSession = z.object({
+  v: z.literal(1),
+  events: understoodList(EventEnvelope),
+});
+export type SharedSession = z.infer<typeof SharedSession>;
