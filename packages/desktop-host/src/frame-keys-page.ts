@@ -43,7 +43,9 @@ export function frameKeys(
   window.addEventListener(
     "keydown",
     (event) => {
-      if (event.isComposing) return;
+      // Editing steps that the host asks for arrive as a press without a key, also while the next
+      // menu is open.
+      if (event.isComposing || event.code === "") return;
       if (menu.isOpen()) {
         stop(event);
         menu.press(event);

@@ -107,6 +107,26 @@ test("Alt opens the menu, its keys choose, and the page sees none of them", asyn
   expect(await read("document.activeElement.tagName")).toBe("TEXTAREA");
 });
 
+test("menu items edit the text that has the focus", async () => {
+  const { press, shown, text } = await open([
+    { does: "select-all" },
+    { does: "cut" },
+    { does: "paste" },
+  ]);
+  const choose = async (letter: string) => {
+    await press("AltLeft");
+    await eventually(async () => expect(await shown("menuitem")).toHaveLength(3));
+    await press(letter);
+    await press("Enter");
+  };
+  await choose("KeyS");
+  await choose("KeyC");
+  await eventually(async () => expect(await text()).toBe(""));
+  await choose("KeyP");
+  await choose("KeyP");
+  await eventually(async () => expect(await text()).toBe("seperateseperate"));
+});
+
 test("a registered key runs its item, a shown one goes to the page, the browser gets neither", async () => {
   const [newSession, newTab] = [vi.fn(), vi.fn()];
   const { press, seen, text } = await open([

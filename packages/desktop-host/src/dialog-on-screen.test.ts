@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
-import { inPage, startTestHost } from "./test-host.ts";
+import { startTestHost } from "./test-host.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
 vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
@@ -19,43 +19,10 @@ describe.skipIf(!canStartDisplay(env))("on a screen", () => {
     await display?.stop();
   });
 
-  const press = (...keys: string[]) => display.answerOf("xdotool", "key", ...keys);
-
-  async function openWindow() {
-    const window = await host.openWindow({
-      titleRow: { height: 40, background: "#f5f6f7", symbols: "#4a4c52" },
-      background: "#f5f6f7",
-    });
-    await inPage(
-      window,
-      `() => {
-        document.body.innerHTML = "<textarea>harbour</textarea>";
-        document.querySelector("textarea").focus();
-      }`,
-    );
-    window.show();
-    await eventually(() => expect(host.windows.focused()).toBe(window));
-    return window;
-  }
-
-  test("menu items edit the text that has the focus", async () => {
-    host.menu.setApplicationMenu([
-      { label: "Edit", items: [{ does: "select-all" }, { does: "cut" }, { does: "paste" }] },
-    ]);
-    const window = await openWindow();
-    const text = () => inPage(window, `() => document.querySelector("textarea").value`);
-    const choose = (letter: string) => press("alt", "Down", "Right", letter, "Return");
-    await choose("s");
-    await choose("c");
-    await eventually(async () => expect(await text()).toBe(""));
-    await choose("p");
-    await choose("p");
-    await eventually(async () => expect(await text()).toBe("harbourharbour"));
-    window.close();
-  });
-
   test("a question has a window of its own, which is none of the app's", async () => {
-    const parent = await openWindow();
+    const parent = await host.openWindow();
+    parent.show();
+    await eventually(() => expect(host.windows.focused()).toBe(parent));
     const answer = host.dialogs.ask({
       kind: "question",
       message: "Quit?",
@@ -72,7 +39,7 @@ describe.skipIf(!canStartDisplay(env))("on a screen", () => {
       );
       expect(host.windows.focused()).not.toBe(parent);
     });
-    await press("Escape");
+    await display.answerOf("xdotool", "key", "Escape");
     expect(await answer).toBe(1);
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     parent.close();
