@@ -22,7 +22,8 @@ export interface TextFieldProps
 
 /** A field for one line. */
 export function TextField(props: TextFieldProps) {
-  const { icon, onEnter, label, value, onValueChange, error, testId, className, ...rest } = props;
+  const { icon, onEnter, onKeyDown, label, value, onValueChange, ...others } = props;
+  const { error, testId, className, ...rest } = others;
   const errorId = useId();
   return (
     <div className={className}>
@@ -40,7 +41,8 @@ export function TextField(props: TextFieldProps) {
           value={value}
           onChange={(event) => onValueChange(event.target.value)}
           onKeyDown={(event) => {
-            if (!onEnter || !isEnter(event)) return;
+            onKeyDown?.(event);
+            if (!onEnter || event.defaultPrevented || !isEnter(event)) return;
             event.preventDefault();
             onEnter();
           }}

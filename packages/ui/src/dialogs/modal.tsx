@@ -1,7 +1,8 @@
 import { FocusScope } from "radix-ui/internal";
-import { type ReactNode, useEffect, useEffectEvent, useId, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { focusReturn } from "../keyboard/focus-return.ts";
+import { holdOthers } from "../keyboard/hold-others.ts";
 import { isComposing } from "../keyboard/typing.ts";
 import styles from "./modal.module.css";
 
@@ -19,17 +20,16 @@ export interface ModalProps {
   children: ReactNode;
 }
 
-/** Those on screen, the upper ones last. */
-const stack: string[] = [];
-
 /**
  * A panel over the dimmed window. It has the keyboard while it is drawn and gives the focus back when
  * it goes. Escape closes it only if nothing in it took the key: a list, a field that is left first.
  */
 export function Modal(props: ModalProps) {
   const { label, onClose, width, place = "top", layer = "dialog", testId, children } = props;
+  const panel = useRef<HTMLDivElement>(null);
   const [giveFocusBack] = useState(focusReturn);
   useEscape(onClose);
+  useEffect(() => holdOthers(panel.current), []);
   return createPortal(
     <div
       className={styles.scrim}
@@ -41,14 +41,18 @@ export function Modal(props: ModalProps) {
     >
       <FocusScope.Root
         asChild
-        trapped
         loop
+        onMountAutoFocus={(event) => {
+          event.preventDefault();
+          if (panel.current) focusFirst(panel.current);
+        }}
         onUnmountAutoFocus={(event) => {
           event.preventDefault();
           giveFocusBack();
         }}
       >
         <div
+          ref={panel}
           role="dialog"
           aria-modal="true"
           aria-label={label}
@@ -63,6 +67,17 @@ export function Modal(props: ModalProps) {
     document.body,
   );
 }
+
+/** A dialog begins at its first field; one without fields at its first button. */
+function focusFirst(panel: HTMLElement): void {
+  const first =
+    panel.querySelector<HTMLElement>("input:enabled, textarea:enabled, select:enabled") ??
+    panel.querySelector<HTMLElement>("button, a[href]");
+  (first ?? panel).focus({ preventScroll: true });
+}
+
+/** Those on screen, the upper ones last. */
+const stack: string[] = [];
 
 function useEscape(onClose: () => void): void {
   const id = useId();

@@ -1,6 +1,7 @@
 import { Popover as Radix } from "radix-ui";
-import { type ReactElement, type ReactNode, useMemo, useState } from "react";
+import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { focusReturn } from "../keyboard/focus-return.ts";
+import { holdOthers } from "../keyboard/hold-others.ts";
 import styles from "./menu.module.css";
 
 /** A point in the window. */
@@ -61,8 +62,11 @@ export function PopoverAt({ at: { x, y }, onClose, ...panel }: PopoverAtProps) {
 
 function Panel({ label, align = "start", width, children }: PanelProps) {
   const [giveFocusBack] = useState(focusReturn);
+  const panel = useRef<HTMLDivElement>(null);
+  useEffect(() => holdOthers(panel.current), []);
   return (
     <Radix.Content
+      ref={panel}
       aria-label={label}
       className={styles.popup}
       style={{ width }}
