@@ -10,7 +10,7 @@ const NOW = Date.parse("2026-11-04T20:00:00.000Z");
 const sam = member("Sam");
 
 /** Somebody with a workspace, for measures that need no server. */
-export const someone: Admission = {
+const someone: Admission = {
   file: "",
   workspace: testWorkspace([sam]),
   caller: { ...sam, isAdmin: true },

@@ -12,7 +12,7 @@ import { hostedOnly } from "./refusal.ts";
 type Both = Contract & MachineContract;
 
 /** Procedures about accounts, memberships and invitations, which are no part of a store. */
-export type MembershipPath =
+type MembershipPath =
   | "localTeams.accept"
   | "localTeams.create"
   | "localTeams.invited"

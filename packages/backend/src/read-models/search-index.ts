@@ -3,7 +3,7 @@ import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 import type { StoredRow } from "./session-row.ts";
 
-export type IndexedKind = "session" | "issue" | "decision";
+type IndexedKind = "session" | "issue" | "decision";
 
 /** Common beginnings match nearly every row: only the newest of those are ranked. */
 const RANKED = 3000;
@@ -74,8 +74,7 @@ function objectIn(event: StoredEvent): string | undefined {
   }
 }
 
-/** Also called when a conclusion gives a session other words. */
-export function indexSession(sql: Sql, sessionId: string): void {
+function indexSession(sql: Sql, sessionId: string): void {
   const found = sql.get<{ row: string }>`
     SELECT row FROM session_rows WHERE session_id = ${sessionId}`;
   if (!found) return;

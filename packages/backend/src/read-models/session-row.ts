@@ -124,7 +124,7 @@ export function repositoryOf(state: SessionState): string | undefined {
 }
 
 /** A run was asked for, and declined or withdrawn before any run began. */
-export function neverStarted(state: SessionState): boolean {
+function neverStarted(state: SessionState): boolean {
   const request = state.request?.value;
   return request !== undefined && !latestRun(state) && state.declined.includes(request.requestId);
 }

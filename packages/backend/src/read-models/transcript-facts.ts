@@ -5,7 +5,7 @@ import { type Latest, latest } from "./latest.ts";
 import type { SessionState } from "./session-state.ts";
 
 /** What the newest entry of a transcript leaves the agent with. */
-export type Tip =
+type Tip =
   | { kind: "prompt" | "answer" | "results" | "interrupted" }
   | { kind: "calls"; asks?: "question" | "plan"; watchesCi?: boolean; label: string };
 

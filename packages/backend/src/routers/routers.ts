@@ -42,7 +42,7 @@ const ROUTERS: Router[] = [
 ];
 
 /** Where a procedure runs: see `Router`. */
-export type Place = Exclude<keyof Router, "after">;
+type Place = Exclude<keyof Router, "after">;
 
 export interface Handler {
   place: Place;
