@@ -44,7 +44,7 @@ export function runFile(
   });
 }
 
-interface RunOptions {
+export interface RunOptions {
   cwd?: string;
   timeoutMs?: number;
 }
