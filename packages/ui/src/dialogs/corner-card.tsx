@@ -1,27 +1,37 @@
 import { X } from "lucide-react";
-import type { ReactNode } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "../controls/icon-button.tsx";
 import styles from "./corner-card.module.css";
 
-export interface CornerCardProps {
+export interface CornerCardProps extends ComponentProps<"section"> {
   /** Names it for assistive technology. */
   label: string;
   icon?: ReactNode;
   /** Given, a button closes the card. */
   onClose?: () => void;
   testId?: string;
-  children: ReactNode;
 }
 
 /** Says something once, in the window's corner. Several stand above each other. */
-export function CornerCard({ label, icon, onClose, testId, children }: CornerCardProps) {
+export function CornerCard(props: CornerCardProps) {
+  const { label, icon, onClose, testId, className, children, ...rest } = props;
   return createPortal(
-    <section aria-label={label} className={styles.card} data-testid={testId}>
+    <section
+      aria-label={label}
+      className={`${styles.card} ${className ?? ""}`}
+      data-testid={testId}
+      {...rest}
+    >
       {icon}
       <div>{children}</div>
       {onClose && (
-        <IconButton size="small" label="Close" onClick={onClose}>
+        <IconButton
+          size="small"
+          label="Close"
+          testId={testId && `${testId}-close`}
+          onClick={onClose}
+        >
           <X strokeWidth={1.75} aria-hidden />
         </IconButton>
       )}
