@@ -1,4 +1,4 @@
-import { combosFor, KEYMAP } from "@quillmere/session-runtime/keymap.ts";
+import { combosFor, KEYMAP, type KeymapAction } from "@quillmere/session-runtime/keymap.ts";
 
 export type Platform = "mac" | "windows" | "linux";
 export type KeyHost = "web" | "desktop";
@@ -107,7 +107,11 @@ function codeOf(key: string): string {
 }
 
 /** The action that a press asks for: the first in the table with a matching combination. */
-export function actionFor(press: KeyPress, host: KeyHost, platform: Platform): string | undefined {
+export function actionFor(
+  press: KeyPress,
+  host: KeyHost,
+  platform: Platform,
+): KeymapAction | undefined {
   return KEYMAP.find(({ action }) =>
     combosFor(action, host).some((combo) => matchesShortcut(press, combo, platform)),
   )?.action;

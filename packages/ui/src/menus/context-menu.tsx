@@ -8,6 +8,8 @@ export interface ContextMenuAreaProps {
   /** Names the menu for assistive technology. */
   label: string;
   className?: string;
+  /** Of the menu, in px. */
+  width?: number;
   /** Called as the right click arrives, before the menu opens: a list selects the row first. */
   onOpen?: () => void;
   children: ReactNode;
@@ -15,14 +17,14 @@ export interface ContextMenuAreaProps {
 
 /** A right click anywhere in it opens the menu at the pointer. */
 export function ContextMenuArea(props: ContextMenuAreaProps) {
-  const { entries, label, className, onOpen, children } = props;
+  const { entries, label, className, width, onOpen, children } = props;
   return (
     <ContextMenu.Root>
       <ContextMenu.Trigger asChild onContextMenu={onOpen}>
         <div className={className}>{children}</div>
       </ContextMenu.Trigger>
       <ContextMenu.Portal>
-        <MenuPanel parts={ContextMenu} entries={entries} aria-label={label} />
+        <MenuPanel parts={ContextMenu} entries={entries} aria-label={label} style={{ width }} />
       </ContextMenu.Portal>
     </ContextMenu.Root>
   );
