@@ -13,6 +13,8 @@ export interface BusCall {
   /** The types of the values, in the notation of D-Bus: "ssa{sv}". */
   types?: string;
   values?: unknown[];
+  /** For a service that has to be started for this call. */
+  longestMs?: number;
 }
 
 /** Connects when it is first needed, and once. */
@@ -71,7 +73,7 @@ export class SessionBus {
   }
 
   /** Answers the values of the reply. */
-  async call({ service, types, values, ...method }: BusCall): Promise<unknown[]> {
+  async call({ service, types, values, longestMs, ...method }: BusCall): Promise<unknown[]> {
     const message = this.#message({
       ...method,
       destination: service,
@@ -81,7 +83,7 @@ export class SessionBus {
     const { promise: late, reject } = Promise.withResolvers<never>();
     const timer = setTimeout(() => {
       reject(new Error(`${service} did not answer ${method.member}.`));
-    }, LONGEST_CALL_MS);
+    }, longestMs ?? LONGEST_CALL_MS);
     try {
       const reply = await Promise.race([this.#bus.call(message), late]);
       return reply?.body ?? [];

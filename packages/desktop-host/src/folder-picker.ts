@@ -21,6 +21,9 @@ const PORTAL = {
   interface: "org.freedesktop.portal.FileChooser",
 };
 
+/** A second picker must not come up beside one that is slow to start. */
+const PORTAL_START_MS = 60_000;
+
 /** No path holds two slashes in a row. */
 const BETWEEN_PATHS = "\n//\n";
 
@@ -73,6 +76,7 @@ async function pickWithPortal(
       member: "OpenFile",
       types: "ssa{sv}",
       values: [parentWindow, title ?? message, options],
+      longestMs: PORTAL_START_MS,
     });
     const [status, results] = await response.promise;
     return status === 0 ? foldersOf(results) : [];
