@@ -34,7 +34,7 @@ export function Buttons() {
       <Row>
         <DangerButton>Delete issue</DangerButton>
         <SecondaryButton size="small">
-          <RotateCw size={14} strokeWidth={1.75} />
+          <RotateCw size={13} strokeWidth={1.75} />
           Retry
         </SecondaryButton>
         <IconButton label="Search" shortcut="⌘F">

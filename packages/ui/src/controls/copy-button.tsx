@@ -4,7 +4,7 @@ import { copyText } from "../menus/copy-text.ts";
 import styles from "./copy-button.module.css";
 import { IconButton } from "./icon-button.tsx";
 
-export const COPIED_MS = 2_000;
+const COPIED_MS = 2_000;
 
 /** Whether the last copy was just now. Each copy that the clipboard took starts the time anew. */
 export function useCopied(shownMs = COPIED_MS) {

@@ -11,7 +11,7 @@ export function usePlatform(): Platform {
   return typeof navigator === "undefined" ? "mac" : platformOf(navigator);
 }
 
-export type ShortcutProps = { combo: string } | { action: AppAction };
+type ShortcutProps = { combo: string } | { action: AppAction };
 
 /** The keys of a combination, or of one of the web app's actions, as plain text. */
 export function Shortcut(props: ShortcutProps) {

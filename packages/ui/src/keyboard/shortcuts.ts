@@ -84,7 +84,7 @@ export function appShortcut(action: AppAction): string {
 }
 
 /** Whether exactly these modifiers are held. */
-export function holds(press: KeyPress, modifiers: readonly string[], platform: Platform): boolean {
+function holds(press: KeyPress, modifiers: readonly string[], platform: Platform): boolean {
   const hasMod = modifiers.includes("mod");
   const isMac = platform === "mac";
   return (

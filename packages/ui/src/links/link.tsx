@@ -9,11 +9,11 @@ import { Tooltips } from "../controls/tooltips.tsx";
 
 export type LinkProps = ComponentProps<"a"> & { href: string };
 
-export function PlainLink(props: LinkProps) {
+function PlainLink(props: LinkProps) {
   return <a {...props} />;
 }
 
-export const UiContext = createContext<ComponentType<LinkProps>>(PlainLink);
+const UiContext = createContext<ComponentType<LinkProps>>(PlainLink);
 
 /** Lets the host decide what following a link means, and draws the tooltips. Stands near the root. */
 export function UiProvider({
@@ -31,10 +31,8 @@ export function UiProvider({
   );
 }
 
-export const useUiLink = () => useContext(UiContext);
-
 /** Every link inside the app. */
 export function UiLink(props: LinkProps) {
-  const Link = useUiLink();
+  const Link = useContext(UiContext);
   return <Link {...props} />;
 }

@@ -11,7 +11,7 @@ const KINDS: readonly (readonly [string, RegExp])[] = [
   ["comment", /comment|quote|doctag/],
   ["string", /string|regexp/],
   ["number", /number|literal|symbol/],
-  ["type", /type|class_|built_in|attr|name/],
+  ["type", /type|class_|built_in|name/],
   ["keyword", /keyword|meta|selector-tag/],
   ["added", /addition/],
   ["removed", /deletion/],

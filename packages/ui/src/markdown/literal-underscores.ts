@@ -19,7 +19,7 @@ function keepIn(parent: Parents, source: string): void {
 }
 
 /** What stands in place of emphasis written with underscores; nothing for every other node. */
-export function literal(node: Nodes, source: string): PhrasingContent[] | undefined {
+function literal(node: Nodes, source: string): PhrasingContent[] | undefined {
   if (node.type !== "emphasis" && node.type !== "strong") return undefined;
   const start = node.position?.start.offset;
   const end = node.position?.end.offset;

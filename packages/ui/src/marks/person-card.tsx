@@ -7,7 +7,7 @@ import { HoverCard } from "../menus/hover-card.tsx";
 import styles from "./person.module.css";
 
 /** Skimming a list with the pointer never opens a card. */
-export const PERSON_CARD_DELAY_MS = 1_000;
+const PERSON_CARD_DELAY_MS = 1_000;
 
 export interface PersonCardProps {
   principalId: string;

@@ -22,7 +22,7 @@ export interface MenuSubmenu {
 }
 
 /** A quiet text between the entries. */
-export interface MenuNote {
+interface MenuNote {
   note: string;
 }
 

@@ -61,20 +61,16 @@ export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
   );
 }
 
-export function Entries({ entries }: { entries: readonly MenuEntry[] }) {
+function Entries({ entries }: { entries: readonly MenuEntry[] }) {
+  return entries.map((entry, index) => <Entry key={index} entry={entry} />);
+}
+
+function Entry({ entry }: { entry: MenuEntry }) {
   const { parts } = useOpenMenu();
-  return entries.map((entry, index) => {
-    if (entry === "separator") {
-      return <parts.Separator key={`separator ${index}`} className={styles.separator} />;
-    }
-    if (isAction(entry)) return <ActionItem key={entry.label} action={entry} />;
-    if (isSubmenu(entry)) return <SubmenuItem key={entry.label} entry={entry} />;
-    return (
-      <p key={entry.note} className={styles.note}>
-        {entry.note}
-      </p>
-    );
-  });
+  if (entry === "separator") return <parts.Separator className={styles.separator} />;
+  if (isAction(entry)) return <ActionItem action={entry} />;
+  if (isSubmenu(entry)) return <SubmenuItem entry={entry} />;
+  return <p className={styles.note}>{entry.note}</p>;
 }
 
 function ActionItem({ action }: { action: MenuAction }) {

@@ -68,6 +68,15 @@ test("keys that belong to something else leave the list alone", () => {
   expect(opened).toEqual(["a"]);
 });
 
+test("a button pressed before does not take the Return that is meant for a row", () => {
+  opened.length = 0;
+  render(<List ids={["a", "b"]} />);
+  screen.getByRole("button").focus();
+  press("j", document.activeElement ?? undefined);
+  press("Enter", document.activeElement ?? undefined);
+  expect(opened).toEqual(["a"]);
+});
+
 test("the focus stays on its row, and goes with it for good", () => {
   const { rerender } = render(<List ids={["a", "b"]} />);
   press("j");

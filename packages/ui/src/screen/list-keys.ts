@@ -1,33 +1,13 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { isComposing, isTextField } from "../keyboard/typing.ts";
 
-export type OpenRow = (id: string, how: { newTab: boolean }) => void;
-
-/** What a key press does to a list: the row to focus (none clears it) or the one to open. */
-export type ListMove = { focus: string | undefined } | { open: string; newTab: boolean };
-
 /** Keys inside these belong to them. */
 const OWN_KEYS = "[role='menu'], [role='radiogroup'], [role='dialog'], [role='listbox']";
 
-/** What a press means for a list with these rows; nothing for every other key. */
-export function listMove(
-  press: KeyboardEvent,
-  ids: readonly string[],
-  focusedId: string | undefined,
-): ListMove | undefined {
-  const { key, altKey, ctrlKey, metaKey } = press;
-  const index = focusedId === undefined ? -1 : ids.indexOf(focusedId);
-  if (key === "Enter" && focusedId !== undefined && !altKey) {
-    return { open: focusedId, newTab: ctrlKey || metaKey };
-  }
-  if (altKey || ctrlKey || metaKey) return undefined;
-  if (key === "Escape") return focusedId === undefined ? undefined : { focus: undefined };
-  if (ids.length === 0) return undefined;
-  if (key === "j" || key === "ArrowDown")
-    return { focus: ids[Math.min(index + 1, ids.length - 1)] };
-  if (key === "k" || key === "ArrowUp") return { focus: ids[Math.max(index - 1, 0)] };
-  return undefined;
-}
+export type OpenRow = (id: string, how: { newTab: boolean }) => void;
+
+/** What a key press does to a list: the row to focus (none clears it) or the one to open. */
+type ListMove = { focus: string | undefined } | { open: string; newTab: boolean };
 
 /**
  * J, K and the arrows walk through a list, Return opens the focused row, in a new tab with Command or
@@ -42,8 +22,10 @@ export function useListKeys(ids: readonly string[], open: OpenRow) {
     const move = listMove(event, ids, focusedId);
     if (!move) return;
     event.preventDefault();
-    if ("open" in move) open(move.open, { newTab: move.newTab });
-    else setFocusedId(move.focus);
+    if ("open" in move) return open(move.open, { newTab: move.newTab });
+    setFocusedId(move.focus);
+    // A button pressed before would else take the Return that is meant for the row.
+    if (event.target instanceof HTMLElement) event.target.blur();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => press(event);
@@ -64,6 +46,24 @@ function belongsElsewhere({ key, target }: KeyboardEvent): boolean {
 function isOtherControl(target: Element): boolean {
   const control = target.closest("button, a, [role='menuitem']");
   return control !== null && !control.matches("[data-focused], [data-focused] a");
+}
+
+/** What a press means for a list with these rows; nothing for every other key. */
+function listMove(
+  { key, altKey, ctrlKey, metaKey }: KeyboardEvent,
+  ids: readonly string[],
+  focusedId: string | undefined,
+): ListMove | undefined {
+  if (key === "Enter" && focusedId !== undefined && !altKey) {
+    return { open: focusedId, newTab: ctrlKey || metaKey };
+  }
+  if (altKey || ctrlKey || metaKey) return undefined;
+  if (key === "Escape") return focusedId === undefined ? undefined : { focus: undefined };
+
+  const index = focusedId === undefined ? -1 : ids.indexOf(focusedId);
+  const isDown = key === "j" || key === "ArrowDown";
+  if (ids.length === 0 || !(isDown || key === "k" || key === "ArrowUp")) return undefined;
+  return { focus: ids[isDown ? Math.min(index + 1, ids.length - 1) : Math.max(index - 1, 0)] };
 }
 
 /** Keeps the focused row in view. */

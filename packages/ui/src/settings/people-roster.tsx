@@ -151,7 +151,7 @@ export function PersonName({ name, status, note }: PersonNameProps) {
   );
 }
 
-export function MemberStatusChip({ status: { status, label } }: { status: MemberStatus }) {
+function MemberStatusChip({ status: { status, label } }: { status: MemberStatus }) {
   return (
     <span className={styles.status} data-status={status} data-testid="person-status">
       {label}
