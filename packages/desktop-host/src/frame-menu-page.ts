@@ -136,7 +136,7 @@ export function menuView(
     const beside = row.getBoundingClientRect();
     return add(item.items, ({ width }) => {
       const fits = beside.right + width + EDGE <= innerWidth;
-      return { x: fits ? beside.right + 6 : beside.left - width - 6, y: beside.top - EDGE };
+      return { x: fits ? beside.right + 8 : beside.left - width - 8, y: beside.top - EDGE };
     });
   }
 

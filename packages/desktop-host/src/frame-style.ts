@@ -25,7 +25,7 @@ svg { display: block; fill: none; stroke: currentColor; stroke-width: 1.75;
   max-width: 360px; max-height: calc(100vh - 8px); overflow: hidden auto; pointer-events: auto;
   color: var(--ink); background: var(--raised); border-radius: 10px;
   box-shadow: 0 0 0 1px var(--line-strong), var(--shadow);
-  font: 400 12.5px/18px var(--sans); letter-spacing: -0.004em; cursor: default; user-select: none;
+  font: 400 12.5px/18px var(--sans, system-ui, sans-serif); letter-spacing: -0.004em; cursor: default; user-select: none;
   animation: rise 160ms cubic-bezier(.2, .8, .2, 1); }
 @keyframes rise { from { opacity: 0; transform: translateY(4px); } }
 @media (prefers-reduced-motion: reduce) { .menu { animation: none; } }

@@ -1,4 +1,4 @@
-/** The colours and shapes of what the host draws itself, as the app's own pages have them. */
+/** The colours of what the host draws itself, as the app's own pages have them. */
 export const HOST_STYLE = `
 :host, :root {
   --ink: #1b1c20; --muted: #5a5d65; --faint: #676a73;
@@ -7,7 +7,6 @@ export const HOST_STYLE = `
   --hover: #1b1c200d; --press: #1b1c2017; --focus: #5b5bd6;
   --wait: #965807; --wait-tint: #fff0d4; --run: #1566c5; --run-tint: #e7f1fe;
   --shadow: 0 1px 2px #1b1c200f, 0 8px 24px -6px #1b1c2029;
-  --sans: "Hanken Grotesk", system-ui, -apple-system, "Segoe UI", sans-serif;
   color-scheme: light;
 }
 @media (prefers-color-scheme: dark) {
