@@ -3,6 +3,7 @@ import { parseDeepLink } from "../../shared/deep-links.ts";
 import { type HrefTarget, targetForHref } from "../../shared/routes.ts";
 import type { NavigateOptions } from "../shell/navigation.ts";
 import type { Navigate } from "../shell/shell-context.ts";
+import { quietly } from "./quietly.ts";
 
 export interface OpenHrefHost {
   navigate: (...step: Parameters<Navigate>) => void;
@@ -23,8 +24,3 @@ export function openHref(href: string, host: OpenHrefHost, options?: NavigateOpt
 }
 
 const routeOf = (target: HrefTarget) => (target.kind === "route" ? target.route : undefined);
-
-/** A link has nowhere to say why it was refused. */
-function quietly(call: Promise<void>): void {
-  call.catch(() => {});
-}

@@ -4,6 +4,7 @@ import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
+import { quietly } from "../lib/quietly.ts";
 import { useBridge } from "../shell/shell-context.ts";
 import { type GateAsk, type GateButton, gateView, type Words } from "./gate-model.ts";
 import styles from "./screens.module.css";
@@ -35,7 +36,6 @@ export function Gate({ state }: { state: ShellState }) {
   );
 }
 
-/** The state that follows says how it went. */
 function ask(shell: Bridge["shell"], what: GateAsk): void {
   const asks: Record<GateAsk, () => Promise<unknown>> = {
     "sign-in": () => shell.signIn({ chooseAccount: true }),
@@ -45,7 +45,7 @@ function ask(shell: Bridge["shell"], what: GateAsk): void {
     "switch-account": () => shell.confirmAccount(true),
     "keep-account": () => shell.confirmAccount(false),
   };
-  asks[what]().catch(() => {});
+  quietly(asks[what]());
 }
 
 function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }) {

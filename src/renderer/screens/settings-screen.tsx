@@ -3,6 +3,7 @@ import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.ts
 import { PageHeader } from "@quillmere/ui/screen/page-header.tsx";
 import { RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
+import { quietly } from "../lib/quietly.ts";
 import { useBridge, useShell } from "../shell/shell-context.ts";
 import { hostOf, whoLine } from "./gate-model.ts";
 import styles from "./settings-screen.module.css";
@@ -35,7 +36,7 @@ function WorkspaceSection() {
       <Row label="Where it lives" value={isLocal ? "Local, on this device" : `Hosted, ${hosted}`}>
         {available.local && available.hosted && (
           <SecondaryButton
-            onClick={() => request(shell.switchBackend(isLocal ? "hosted" : "local"))}
+            onClick={() => quietly(shell.switchBackend(isLocal ? "hosted" : "local"))}
           >
             {isLocal ? "Use hosted" : "Use Local"}
           </SecondaryButton>
@@ -50,13 +51,13 @@ function AccountSection() {
   const { shell } = useBridge();
   const { backend, auth } = useShell();
   if (backend !== "hosted") return null;
-  const signIn = () => request(shell.signIn({ chooseAccount: true }));
+  const signIn = () => quietly(shell.signIn({ chooseAccount: true }));
   return (
     <Section title="Account">
       {auth.status === "signed-in" ? (
         <Row label="Signed in as" value={whoLine(auth.user)}>
           <SecondaryButton onClick={signIn}>Not you? Switch account</SecondaryButton>
-          <SecondaryButton onClick={() => request(shell.signOut())}>Sign out</SecondaryButton>
+          <SecondaryButton onClick={() => quietly(shell.signOut())}>Sign out</SecondaryButton>
         </Row>
       ) : (
         <Row label="Not signed in">
@@ -72,7 +73,7 @@ function UpdatesSection() {
   const [update, setUpdate] = useState<UpdateStatus>();
   useEffect(() => {
     const end = updates.onStatus(setUpdate);
-    request(updates.getStatus().then(setUpdate));
+    quietly(updates.getStatus().then(setUpdate));
     return end;
   }, [updates]);
   return (
@@ -82,13 +83,13 @@ function UpdatesSection() {
     >
       <Row label="Version" value={version}>
         {update?.status === "ready" ? (
-          <PrimaryButton onClick={() => request(updates.install())}>
+          <PrimaryButton onClick={() => quietly(updates.install())}>
             Restart to update
           </PrimaryButton>
         ) : (
           <SecondaryButton
             disabled={!canCheckForUpdates(update)}
-            onClick={() => request(updates.check().then(setUpdate))}
+            onClick={() => quietly(updates.check().then(setUpdate))}
           >
             <RefreshCw size={14} strokeWidth={1.75} aria-hidden />
             Check for updates
@@ -97,11 +98,6 @@ function UpdatesSection() {
       </Row>
     </Section>
   );
-}
-
-/** What comes of it is published to every window; a refusal changes nothing. */
-function request(call: Promise<unknown>): void {
-  call.catch(() => {});
 }
 
 interface SectionProps {

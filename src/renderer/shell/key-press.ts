@@ -1,4 +1,4 @@
-import { KEYMAP, type KeymapAction } from "@quillmere/session-runtime/keymap.ts";
+import type { KeymapAction } from "@quillmere/session-runtime/keymap.ts";
 import {
   actionFor,
   desktopJump,
@@ -10,10 +10,6 @@ import type { MenuCommand } from "../../shared/channels.ts";
 
 /** The menu has the keys of the other two: they reach the background process by themselves. */
 export type WindowAction = Exclude<KeymapAction, "newWindow" | "closeWindow">;
-
-const WINDOW_ACTIONS = KEYMAP.map(({ action }) => action).filter(
-  (action) => action !== "newWindow" && action !== "closeWindow",
-);
 
 /** What a key press means to the window: a tab to show, or an action to run. */
 export type PressMeaning = { tab: Tab } | { action: WindowAction };
@@ -28,9 +24,9 @@ export function meaningOf(
     const tab = jump === "last" ? tabs.at(-1) : tabs[jump];
     return tab && { tab };
   }
-  const wanted = actionFor(press, "desktop", platform);
-  const action = WINDOW_ACTIONS.find((known) => known === wanted);
-  return action && { action };
+  const action = actionFor(press, "desktop", platform);
+  if (!action || action === "newWindow" || action === "closeWindow") return undefined;
+  return { action };
 }
 
 /** The same actions as the menu's items name them. */

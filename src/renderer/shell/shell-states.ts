@@ -26,9 +26,16 @@ export class ShellStates {
 
   /** Answers what ends it. */
   follow({ shell }: Pick<Bridge, "shell">): () => void {
-    const end = shell.onState(this.take);
+    let isPublished = false;
+    const end = shell.onState((state) => {
+      isPublished = true;
+      this.take(state);
+    });
     // What was published between the first read and now reached nobody.
-    shell.getState().then(this.take, () => {});
+    shell.getState().then(
+      (state) => !isPublished && this.take(state),
+      () => {},
+    );
     return end;
   }
 }

@@ -32,8 +32,7 @@ export class OpenTabs {
   #view: OpenTabsView;
   /** An idle set neither reads nor saves; one that was not read yet is read before it is saved. */
   #saving: "idle" | "unread" | "open" = "idle";
-  /** Only the newest load counts. */
-  #loads = 0;
+  #isLoading = false;
 
   constructor(store: TabsStore, { saved, arrival }: OpenTabsStart = {}) {
     this.#store = store;
@@ -70,12 +69,15 @@ export class OpenTabs {
   }
 
   #load(): void {
-    this.#loads += 1;
-    const load = this.#loads;
-    const isWanted = () => load === this.#loads && this.#saving === "unread";
+    if (this.#isLoading) return;
+    this.#isLoading = true;
+    const take = (then: () => void) => {
+      this.#isLoading = false;
+      if (this.#saving === "unread") then();
+    };
     this.#store.load().then(
-      (saved) => isWanted() && this.#open(saved),
-      () => isWanted() && this.#openUnread(),
+      (saved) => take(() => this.#open(saved)),
+      () => take(() => this.#openUnread()),
     );
   }
 

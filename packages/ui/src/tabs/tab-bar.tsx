@@ -13,13 +13,17 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
   const tabs = useTabs();
   const platform = usePlatform();
   const strip = useRef<HTMLElement>(null);
+  const needsFocus = useRef(false);
   const [draggedId, setDraggedId] = useState<string>();
   const activeId = tabs?.state.activeId;
   const count = tabs?.state.tabs.length;
 
   useEffect(() => {
-    if (count === 0 || !activeId) return;
-    strip.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
+    if (!activeId || !count) return;
+    const active = strip.current?.querySelector<HTMLElement>("[aria-current]");
+    active?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    if (needsFocus.current) active?.focus();
+    needsFocus.current = false;
   }, [activeId, count]);
 
   if (!tabs) return null;
@@ -27,7 +31,16 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
     <div className={styles.bar}>
       <nav ref={strip} aria-label="Open tabs" className={styles.strip}>
         {tabs.state.tabs.map((tab) => (
-          <TabItem key={tab.id} tab={tab} tabs={tabs} draggedId={draggedId} onDrag={setDraggedId} />
+          <TabItem
+            key={tab.id}
+            tab={tab}
+            tabs={tabs}
+            draggedId={draggedId}
+            onDrag={setDraggedId}
+            onFocusGone={() => {
+              needsFocus.current = true;
+            }}
+          />
         ))}
         <span className={styles.gap} />
       </nav>

@@ -19,9 +19,11 @@ export interface TabItemProps {
   /** The tab that is being dragged, if any. */
   draggedId: string | undefined;
   onDrag: (id: string | undefined) => void;
+  /** Its close button was pressed with the keyboard, and goes with the focus on it. */
+  onFocusGone: () => void;
 }
 
-export function TabItem({ tab, tabs, draggedId, onDrag }: TabItemProps) {
+export function TabItem({ tab, tabs, draggedId, onDrag, onFocusGone }: TabItemProps) {
   const platform = usePlatform();
   const [isOver, setOver] = useState(false);
   const label = tabLabel(tab);
@@ -40,6 +42,7 @@ export function TabItem({ tab, tabs, draggedId, onDrag }: TabItemProps) {
     <ContextMenuArea
       label={label}
       entries={tabEntries(tab, tabs, platform)}
+      width={230}
       className={tab.pinned ? styles.pinnedSlot : styles.slot}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons and its menu do the same by key */}
@@ -84,7 +87,10 @@ export function TabItem({ tab, tabs, draggedId, onDrag }: TabItemProps) {
             className={styles.close}
             aria-label={`Close ${label}`}
             title={`Close (${keyLabel("closeTab", "desktop", platform)})`}
-            onClick={() => tabs.close(tab.id)}
+            onClick={(event) => {
+              if (event.detail === 0) onFocusGone();
+              tabs.close(tab.id);
+            }}
           >
             <X size={12} strokeWidth={1.75} aria-hidden />
           </PlainButton>

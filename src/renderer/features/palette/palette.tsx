@@ -1,0 +1,69 @@
+import { dispatchShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
+import { usePlatform } from "@quillmere/ui/keyboard/shortcut.tsx";
+import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
+import { CommandPalette } from "@quillmere/ui/palette/command-palette.tsx";
+import type { PaletteKind } from "@quillmere/ui/palette/search-hits.ts";
+import { useState } from "react";
+import { quietly } from "../../lib/quietly.ts";
+import { type PaletteMode, useOverlays } from "../../shell/overlays.tsx";
+import { useBridge, useNavigate, useShell, useSidebar } from "../../shell/shell-context.ts";
+import { routeForHit } from "./hit-route.ts";
+import { type PaletteActs, paletteItems } from "./palette-items.ts";
+import type { Recent } from "./recents.ts";
+import { useRecents } from "./use-recents.ts";
+import { useSearch } from "./use-search.ts";
+
+/** The one box that searches everything and goes anywhere. */
+export function Palette() {
+  const { palette } = useOverlays();
+  const recents = useRecents();
+  return palette && <OpenPalette mode={palette} recents={recents} />;
+}
+
+/** What was typed and found goes with it. */
+function OpenPalette({ mode, recents }: { mode: PaletteMode; recents: readonly Recent[] }) {
+  const state = useShell();
+  const platform = usePlatform();
+  const { closePalette } = useOverlays();
+  const [query, setQuery] = useState("");
+  const [kind, setKind] = useState<PaletteKind>();
+  const search = useSearch(query);
+  const acts = usePaletteActs(mode);
+  return (
+    <CommandPalette
+      {...search}
+      query={query}
+      onQuery={setQuery}
+      kind={kind}
+      onKind={setKind}
+      items={paletteItems({ query, state, recents, platform, acts })}
+      onHit={(hit, newTab) => acts.go(routeForHit(hit), newTab)}
+      onClose={closePalette}
+      assistantKeys={keyLabel("wendrel", "desktop", platform)}
+    />
+  );
+}
+
+function usePaletteActs(mode: PaletteMode): PaletteActs {
+  const { shell, updates } = useBridge();
+  const navigate = useNavigate();
+  const { toggle } = useSidebar();
+  const { closePalette, setShortcuts } = useOverlays();
+  const closing = (act: () => void) => () => {
+    closePalette();
+    act();
+  };
+  return {
+    go: (route, newTab) => {
+      closePalette();
+      navigate(route, { newTab: newTab || mode === "new-tab" });
+    },
+    newIssue: closing(() => dispatchShellCommand("new-issue")),
+    showShortcuts: () => setShortcuts(true),
+    toggleSidebar: closing(toggle),
+    checkForUpdates: closing(() => quietly(updates.check())),
+    switchTo: (backend) => closing(() => quietly(shell.switchBackend(backend)))(),
+    signIn: closing(() => quietly(shell.signIn())),
+    signOut: closing(() => quietly(shell.signOut())),
+  };
+}

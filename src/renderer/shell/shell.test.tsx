@@ -1,0 +1,151 @@
+// @vitest-environment jsdom
+import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { Route } from "../../shared/routes.ts";
+import palette from "../features/palette/index.tsx";
+import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";
+import { App } from "./app.tsx";
+import { defineFeature, type Feature } from "./feature.ts";
+
+afterEach(cleanup);
+// The test page lays nothing out.
+Element.prototype.scrollIntoView = () => {};
+
+interface WindowOptions extends TestBridgeOptions {
+  features?: Feature[];
+  initialRoute?: Route;
+}
+
+function openWindow({ features = [], initialRoute, tabs, ...options }: WindowOptions = {}) {
+  const background = new TestBridge({ tabs, ...options });
+  const { bridge, state } = background;
+  render(<App {...{ bridge, initialState: state, initialTabs: tabs, initialRoute, features }} />);
+  return background;
+}
+
+/** A feature that counts how often it starts. */
+function counted(id: string, rest: Partial<Feature>) {
+  const starts = vi.fn();
+  const Component = () => {
+    useState(starts);
+    return <p>{`${id} stands`}</p>;
+  };
+  return { starts, feature: defineFeature({ id, slot: "main", Component, ...rest }) };
+}
+
+const press = (code: string, init: KeyboardEventInit = {}) =>
+  fireEvent.keyDown(document.activeElement ?? document.body, { code, ctrlKey: true, ...init });
+
+const openTabs = () => within(screen.getByRole("navigation", { name: "Open tabs" }));
+
+test("screens start over with each generation, the tabs stay", async () => {
+  const inbox = counted("inbox", { routes: ["inbox"] });
+  const watcher = counted("watcher", { slot: "topBarActions" });
+  const tabs = tabSet("inbox* home");
+  const background = openWindow({ features: [inbox.feature, watcher.feature], tabs });
+  const [mounts] = [inbox.starts.mock.calls.length];
+  act(() => void background.publish({ sidebarWidth: 300 }));
+  expect(inbox.starts).toHaveBeenCalledTimes(mounts);
+  act(() => void background.publish({ deviceName: "Laptop" }));
+  expect(inbox.starts).toHaveBeenCalledTimes(2 * mounts);
+  expect(watcher.starts).toHaveBeenCalledTimes(2 * mounts);
+  expect(openTabs().getByRole("button", { name: "Inbox" })).toBeTruthy();
+});
+
+test("another workspace has its own tabs, and a late save does not reach them", async () => {
+  const background = openWindow({ tabs: tabSet("inbox* home") });
+  background.tabs = tabSet("sessions*");
+  background.state = { ...background.state, generation: 2 };
+  fireEvent.click(openTabs().getByRole("button", { name: "Home" }));
+  act(() => void background.publish({ localWorkspace: { orgId: "org_1", name: "Harbor" } }));
+  expect(await openTabs().findByRole("button", { name: "Sessions" })).toBeTruthy();
+  expect(openTabs().queryByRole("button", { name: "Inbox" })).toBeNull();
+  expect(background.tabs).toEqual(tabSet("sessions*"));
+});
+
+test("while the workspace is out of reach only settings and setup open", () => {
+  const background = openWindow({
+    state: { ready: false, available: { local: false, hosted: false } },
+    tabs: tabSet("home* settings"),
+  });
+  expect(screen.getByTestId("gate-local")).toBeTruthy();
+  fireEvent.click(openTabs().getByRole("button", { name: "Settings" }));
+  expect(screen.getByTestId("screen-settings")).toBeTruthy();
+  act(() => void background.publish({ ready: true }));
+  fireEvent.click(openTabs().getByRole("button", { name: "Home" }));
+  expect(screen.getByTestId("screen-home")).toBeTruthy();
+});
+
+test("a screen that throws leaves the rest of the window standing", () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  let isBroken = true;
+  const Component = () => {
+    if (isBroken) throw new Error("No such list.");
+    return <p>Here again</p>;
+  };
+  const inbox = defineFeature({ id: "inbox", slot: "main", routes: ["inbox"], Component });
+  const watcher = defineFeature({ id: "watcher", slot: "topBarActions", Component });
+  openWindow({ features: [inbox, watcher], tabs: tabSet("inbox* home") });
+  expect(screen.getByText("No such list.")).toBeTruthy();
+  isBroken = false;
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  expect(screen.getByText("Here again")).toBeTruthy();
+  expect(screen.getByTestId("new-session")).toBeTruthy();
+});
+
+test("setup has the window to itself, and what watches over it goes on", () => {
+  const watcher = counted("watcher", { slot: "topBarActions" });
+  openWindow({ features: [watcher.feature], initialRoute: { kind: "setup" } });
+  expect(screen.queryByRole("navigation")).toBeNull();
+  expect(screen.queryByRole("complementary")).toBeNull();
+  expect(screen.queryByTestId("new-session")?.closest("[hidden]")).toBeTruthy();
+  expect(watcher.starts).toHaveBeenCalled();
+});
+
+test("the menu and the keys do the same", () => {
+  const background = openWindow({ tabs: tabSet("home* inbox sessions") });
+  const current = () =>
+    document.querySelector("nav [aria-current]")?.getAttribute("aria-label") ?? "none";
+  press("Digit2");
+  expect(current()).toBe("Inbox");
+  act(() => background.sendCommand("next-tab"));
+  expect(current()).toBe("Sessions");
+  press("KeyW");
+  expect(current()).toBe("Inbox");
+  act(() => background.sendCommand("reopen-tab"));
+  expect(current()).toBe("Sessions");
+  act(() => background.sendRoute({ kind: "issue", id: "FER-128" }));
+  expect(current()).toBe("FER-128");
+  press("KeyB");
+  expect(screen.queryByRole("complementary")).toBeNull();
+});
+
+test("Escape closes one layer after the other", () => {
+  openWindow({ features: [palette], tabs: tabSet("home*") });
+  const layers = () => screen.queryAllByRole("dialog").map((one) => one.getAttribute("aria-label"));
+  press("KeyK");
+  press("Slash");
+  expect(layers()).toEqual(["Search or jump to", "Keyboard shortcuts"]);
+  press("Escape", { key: "Escape", ctrlKey: false });
+  expect(layers()).toEqual(["Search or jump to"]);
+  press("Escape", { key: "Escape", ctrlKey: false });
+  expect(layers()).toEqual([]);
+  press("Slash");
+  press("KeyK");
+  expect(layers()).toEqual(["Search or jump to"]);
+});
+
+test("Option types brackets in a field on a Mac, and is a shortcut elsewhere", () => {
+  const Field = () => <input aria-label="Draft" />;
+  const inbox = defineFeature({ id: "inbox", slot: "main", routes: ["inbox"], Component: Field });
+  openWindow({ platform: "darwin", features: [inbox], tabs: tabSet("home inbox*") });
+  const optionOne = { altKey: true, ctrlKey: false, key: "[" };
+  screen.getByRole("textbox").focus();
+  expect(press("Digit1", optionOne)).toBe(true);
+  expect(screen.getByRole("textbox")).toBeTruthy();
+  screen.getByRole("textbox").blur();
+  expect(press("Digit1", optionOne)).toBe(false);
+  expect(screen.queryByRole("textbox")).toBeNull();
+});
