@@ -28,7 +28,7 @@ export class MadePerson {
   }
 
   /** The answer for a program. Fails with the tool's own sentence. */
-  async ask(...args: string[]): Promise<Record<string, never>> {
+  async ask<Answer = Record<string, unknown>>(...args: string[]): Promise<Answer> {
     const { status, stdout, stderr }: ToolRun = await this.run([...args, "--json"]);
     if (status !== 0) throw new Error(stderr.trim());
     return JSON.parse(stdout);

@@ -53,6 +53,11 @@ export function isInternalMachine(env: Environment): boolean {
   return isSet(env, TELEMETRY_INTERNAL_VARIABLE) || readTelemetry(env).internal === true;
 }
 
+/** The person says whether this is one of the maker's own computers. */
+export function setInternalMachine(internal: boolean, env: Environment): void {
+  changeTelemetry(env, { internal });
+}
+
 /** The mark stays for every later process of this home. */
 export function markInternalMachine(env: Environment): void {
   if (readTelemetry(env).internal) return;

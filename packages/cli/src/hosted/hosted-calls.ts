@@ -19,10 +19,9 @@ export interface Hosted {
 /** The hosted service with the person's sign-in, or the sentence about what is missing. */
 export function openHosted(env: Environment): Hosted {
   const userId = readCredentials(credentialsPath(env))?.userId;
-  const url = hostedApiUrl(env);
-  if (!url && !userId) throw new Error(NO_SERVICE);
-  const api = openHostedApi({ env, timeoutMs: 8_000 });
   if (!userId) throw new Error(SIGNED_OUT);
+  const url = hostedApiUrl(env);
+  const api = openHostedApi({ env, timeoutMs: 8_000 });
   if (!url || !api) throw new Error(NO_SERVICE);
   return {
     url,

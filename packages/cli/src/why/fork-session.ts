@@ -1,6 +1,5 @@
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
@@ -8,6 +7,7 @@ import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { ForkedSession } from "@quillmere/schema/why.ts";
 import { findAgents } from "../agents/agents.ts";
 import type { Surroundings } from "../command.ts";
+import { findSession } from "../find-session.ts";
 import { type LocalCalls, openLocal } from "../local-calls.ts";
 import { NOT_IN_GIT } from "../words.ts";
 
@@ -34,7 +34,7 @@ export async function forkSession(
   const local = await openLocal(place.env);
   const workspace = owner
     ? await takeIn(sessionId, owner, local, place)
-    : await workspaceOf(sessionId, local, place.env);
+    : (await findSession(sessionId, local, place.env)).workspace;
   const { intoSessionId, messageCount } = await local
     .client(workspace)
     .mutate("sessions.fork", { sessionId, atEventId, agent });
@@ -74,22 +74,4 @@ async function takeIn(
     await local.machine(workspace).mutate("log.append", { events: slice, from: "git" });
   }
   return workspace;
-}
-
-/** Which of this computer's workspaces holds a session; null is Personal. */
-async function workspaceOf(
-  sessionId: string,
-  local: LocalCalls,
-  env: Surroundings["env"],
-): Promise<string | null> {
-  const teams = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
-  // A session that moved to a team goes on there.
-  for (const workspace of [...teams, null]) {
-    const found = await local
-      .client(workspace)
-      .query("terminal.resolveSession", { idOrPrefix: sessionId })
-      .catch(() => undefined);
-    if (found) return workspace;
-  }
-  throw new Error("That session is not on this computer, so it could not be forked.");
 }

@@ -2,6 +2,11 @@ import { afterEach, expect, test, vi } from "vitest";
 import { MadePerson } from "../made-person.ts";
 
 const PATIENCE = { timeout: 30_000, interval: 200 };
+interface Opened {
+  messages: { eventId: string; text: string }[];
+  atEventId: string;
+}
+
 const ana = new MadePerson();
 
 afterEach(() => ana.leave());
@@ -49,9 +54,8 @@ test("a commit, a line and a pull request lead to the session behind them, which
     },
   });
 
-  const opened = await ana.ask("why", sha, "--open", "1");
-  const messages: { eventId: string; text: string }[] = opened.messages ?? [];
-  const last = messages.findIndex(({ eventId }) => eventId === opened.atEventId);
+  const { messages, atEventId } = await ana.ask<Opened>("why", sha, "--open", "1");
+  const last = messages.findIndex(({ eventId }) => eventId === atEventId);
   expect(messages.slice(last + 1).map(({ text }) => text)).toContain("And the moon?");
 
   const { forked } = await ana.ask("why", sha, "--fork", "1");

@@ -1,0 +1,28 @@
+import { recheckTeamLayer } from "@quillmere/api-client/daemon-actions.ts";
+import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import { fetchCliAuthConfig, hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
+import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
+import { runLogin } from "@quillmere/auth-client/login.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command } from "../command.ts";
+import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
+import { NO_SERVICE, UNREACHABLE } from "../words.ts";
+
+/** Signs the person in through their browser, for every program of this computer. */
+export const login: Command = async ({ env, args, print }) => {
+  const { settings } = readArguments(args, { verb: "login", settings: ["api"] });
+  const apiUrl = settings.api ? normalizeApiUrl(settings.api) : hostedApiUrl(env);
+  if (!apiUrl) throw new Error(NO_SERVICE);
+  const config = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
+    throw new Error(UNREACHABLE, { cause });
+  });
+  if (!config) throw new Error("That service could not be used: it takes no sign-in from here.");
+  const { issuer, clientId } = config;
+  const person = await runLogin({ env, issuer, clientId, apiUrl, log: print });
+  // The address counts only with a sign-in that works there.
+  writeClientConfig(apiUrl, env);
+  print(`You are signed in as ${person.displayName ?? person.email ?? person.userId}.`);
+  for (const line of await registerDeviceAtLogin({ env })) print(line);
+  await refreshWorkspaceList(env).catch(() => undefined);
+  await recheckTeamLayer({ env });
+};

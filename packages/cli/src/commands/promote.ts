@@ -1,0 +1,31 @@
+import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { plural } from "@quillmere/schema/words.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command } from "../command.ts";
+import { openLocal } from "../local-calls.ts";
+import { promotionPreview } from "../promote/preview.ts";
+import { NOT_IN_GIT } from "../words.ts";
+
+/** Shows what a team's repository would send to the hosted service, before anything is sent. */
+export const promote: Command = async ({ env, cwd, args, now, print }) => {
+  readArguments(args, { verb: "promote" });
+  const root = await findGitCheckoutRoot(cwd);
+  if (!root) throw new Error(NOT_IN_GIT);
+  const { orgId, name } = localRouteFor(env, root, () => root);
+  const local = await openLocal(env);
+  const preview = await promotionPreview(root, orgId, local, env, now);
+  print(`In ${name ?? "Personal"}, this repository has:`);
+  print(`  ${plural(preview.sessions, "session")}, ${preview.privateSessions} of them private`);
+  print(`  ${plural(preview.events, "event")}, ${plural(preview.memories, "memory", "memories")}`);
+  if (preview.firstAt) print(`  from ${preview.firstAt} to ${preview.lastAt}`);
+  const userId = readCredentials(credentialsPath(env))?.userId;
+  const isAdmin = orgId !== null && readTeamMembersCache(orgId, userId, env)?.admin === true;
+  throw new Error(
+    isAdmin
+      ? "Nothing was sent: this service does not take promotions."
+      : "Nothing was sent: only an admin of the team can promote its repositories.",
+  );
+};

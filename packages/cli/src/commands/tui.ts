@@ -1,0 +1,42 @@
+import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
+import type { TailMessage, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
+import { readArguments } from "../arguments.ts";
+import type { Command } from "../command.ts";
+import { findSession } from "../find-session.ts";
+import { openLocal } from "../local-calls.ts";
+
+const LOOK_MS = 1_000;
+
+/** Prints a session's conversation and follows it. A typed line goes to its agent. */
+export const tui: Command = async ({ env, args, isTerminal, print }) => {
+  const [id = ""] = readArguments(args, { verb: "tui", values: ["a session"] }).values;
+  const local = await openLocal(env);
+  const { workspace, sessionId, agent } = await findSession(id, local, env);
+  const client = local.client(workspace);
+  const nameOf = (message: TailMessage) =>
+    message.role === "user" ? "You" : (message.agent ?? agent ?? "Agent");
+
+  const typed = createInterface(process.stdin).on("line", (text) => {
+    if (!text.trim()) return;
+    client
+      .mutate("terminal.postMessage", { sessionId, text })
+      .catch((error: Error) => print(error.message));
+  });
+  const isOver = new Promise<void>((resolve) => {
+    if (isTerminal) typed.once("close", resolve);
+    process.once("SIGINT", resolve).once("SIGTERM", resolve);
+  });
+  let hasLeft = false;
+  void isOver.then(() => {
+    hasLeft = true;
+  });
+  for (let since: string | null = null; !hasLeft; ) {
+    const page: TailPageAnswer = await client.query("terminal.page", { sessionId, since });
+    for (const message of page.messages) {
+      if (message.text) print(`${nameOf(message)}: ${message.text}\n`);
+    }
+    since = page.cursor ?? since;
+    await Promise.race([isOver, sleep(LOOK_MS)]);
+  }
+};

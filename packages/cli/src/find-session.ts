@@ -1,0 +1,22 @@
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import type { LocalCalls } from "./local-calls.ts";
+
+/** A session of this computer, with the workspace that holds it; null is Personal. */
+export async function findSession(
+  idOrPrefix: string,
+  local: LocalCalls,
+  env: Environment,
+): Promise<SessionHead & { workspace: string | null }> {
+  const teams = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
+  // A session that moved to a team goes on there.
+  for (const workspace of [...teams, null]) {
+    const head = await local
+      .client(workspace)
+      .query("terminal.resolveSession", { idOrPrefix })
+      .catch(() => undefined);
+    if (head) return { ...head, workspace };
+  }
+  throw new Error(`The session "${idOrPrefix}" could not be found on this computer.`);
+}
