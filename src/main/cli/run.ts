@@ -7,10 +7,10 @@ import { cliFailure } from "./printed-lines.ts";
 
 const MAX_FILE_OUTPUT = 1_048_576;
 
-const NO_COMMAND =
+export const NO_COMMAND =
   "This app could not find the quillmere command. Set up Quillmere Local from Setup, then try again.";
 const TOO_LONG = "The quillmere command took too long and was stopped. Try again.";
-const UNKNOWN_FORM =
+export const UNKNOWN_FORM =
   "The quillmere command answered in a form this app does not know. Update Quillmere.";
 
 export interface RunFileResult {
@@ -51,10 +51,11 @@ export interface RunOptions {
 
 /** Runs a command whose whole output is one JSON value. Rejects on any failure. */
 export async function runCliJson(
-  cli: CliCommand,
+  cli: CliCommand | undefined,
   args: string[],
   { cwd, env, timeoutMs = 15_000 }: RunOptions & { env?: Environment } = {},
 ): Promise<unknown> {
+  if (!cli) throw new Error(NO_COMMAND);
   const line = `quillmere ${args.join(" ")}`;
   const laidOver = { ...cli, env: { ...cli.env, ...env } };
   const ending = await runToEnd(laidOver, args, { cwd, timeoutMs });

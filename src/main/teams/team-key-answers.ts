@@ -27,7 +27,7 @@ export const ListAnswer = z.object({
 export const SharingAnswer = z.object({ on: z.literal(false), line: z.string() });
 export const NewAnswer = z.object({
   key: z.string(),
-  id: z.string().optional(),
+  id: z.string().optional().catch(undefined),
   notice: TextOrNull,
 });
 export const AddAnswer = z.object({ id: z.string().catch(""), notice: TextOrNull, shared: Lines });

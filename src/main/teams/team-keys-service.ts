@@ -3,7 +3,7 @@ import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts
 import type { RepositoryKeyState, TeamKeysView } from "@quillmere/schema/bridge/team-keys.ts";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";
-import { type CliJsonResult, type RunOptions, runQuillmereJson } from "../cli/run.ts";
+import { type CliJsonResult, type RunOptions, runQuillmereJson, UNKNOWN_FORM } from "../cli/run.ts";
 import {
   enabledRepositories,
   listedRepository,
@@ -70,11 +70,7 @@ export class TeamKeysService {
     const answer = await this.#run(["new", trimmed]);
     if (!answer.ok) return answer;
     const made = NewAnswer.safeParse(answer.value).data;
-    if (!made) {
-      const message =
-        "The quillmere command answered in a form this app does not know. Update Quillmere.";
-      return { ok: false, message };
-    }
+    if (!made) return { ok: false, message: UNKNOWN_FORM };
     return { ok: true, id: made.id ?? trimmed, key: made.key, notice: made.notice };
   }
 
