@@ -18,7 +18,6 @@ export function prepareApp(launch: Launch): App {
   const app = assembleApp(launch);
   const { links, quit, windows } = app;
   const { system } = launch.host;
-  claimLinks(system);
   const coldLink = deepLinkFromArgv(system.facts.argv);
   if (coldLink) links.follow(coldLink);
   quitOnSignals(launch.process, {
@@ -82,6 +81,7 @@ function runSmoke({ launch, cli, config, controller, windows }: App): void {
 
 function runNormally(app: App): void {
   app.windows.showMain();
+  claimLinks(app.launch.host.system);
   app.watching.applyRepos();
   app.refreshAuth();
   setInterval(app.refreshAuth, AUTH_POLL_MS).unref();

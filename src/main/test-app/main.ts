@@ -7,6 +7,7 @@ import type { PageCall } from "./test-app.ts";
 // The real app. The test that started it may run code in the pages of its windows.
 const desktop = thisDesktop(process);
 const app = await startApp(desktop);
+app?.windows.main?.on("first-frame", () => process.send?.("first frame"));
 process.on("message", (call: PageCall) => void answer(call));
 
 async function answer({ n, page, source }: PageCall): Promise<void> {
