@@ -9,7 +9,7 @@ import { armExitWatchdog } from "./quit/exit-watchdog.ts";
 export const at = (file: string) => path.join(import.meta.dirname, "../..", file);
 
 /** What the app starts on: the real desktop and this process. */
-export function thisDesktop(process: NodeJS.Process) {
+export function thisDesktop(process: NodeJS.Process): LaunchOptions {
   const { env } = process;
   const pages = at("dist/renderer");
   const devServer = env.QUILLMERE_DEV_SERVER;
@@ -22,14 +22,5 @@ export function thisDesktop(process: NodeJS.Process) {
     icon: readFileSync(at("src/main/app-icon.png")),
     env,
   });
-  const accountHome = userInfo().homedir;
-  return {
-    host,
-    env,
-    accountHome,
-    pages,
-    devServer,
-    process,
-    armExitWatchdog,
-  } satisfies LaunchOptions;
+  return { host, env, account: userInfo(), pages, devServer, process, armExitWatchdog };
 }

@@ -10,8 +10,8 @@ export interface LaunchOptions {
   host: DesktopHost;
   /** The process's own: its `PATH` is widened, for the app and all its children. */
   env: NodeJS.ProcessEnv;
-  /** The account's home folder, whatever `HOME` says. */
-  accountHome: string;
+  /** What the system knows of this account, whatever the environment says. */
+  account: { homedir: string; shell: string | null };
   /** The folder of the built pages. */
   pages: string;
   /** The address of a development server for the pages. */
@@ -33,7 +33,7 @@ export interface Launch extends LaunchOptions {
 
 /** What must be settled before anything reads the profile or starts a program. */
 export function prepareLaunch(options: LaunchOptions): Launch {
-  const { env, accountHome } = options;
+  const { env, account } = options;
   const { system } = options.host;
   const mode = launchMode(env, system.facts.argv, system.facts.packaged);
   const isolated = isolateCaptureProfile(
@@ -44,7 +44,7 @@ export function prepareLaunch(options: LaunchOptions): Launch {
     },
   );
   if (isolated === null) {
-    system.profileFolder = homeScopedUserData(system.profileFolder, accountHome, env.HOME);
+    system.profileFolder = homeScopedUserData(system.profileFolder, account.homedir, env.HOME);
   } else {
     system.forceTheme(
       forcedTheme(env.QUILLMERE_DESKTOP_THEME) ?? forcedTheme(env.QUILLMERE_DESKTOP_CAPTURE_THEME),

@@ -83,6 +83,7 @@ function runNormally(app: App): void {
   app.windows.showMain();
   claimLinks(app.launch.host.system);
   app.watching.applyRepos();
+  app.cliAtLaunch.start();
   app.refreshAuth();
   setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
   watchLocalDaemon(app);

@@ -1,5 +1,13 @@
 import { EventEmitter } from "node:events";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import path from "node:path";
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import { eventually } from "@quillmere/desktop-host/test-wait.ts";
@@ -20,8 +28,9 @@ beforeEach(() => {
 });
 afterEach(async () => {
   for (const { host, signals } of started.splice(0)) {
+    if (host.system.exitStatus !== undefined) continue;
     signals.emit("SIGTERM");
-    await eventually(() => expect(host.system.exitStatus).toBeDefined());
+    await eventually(() => expect(host.system.exitStatus).toBe(0));
   }
   vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true });
@@ -55,7 +64,7 @@ async function start({ argv = [], env = {}, packaged = false, prepare }: Start =
   await startApp({
     host,
     env: { HOME: home, PATH: "/usr/bin:/bin", QUILLMERE_CLI_PATH: at("tool"), ...env },
-    accountHome: home,
+    account: { homedir: home, shell: null },
     pages: "/app/renderer",
     process: signals,
     armExitWatchdog: () => {},
@@ -91,6 +100,33 @@ test("the app opens its window, watches its repositories, and ends its programs 
   await eventually(() => expect(host.system.exitStatus).toBe(0));
   expect(ran()).toContain("watch ended");
   expect(ran()).toContain("runtime ended");
+});
+
+test("the first launch installs the command, and one window tells the person once", async () => {
+  const { main } = await start();
+  const ok = { tone: "ok", text: expect.stringContaining("The quillmere command is installed.") };
+  expect(await main().request(IPC.cliTakeNotice)).toEqual(ok);
+  expect(await main().request(IPC.cliTakeNotice)).toBeNull();
+  expect(existsSync(at(".quillmere/bin/quillmere"))).toBe(true);
+  expect(JSON.parse(readFileSync(at("profile/config.json"), "utf8"))).toMatchObject({
+    cliSetUp: true,
+  });
+});
+
+test("a link to a Local workspace shows it, and brings the window up", async () => {
+  const { host, main } = await start({
+    prepare: () => {
+      const identity = { tenantId: "t", workspaceId: "w", principalId: "p" };
+      mkdirSync(at(".quillmere/local"), { recursive: true });
+      writeFileSync(at(".quillmere/local/device.json"), JSON.stringify({ v: 1, identity }));
+    },
+    env: { QUILLMERE_API_URL: "https://api.acme.example", QUILLMERE_LOCAL_SOCKET: at("none") },
+  });
+  await main().request(IPC.shellSwitch, "hosted");
+  main().close();
+  host.system.launchAgain("quillmere://local-workspace/personal");
+  await eventually(main);
+  expect(await main().request(IPC.shellGet)).toMatchObject({ backend: "local" });
 });
 
 test("a second launch brings the window back, or opens its link", async () => {

@@ -3,7 +3,7 @@ import { IPC } from "../shared/channels.ts";
 import type { App } from "./app.ts";
 import { refreshWorkspaces } from "./repositories/refresh-workspaces.ts";
 import { runtimeFollower } from "./runtime/runtime-follower.ts";
-import { windowServices } from "./services.ts";
+import { windowServices } from "./services/window-services.ts";
 import { wireShellIpc } from "./shell/channels/wire-shell-ipc.ts";
 
 /** Everyone follows the shell's state from now on, and windows can ask for anything. */
