@@ -63,6 +63,12 @@ test("writes go out in the order they were queued, also within one millisecond",
   expect(outbox.progress()).toMatchObject({ sent: 3, running: false });
 });
 
+test("a write may be without an input", async () => {
+  const outbox = newOutbox();
+  outbox.enqueue("inbox.markAllRead", undefined);
+  expect(await outbox.flush(server().send)).toMatchObject({ sent: 1, quarantined: 0 });
+});
+
 test("an empty queue sends nothing and leaves the last figures alone", async () => {
   const outbox = newOutbox();
   expect(await outbox.flush(server().send)).toMatchObject({ sent: 0, remaining: 0 });
@@ -74,7 +80,9 @@ test("a passing failure keeps the rest in order for the next time", async () => 
   const { arrived, send } = server();
   for (const input of ["a", "b", "later", "d", "e"]) outbox.enqueue("op", input);
   expect(await outbox.flush(send)).toMatchObject({ sent: 2, stoppedOn: "offline", remaining: 3 });
-  const broken = async () => Promise.reject(new Error("no network"));
+  const broken = () => {
+    throw new Error("no network");
+  };
   expect(await outbox.flush(broken)).toMatchObject({ sent: 0, stoppedOn: "no network" });
   expect(arrived).toEqual(["a", "b", "later"]);
 });
@@ -92,6 +100,16 @@ test("a refused batch goes out one by one, and only the bad write is set aside",
   expect(await outbox.discardRefused()).toBe(1);
   expect(outbox.quarantined()).toEqual([]);
   expect(readdirSync(join(outbox.dir, "discarded"))).toHaveLength(1);
+});
+
+test("after a refused batch no write overtakes another of its kind", async () => {
+  const outbox = newOutbox();
+  const { arrived, send } = server();
+  for (const input of ["a", 1, "bad", "c"]) outbox.enqueue("op", input);
+  const pairs = (built: OutboxEntry, next: OutboxEntry): CoalesceStep =>
+    String(built.input).includes(" ") ? { kind: "stop" } : coalesce(built, next);
+  await outbox.flush(send, { coalesce: pairs });
+  expect(arrived).toEqual(["a bad", "a", "1", "bad", "c"]);
 });
 
 test("a batch passes over what does not fit and never grows past the limit", async () => {

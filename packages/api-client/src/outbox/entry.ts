@@ -7,7 +7,7 @@ export const OutboxEntry = z.looseObject({
   /** Stays with the write through every attempt, so that the backend does it once. */
   id: z.string().min(1),
   op: z.string().min(1),
-  input: z.unknown(),
+  input: z.unknown().optional(),
   enqueuedAt: z.string(),
   /** The account that the write belongs to. */
   owner: z.string().optional().catch(undefined),

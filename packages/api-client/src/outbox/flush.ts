@@ -110,9 +110,7 @@ class Flush {
   /** Answers false when the flush must stop here. */
   async #settle(place: number, name: string, head: OutboxEntry): Promise<boolean> {
     const batch = await this.#batchFrom(place, name, head);
-    const outcome = await this.#send(batch.entry).catch((error: unknown): SendOutcome => {
-      return { status: "retry", reason: error instanceof Error ? error.message : String(error) };
-    });
+    const outcome = await this.#attempt(batch.entry);
     switch (outcome.status) {
       case "sent":
         this.#remove(batch);
@@ -134,18 +132,27 @@ class Flush {
     }
   }
 
+  async #attempt(entry: OutboxEntry): Promise<SendOutcome> {
+    try {
+      return await this.#send(entry);
+    } catch (error) {
+      return { status: "retry", reason: error instanceof Error ? error.message : String(error) };
+    }
+  }
+
   async #batchFrom(place: number, name: string, head: OutboxEntry): Promise<Batch> {
     const { coalesce } = this.#options;
     const batch: Batch = { names: [name], entry: head };
     if (!coalesce || this.#alone.has(name)) return batch;
     for (const next of this.#names.slice(place + 1, place + 1 + BATCH_LOOKAHEAD)) {
       if (batch.names.length >= this.#room()) break;
-      if (this.#sentNames.has(next) || this.#alone.has(next)) continue;
+      if (this.#sentNames.has(next)) continue;
       const file = await this.#fileOf(next);
       if (file.kind !== "entry") break;
       const step = coalesce(batch.entry, file.entry);
-      if (step.kind === "stop") break;
       if (step.kind === "skip") continue;
+      // Nothing that could join may overtake one that must go alone.
+      if (step.kind === "stop" || this.#alone.has(next)) break;
       batch.names.push(next);
       batch.entry = step.entry;
     }

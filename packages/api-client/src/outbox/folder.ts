@@ -53,8 +53,8 @@ export class OutboxFolder {
 
   /** Sets a write aside that can never be sent. A failure leaves it in the queue. */
   quarantine(name: string, reason: string): void {
-    const aside = this.#folder("quarantine");
     try {
+      const aside = this.#folder("quarantine");
       renameSync(join(this.dir, name), join(aside, name));
       writeFileSync(join(aside, `${name}.reason`), `${reason}\n`, { mode: 0o600 });
     } catch {
