@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { TestDaemon } from "../cli/test-daemon.ts";
+import { TestHome } from "../cli/test-home.ts";
+import { TeammateWatch } from "./teammate-watch.ts";
+import { BEN, SESSION, TestTeammate } from "./test-teammate.ts";
+
+const home = new TestHome();
+let daemon: TestDaemon;
+let ben: TestTeammate;
+let watch: TeammateWatch;
+let now: number;
+
+beforeAll(async () => {
+  daemon = await TestDaemon.start(home.env);
+});
+afterAll(async () => {
+  await daemon.stop();
+  home.remove();
+});
+beforeEach(() => {
+  now = Date.parse("2026-12-31T08:00:00.000Z");
+  ben = new TestTeammate(daemon);
+  daemon.takeAsked();
+  watch = new TeammateWatch({
+    env: home.env,
+    workspace: null,
+    to: BEN,
+    sessionId: SESSION,
+    name: "Ben",
+    now: () => now,
+  });
+});
+
+/** What can happen, in a word. */
+const EVENTS: Record<string, () => unknown> = {
+  join: () => watch.join(),
+  read: () => watch.read(),
+  leave: () => watch.leave(),
+  /** The daemon loses its watch. */
+  drop: () => {
+    ben.isWatched = false;
+  },
+  later: () => {
+    now += 2_000;
+  },
+  live: () => {
+    ben.state = "live";
+  },
+  offline: () => {
+    ben.state = "offline";
+  },
+  over: () => {
+    ben.state = "ended";
+  },
+  /** The watch itself says that the session ended, or that Ben's computer fell silent. */
+  ended: () => {
+    ben.ended = "ended";
+  },
+  silent: () => {
+    ben.ended = "dropped";
+  },
+};
+
+function state(): string {
+  if (watch.ended) return "ended";
+  if (watch.watching) return "joined";
+  return watch.quiet ? "quiet" : "dropped";
+}
+
+test.each([
+  ["join", "joined"],
+  ["join read", "joined"],
+  // Ben is there still: the watch is made anew at once.
+  ["join drop read", "joined"],
+  ["join drop read drop read", "dropped"],
+  ["join drop read drop read later read", "joined"],
+  // Silence is no ending.
+  ["join drop offline read", "quiet"],
+  ["join silent offline read", "quiet"],
+  ["join drop offline read live read", "quiet"],
+  ["join drop offline read live later read", "joined"],
+  ["join drop offline read over later read", "ended"],
+  ["join drop over read", "ended"],
+  ["join ended read", "ended"],
+  ["join ended read live later read", "ended"],
+  ["join leave", "dropped"],
+])("after %s the watch is %s", async (events, expected) => {
+  for (const event of events.split(" ")) await EVENTS[event]?.();
+  expect(state()).toBe(expected);
+});
