@@ -43,7 +43,7 @@ export class OutboxFolder {
   write(name: string, entry: OutboxEntry): void {
     mkdirSync(this.dir, { recursive: true, mode: 0o700 });
     const temporary = join(this.dir, `.tmp-${name}`);
-    writeFileSync(temporary, JSON.stringify(entry), { mode: 0o600 });
+    writeFileSync(temporary, JSON.stringify(entry), { mode: 0o600, flush: true });
     renameOver(temporary, join(this.dir, name));
   }
 

@@ -52,7 +52,8 @@ export function replaceFile(path: string, text: string): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${process.pid}.tmp`;
   try {
-    writeFileSync(temporary, text, { mode: 0o600 });
+    // On disk before the rename: else a power cut can leave the new name on an empty file.
+    writeFileSync(temporary, text, { mode: 0o600, flush: true });
     // The mode above counts only for a new file; a killed process may have left this one.
     chmodSync(temporary, 0o600);
     renameOver(temporary, path);
