@@ -47,7 +47,13 @@ function makeLock(lock: string): boolean {
     if (errorCode(error) === "EEXIST") return false;
     throw error;
   }
-  writeFileSync(join(lock, "pid"), String(process.pid), { mode: 0o600 });
+  try {
+    writeFileSync(join(lock, "pid"), String(process.pid), { mode: 0o600 });
+  } catch (error) {
+    // Without a holder it would keep everybody out until it is stale.
+    rmSync(lock, { recursive: true, force: true });
+    throw error;
+  }
   return true;
 }
 
