@@ -53,8 +53,10 @@ export async function resolveAuthState({
 }: AuthStateOptions): Promise<AuthState> {
   const held = readCredentials(path);
   if (!held) return { status: "signed-out", reason: "no-credentials" };
-  const expiresAtMs = verifyAccessToken(held.accessToken, held)?.expiresAtMs ?? 0;
-  if (!forceRefresh && expiresAtMs > nowMs() + refreshWithinMs) return verified(held);
+  // A forced refresh follows a refusal: the present token is worth nothing then.
+  const token = forceRefresh ? undefined : verifyAccessToken(held.accessToken, held);
+  const expiresAtMs = token?.expiresAtMs ?? 0;
+  if (expiresAtMs > nowMs() + refreshWithinMs) return verified(held);
   if (isRefusedForNow(held, nowMs())) {
     return expiresAtMs > nowMs() ? verified(held) : { status: "signed-out", reason: "revoked" };
   }
@@ -87,13 +89,18 @@ interface RefreshLockSettings {
   pauseMs: number;
 }
 
-/** Answers nothing when another process holds the lock for longer than a refresh can take. */
+/**
+ * Answers nothing when another process holds the lock for longer than a refresh can take, or when
+ * the disk takes no lock: it would not take the new tokens either.
+ */
 async function withRefreshLock<Result>(
   path: string,
   work: () => Promise<Result>,
   { attempts, pauseMs }: RefreshLockSettings = { attempts: 600, pauseMs: 50 },
 ): Promise<Result | undefined> {
-  const release = await waitForLockFolder(`${path}.refresh`, { attempts, pauseMs });
+  const release = await waitForLockFolder(`${path}.refresh`, { attempts, pauseMs }).catch(
+    () => undefined,
+  );
   if (!release) return undefined;
   try {
     return await work();
@@ -158,13 +165,14 @@ async function refreshCredential(
   fetchImpl: Fetch,
 ): Promise<Credential> {
   const { issuer, clientId } = file;
+  // At the same time: the old refresh token may be spent now, so the new one must not wait long.
+  const keys = fetchJwks(issuer, fetchImpl).catch(() => file.jwks);
   const tokens = await refreshAccessToken({ issuer, clientId, refreshToken, fetchImpl });
-  const jwks = await fetchJwks(issuer, fetchImpl).catch(() => file.jwks);
   return {
     ...file,
     accessToken: tokens.accessToken,
     refreshToken: tokens.refreshToken ?? refreshToken,
-    jwks,
+    jwks: await keys,
     refreshRejected: undefined,
   };
 }

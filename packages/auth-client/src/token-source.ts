@@ -1,6 +1,6 @@
 import { type AuthState, resolveAuthState } from "./auth-state.ts";
 import { readClientConfig, withoutTrailing } from "./client-config.ts";
-import { credentialsPath, readCredentials } from "./credential.ts";
+import { type Credential, credentialsPath, readCredentials } from "./credential.ts";
 import type { Environment } from "./environment.ts";
 import type { Fetch } from "./oauth.ts";
 
@@ -53,16 +53,23 @@ async function resolveToken(
   }: CredentialTokenOptions,
   forceRefresh: boolean,
 ): Promise<TokenAnswer> {
-  const credential = readCredentials(path);
-  if (apiUrl !== undefined && credential) {
-    const boundTo = credential.apiUrl ?? readClientConfig(env)?.apiUrl;
-    const reason = otherApiReason(boundTo, apiUrl);
-    if (reason) return { status: "other-api", reason };
-  }
+  const held = bearerFor(apiUrl, readCredentials(path), env);
+  if (held.status !== "ok") return held;
   const state = await resolveAuthState({ env, path, fetchImpl, refreshWithinMs, forceRefresh });
   if (state.status !== "verified") return withoutToken(state);
-  const token = readCredentials(path)?.accessToken;
-  return token ? { status: "ok", token } : { status: "signed-out", reason: "no-credentials" };
+  // Read anew: a refresh replaced the token, or the person signed in elsewhere meanwhile.
+  return bearerFor(apiUrl, readCredentials(path), env);
+}
+
+function bearerFor(
+  apiUrl: string | undefined,
+  credential: Credential | undefined,
+  env: Environment,
+): TokenAnswer {
+  if (!credential) return { status: "signed-out", reason: "no-credentials" };
+  const boundTo = credential.apiUrl ?? readClientConfig(env)?.apiUrl;
+  const reason = apiUrl === undefined ? undefined : otherApiReason(boundTo, apiUrl);
+  return reason ? { status: "other-api", reason } : { status: "ok", token: credential.accessToken };
 }
 
 function withoutToken(state: Exclude<AuthState, { status: "verified" }>): TokenAnswer {
