@@ -4,7 +4,12 @@ import { keyLabel, platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts"
 import { ChevronLeft, ChevronRight, PanelLeft, Plus } from "lucide-react";
 import type { ReactNode } from "react";
 import { useNavigate, useShell, useSidebar } from "../shell/shell-context.ts";
+import { BackendIndicator } from "../workspace/backend-indicator.tsx";
+import { WorkspaceSwitcher } from "../workspace/workspace-switcher.tsx";
+import { SignInControl } from "./sign-in-control.tsx";
 import styles from "./title-bar.module.css";
+import { UpdateButton } from "./update-button.tsx";
+import { useFullScreen } from "./use-full-screen.ts";
 
 export interface TitleBarProps {
   /** The bridge's word for the system. */
@@ -12,14 +17,21 @@ export interface TitleBarProps {
   actions: ReactNode;
 }
 
+/** The window is dragged by it. The system draws its own buttons over one end. */
 export function TitleBar({ platform, actions }: TitleBarProps) {
   const navigate = useNavigate();
   const sidebar = useSidebar();
   const { ready } = useShell();
+  const isFullScreen = useFullScreen();
   const keys = (action: string) => keyLabel(action, "desktop", platformOfBridge(platform));
   return (
-    <header className={styles.bar} data-mac={platform === "darwin" || undefined}>
-      <div className={styles.controls}>
+    <header
+      className={styles.bar}
+      data-testid="title-bar"
+      data-full-screen={isFullScreen || undefined}
+      data-mac={platform === "darwin" || undefined}
+    >
+      <div className={styles.controls} data-testid="title-bar-controls">
         <IconButton
           label={sidebar.open ? "Hide sidebar" : "Show sidebar"}
           shortcut={keys("toggleSidebar")}
@@ -45,9 +57,18 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
           <ChevronRight strokeWidth={1.75} aria-hidden />
         </IconButton>
       </div>
-      <div className={styles.controls}>
+      {!sidebar.open && (
+        <div className={styles.workspace} data-testid="title-bar-workspace">
+          <WorkspaceSwitcher />
+        </div>
+      )}
+      <div className={styles.end}>
+        <UpdateButton />
+        <SignInControl />
+        <BackendIndicator />
         {actions}
         <PrimaryButton
+          className={styles.new}
           testId="new-session"
           title={`New session (${keys("newSession")})`}
           disabled={!ready}

@@ -1,44 +1,25 @@
 import type { ShellState, ShellUser } from "../../shared/shell-state.ts";
+import { testState } from "../test-bridge.ts";
 
 export const ada: ShellUser = { id: "user_1", name: "Ada Moreno", email: "ada@example.com" };
 
 export const harbour = { orgId: "org_H", name: "Harbour" };
 export const fernhill = { orgId: "org_F", name: "Fernhill" };
 
-/** Somebody signed in who looks at the hosted workspace, on a computer that has Local too. */
-const cloud: ShellState = {
-  backend: "hosted",
-  available: { local: true, hosted: true },
-  pinned: null,
-  apiUrl: "https://api.example.com",
-  auth: { status: "signed-in", user: ada },
-  hostedAccount: ada,
-  team: null,
-  localTeam: null,
-  localTeams: [],
-  localWorkspace: null,
-  localPerTeam: false,
-  localRepositoryCounts: {},
-  hostedWorkspaces: [],
-  hostedWorkspace: null,
-  deviceName: null,
-  workspace: { id: null, name: null },
-  ready: true,
-  generation: 1,
-  webUrl: "https://app.example.com",
-  sidebarWidth: 232,
-};
+/** Nobody signed in, looking at Local, on a computer that could show Cloud too. */
+export const localState = (changes: Partial<ShellState> = {}): ShellState =>
+  testState({
+    available: { local: true, hosted: true },
+    apiUrl: "https://api.example.com",
+    workspace: { id: null, name: null },
+    ...changes,
+  });
 
-export const cloudState = (change: Partial<ShellState> = {}): ShellState => ({
-  ...cloud,
-  ...change,
-});
-
-/** Nobody signed in, looking at Local. */
-export const localState = (change: Partial<ShellState> = {}): ShellState => ({
-  ...cloud,
-  backend: "local",
-  auth: { status: "not-required" },
-  hostedAccount: null,
-  ...change,
-});
+/** Ada, looking at her hosted workspace. */
+export const cloudState = (changes: Partial<ShellState> = {}): ShellState =>
+  localState({
+    backend: "hosted",
+    auth: { status: "signed-in", user: ada },
+    hostedAccount: ada,
+    ...changes,
+  });

@@ -3,6 +3,7 @@ import type { TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { Route } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
+import { CliNoticeCard } from "../frame/cli-notice-card.tsx";
 import { Contained } from "./contained.tsx";
 import { DesktopLink } from "./desktop-link.tsx";
 import type { Feature } from "./feature.ts";
@@ -31,6 +32,7 @@ export function App({ features, ...shell }: AppProps) {
           </UiProvider>
         </OverlayProvider>
       </ShellProvider>
+      <CliNoticeCard cli={shell.bridge.cli} />
     </Contained>
   );
 }

@@ -1,9 +1,14 @@
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
+import { SidebarFooter } from "../frame/sidebar-footer.tsx";
+import { SidebarResizeHandle } from "../frame/sidebar-resize-handle.tsx";
+import { SignInProvider } from "../frame/sign-in.tsx";
 import { TitleBar } from "../frame/title-bar.tsx";
+import { useKeptFocus } from "../frame/use-kept-focus.ts";
 import { WorkspaceSwitcher } from "../workspace/workspace-switcher.tsx";
 import styles from "./app-shell.module.css";
 import { AppShell } from "./app-shell.tsx";
+import { Contained } from "./contained.tsx";
 import { type Feature, featuresFor } from "./feature.ts";
 import { MainPanel } from "./main-panel.tsx";
 import { MountedFeature } from "./mounted-feature.tsx";
@@ -25,6 +30,7 @@ export function Shell({ platform, features }: ShellProps) {
   const sidebar = useSidebar();
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);
+  useKeptFocus();
 
   const mounted = (slot: "sidebar" | "topBarActions") =>
     featuresFor(features, slot).map((feature) => (
@@ -32,13 +38,13 @@ export function Shell({ platform, features }: ShellProps) {
     ));
   const sidebarFeatures = mounted("sidebar");
   return (
-    <>
+    <SignInProvider>
       <AppShell
         bare={isSetup}
         sidebarOpen={sidebar.open}
         sidebarWidth={sidebar.width}
         titleBar={<TitleBar platform={platform} actions={mounted("topBarActions")} />}
-        sidebarHeader={<WorkspaceSwitcher />}
+        sidebarHeader={<WorkspaceSwitcher inSidebar />}
         sidebar={
           sidebarFeatures.length > 0 ? (
             sidebarFeatures
@@ -46,11 +52,15 @@ export function Shell({ platform, features }: ShellProps) {
             <p className={styles.empty}>Your sessions appear here.</p>
           )
         }
-        sidebarFooter={null}
-        sidebarResize={null}
+        sidebarFooter={<SidebarFooter />}
+        sidebarResize={<SidebarResizeHandle />}
         main={
           <>
-            {!isSetup && <TabBar onNewTab={() => openPalette("new-tab")} />}
+            {!isSetup && (
+              <Contained>
+                <TabBar onNewTab={() => openPalette("new-tab")} />
+              </Contained>
+            )}
             <div className={styles.screen}>
               <MainPanel features={features} />
             </div>
@@ -58,6 +68,6 @@ export function Shell({ platform, features }: ShellProps) {
         }
       />
       <ShortcutsDialog platform={platformOfBridge(platform)} />
-    </>
+    </SignInProvider>
   );
 }

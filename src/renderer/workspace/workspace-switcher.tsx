@@ -1,9 +1,61 @@
-import { personOf } from "../lib/account.ts";
-import { useShell } from "../shell/shell-context.ts";
+import { PlainButton } from "@quillmere/ui/controls/plain-button.tsx";
+import { Popover } from "@quillmere/ui/menus/popover.tsx";
+import { WorkspaceMark } from "@quillmere/ui/workspace/workspace-mark.tsx";
+import { ChevronDown } from "lucide-react";
+import { useState } from "react";
+import { flushSync } from "react-dom";
+import { accountOf } from "../lib/account.ts";
+import { quietly } from "../lib/quietly.ts";
+import { useBridge, useShell } from "../shell/shell-context.ts";
+import { useRenameTarget } from "./use-workspace-rename.ts";
+import { switcherTooltip, workspaceTitle } from "./workspace-menu.ts";
+import { WorkspaceMenu } from "./workspace-menu-view.tsx";
 import styles from "./workspace-switcher.module.css";
 
-/** Names the workspace that the window shows. */
-export function WorkspaceSwitcher() {
+/** Names the workspace that the window shows, and opens the menu of all of them. */
+export function WorkspaceSwitcher({ inSidebar = false }: { inSidebar?: boolean }) {
   const state = useShell();
-  return <p className={styles.name}>{state.workspace.name ?? personOf(state)}</p>;
+  const { shell } = useBridge();
+  const [isOpen, setOpen] = useState(false);
+  const renameTarget = useRenameTarget(isOpen);
+  const title = workspaceTitle(state);
+  const image = state.backend === "hosted" ? state.workspace.imageUrl : undefined;
+
+  const openChange = (open: boolean) => {
+    setOpen(open);
+    // Lists a workspace that the person joined a moment ago.
+    if (open && accountOf(state)) quietly(shell.refreshHostedWorkspaces());
+  };
+  const choose = (run: () => void) => {
+    flushSync(() => setOpen(false));
+    // The closed menu gives the focus back in the next turn. Only then may what runs take it.
+    setTimeout(run);
+  };
+  return (
+    <Popover
+      label="Workspace"
+      width={280}
+      open={isOpen}
+      onOpenChange={openChange}
+      trigger={
+        <PlainButton
+          className={styles.switcher}
+          data-place={inSidebar ? "sidebar" : "title-bar"}
+          aria-haspopup="menu"
+          title={switcherTooltip(state)}
+          testId="workspace-switcher"
+        >
+          <WorkspaceMark title={title} imageUrl={image} />
+          <span className={styles.name}>{title}</span>
+          <ChevronDown size={14} strokeWidth={1.75} aria-hidden />
+        </PlainButton>
+      }
+    >
+      <WorkspaceMenu
+        renameTarget={renameTarget}
+        onChoose={choose}
+        onRenamed={() => setOpen(false)}
+      />
+    </Popover>
+  );
 }

@@ -1,0 +1,17 @@
+import { useEffect, useEffectEvent } from "react";
+import { isComposing } from "../keyboard/typing.ts";
+
+/** Escape closes the calling part before any layer around it hears of the key. */
+export function useFirstEscape(onClose: () => void): void {
+  const close = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Escape" || isComposing(event)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    onClose();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => close(event);
+    window.addEventListener("keydown", listen, { capture: true });
+    return () => window.removeEventListener("keydown", listen, { capture: true });
+  }, []);
+}

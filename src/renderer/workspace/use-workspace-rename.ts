@@ -1,0 +1,83 @@
+import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
+import { useEffect, useState } from "react";
+import type { ActionResult } from "../../shared/channels.ts";
+import type { ShellState } from "../../shared/shell-state.ts";
+import { useBridge, useShell } from "../shell/shell-context.ts";
+
+export interface RenameTarget {
+  name: string;
+  /** Only admins rename. */
+  admin: boolean;
+}
+
+/** The hosted workspace on show. Without a known role the service decides who may rename it. */
+export function hostedRenameTarget(state: ShellState): RenameTarget | undefined {
+  const { backend, auth, hostedWorkspaces, hostedWorkspace, workspace } = state;
+  if (backend !== "hosted" || auth.status !== "signed-in") return undefined;
+  const entry = hostedWorkspaces.find(({ orgId, signIn }) =>
+    hostedWorkspace ? orgId === hostedWorkspace.orgId : signIn,
+  );
+  const name = workspace.name || entry?.name;
+  return name ? { name, admin: !entry?.role || entry.role === "org:admin" } : undefined;
+}
+
+/** What can be renamed now. It is kept while the menu is closed, so that the menu opens whole. */
+export function useRenameTarget(isMenuOpen: boolean): RenameTarget | undefined {
+  const state = useShell();
+  const { team } = useBridge();
+  const [localTeam, setLocalTeam] = useState<RenameTarget>();
+  const isLocal = state.backend === "local";
+  // Each opening of the menu and each generation may bring another team.
+  useEffect(() => {
+    if (!isLocal) return;
+    let isWanted = true;
+    const take = (target?: RenameTarget) => isWanted && setLocalTeam(target);
+    // Reads this computer's files only.
+    team.localTeam(false).then(
+      (view) => take(view.team ?? undefined),
+      () => take(),
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [team, isLocal, isMenuOpen, state.generation]);
+  return isLocal ? localTeam : hostedRenameTarget(state);
+}
+
+export interface WorkspaceRename {
+  /** Undefined before the first edit, null after one that was given up. */
+  draft: string | null | undefined;
+  saving: boolean;
+  error: string | undefined;
+  setDraft: (draft: string) => void;
+  cancel: () => void;
+  save: () => void;
+}
+
+/** One edit of the name of the workspace on show. */
+export function useWorkspaceRename(onSaved: () => void): WorkspaceRename {
+  const { backend } = useShell();
+  const { shell, team } = useBridge();
+  const [draft, setDraft] = useState<string | null>();
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState<string>();
+
+  const save = async () => {
+    const name = draft?.trim();
+    if (!name || saving) return;
+    setSaving(true);
+    setError(undefined);
+    const rename = backend === "local" ? team.renameLocalTeam : shell.renameHostedWorkspace;
+    const result = await rename(name).catch(refusal);
+    setSaving(false);
+    if (result.ok) onSaved();
+    else setError(result.message);
+  };
+  const cancel = () => {
+    setError(undefined);
+    setDraft(null);
+  };
+  return { draft, saving, error, setDraft, cancel, save };
+}
+
+const refusal = (failure: unknown): ActionResult => ({ ok: false, message: ipcSentence(failure) });
