@@ -1,51 +1,126 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { nothingIsLeft, TestApp } from "./test-app/test-app.ts";
+import { TestHome } from "./cli/test-home.ts";
+import { TestApp } from "./test-app/test-app.ts";
 
-vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
+vi.setConfig({ testTimeout: 6 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
-let home: string;
+/** It outlives the app. */
+const DAEMON = "capture-tailer";
+
+let home: TestHome;
 const apps: TestApp[] = [];
 beforeEach(() => {
-  home = mkdtempSync("/tmp/qm-app-");
+  home = new TestHome();
 });
 afterEach(async () => {
   for (const app of apps.splice(0)) app.process.kill("SIGKILL");
-  await nothingIsLeft(home);
-  rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+  await eventually(() => expect(programs().filter((name) => name !== DAEMON)).toEqual([]));
+  home.remove();
+  expect(programs()).toEqual([]);
 });
 
-function start({ args, env }: { args?: string[]; env?: Record<string, string> } = {}): TestApp {
-  const app = new TestApp({ PATH: process.env.PATH, HOME: home, ...env }, args);
+/** Starts the app, with the real command-line tool. */
+function launch({ args, env }: { args?: string[]; env?: Record<string, string> } = {}): TestApp {
+  const [tool = ""] = home.tool.args;
+  const app = new TestApp({ ...home.env, QUILLMERE_CLI_PATH: tool, ...env }, args);
   apps.push(app);
   return app;
 }
 
+async function open(env?: Record<string, string>): Promise<TestApp> {
+  const app = launch({ env });
+  await eventually(() => app.inPage("() => quillmere.shell.getState()"));
+  return app;
+}
+
+/** What runs for this person: "watch" and other verbs of our tool, or another program. */
+function programs(): string[] {
+  return readdirSync("/proc").flatMap((pid) => {
+    const environment = readProcess(pid, "environ");
+    if (!environment.includes(`HOME=${home.path}`)) return [];
+    const [program = "", script, verb] = readProcess(pid, "cmdline");
+    return [script?.endsWith("quillmere.mjs") && verb ? verb : program];
+  });
+}
+
+function readProcess(pid: string, file: "environ" | "cmdline"): string[] {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, "utf8").split("\0");
+  } catch {
+    return []; // it has ended, or is none of ours
+  }
+}
+
+const daemonPid = () => Number(/pid (\d+)/.exec(home.run(["local", "status"]))?.[1]);
+
 test("a smoke run tells how the app stands, and ends", async () => {
-  const app = start({ args: ["--smoke"] });
+  const app = launch({ args: ["--smoke"] });
   expect(await app.ended()).toBe(0);
-  expect(app.output).toMatch(/^smoke: ok \(backend=hosted, .*\)$/m);
+  expect(app.output).toMatch(/^smoke: ok \(backend=hosted, .*cli=script quillmere .*\)$/m);
 });
 
 test("a capture run leaves a picture of the window", async () => {
-  const app = start({ env: { QUILLMERE_DESKTOP_CAPTURE: `${home}/window.png` } });
+  const app = launch({ env: { QUILLMERE_DESKTOP_CAPTURE: `${home.path}/window.png` } });
   expect(await app.ended()).toBe(0);
-  const picture = readFileSync(`${home}/window.png`);
+  const picture = readFileSync(`${home.path}/window.png`);
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1280, 800]);
 });
 
-test("a link given to a second launch opens in the running app, which then quits cleanly", async () => {
-  const app = start();
-  const heard = () => app.inPage("() => globalThis.heard");
-  await eventually(() =>
-    app.inPage(
-      "() => { quillmere.navigation.onNavigate((route) => { globalThis.heard = route; }); }",
-    ),
+test("a link given to a second launch opens in the running app", async () => {
+  const app = await open();
+  await app.inPage(
+    "() => { quillmere.navigation.onNavigate((to) => { globalThis.heard = to; }); }",
   );
-  expect(await start({ args: ["quillmere://session/abc"] }).ended()).toBe(0);
-  await eventually(async () => expect(await heard()).toEqual({ kind: "session", id: "abc" }));
+  expect(await launch({ args: ["quillmere://session/abc"] }).ended()).toBe(0);
+  const opened = { kind: "session", id: "abc" };
+  await eventually(async () => expect(await app.inPage("() => heard")).toEqual(opened));
+});
+
+test("a new person's computer saves two repositories, and goes on through crashes until the app quits", async () => {
+  const [harbor, tides] = [home.repository("harbor"), home.repository("tides")];
+  const dialogs = `${home.path}/dialogs.json`;
+  writeFileSync(dialogs, JSON.stringify([{ folders: [tides] }]));
+  const app = await open({ QUILLMERE_DIALOGS: dialogs });
+
+  expect(await app.inPage("() => quillmere.shell.setUpLocal()")).toEqual({ ok: true });
+  const plan = {
+    backend: "local",
+    repositories: [{ path: harbor, share: null }],
+    subscription: null,
+  };
+  const enable = `() => quillmere.local.enableRepositories(${JSON.stringify(plan)})`;
+  expect(await app.inPage(enable)).toEqual({ ok: true, enabled: [harbor] });
+  expect(await app.inPage("() => quillmerePrefs.addRepo()", "preferences")).toMatchObject({
+    repos: [tides],
+  });
+
+  const saved = [home.session(harbor, "Draw the map"), home.session(tides, "Read the tables")];
+  const list = "() => quillmere.api.query('sessions.list', { limit: 10 })";
+  await eventually(async () => {
+    const answer = JSON.stringify(await app.inPage(list));
+    for (const { sessionId } of saved) expect(answer).toContain(sessionId);
+  });
+
+  const killed = daemonPid();
+  process.kill(killed, "SIGKILL");
+  await eventually(() => expect(daemonPid()).not.toBe(killed));
+  home.run(["local", "stop"]);
+  await eventually(() => expect(daemonPid()).toBeGreaterThan(0));
+  await eventually(async () => {
+    const state = await app.inPage("() => quillmere.shell.getState()");
+    expect(state).toMatchObject({ backend: "local", localDaemon: "up" });
+  });
+
   app.process.kill("SIGTERM");
   expect(await app.ended()).toBe(0);
-  await nothingIsLeft(home);
+  await eventually(() => expect(programs()).toEqual([DAEMON]));
+});
+
+test("an app that is killed leaves no browser and none of its programs behind", async () => {
+  const app = await open();
+  await eventually(() => expect(programs()).toContain("runtime"));
+  app.process.kill("SIGKILL");
+  await eventually(() => expect(programs()).toEqual([]));
 });

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { AppWindow } from "@quillmere/desktop-host/app-window.ts";
 import { inPage } from "@quillmere/desktop-host/test-host.ts";
 import { thisDesktop } from "../desktop.ts";
@@ -15,6 +16,7 @@ async function answer({ n, page, source }: PageCall): Promise<void> {
   const window = page === "main" ? app?.windows.main : desktop.host.windows.all().at(-1);
   try {
     if (!(window instanceof AppWindow)) throw new Error("No window is open.");
+    while (!window.state.loaded) await pause(10);
     process.send?.({ n, value: await inPage(window, source) });
   } catch (error) {
     process.send?.({ n, failure: String(error) });

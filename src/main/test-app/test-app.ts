@@ -1,8 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
-import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
-import { eventually } from "@quillmere/desktop-host/test-wait.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page. */
 export interface PageCall {
@@ -55,12 +53,4 @@ export class TestApp {
     if ("failure" in answer) throw new Error(answer.failure);
     return answer.value;
   }
-}
-
-/** No process of the app, its browser or its programs runs any more. */
-export function nothingIsLeft(home: string): Promise<void> {
-  return eventually(() => {
-    const left = processesWith(home);
-    if (left.length > 0) throw new Error(`Still running: ${left.join(", ")}`);
-  });
 }
