@@ -19,6 +19,8 @@ import { realShellDeps } from "./shell/computer/real-shell-deps.ts";
 import { ConfigFile } from "./shell/config-file.ts";
 import { ShellController } from "./shell/shell-controller.ts";
 import { savedChoices } from "./shell/shell-memory.ts";
+import { SessionInvitesService } from "./teammates/session-invites-service.ts";
+import { TeammateJoinService } from "./teammates/teammate-join-service.ts";
 import { TrayIcon } from "./tray/tray-icon.ts";
 import { startAutoUpdate } from "./updates/start-updates.ts";
 import { spawnWatcher } from "./watchers/spawn-watcher.ts";
@@ -94,6 +96,8 @@ export function assembleApp(launch: Launch) {
     onExit: (listener) => launch.process.on("exit", listener),
     quit: () => quit.ask(),
   });
+  const joins = new TeammateJoinService({ env });
+  const invites = new SessionInvitesService({ env });
   const quit = new Quit({
     windows: host.windows,
     system,
@@ -103,7 +107,7 @@ export function assembleApp(launch: Launch) {
         isReady: () => controller.getState().ready,
         call: (...call) => controller.call(...call),
       }),
-    stop: () => Promise.allSettled([runtime.stop(), watching.stopAll()]),
+    stop: () => Promise.allSettled([runtime.stop(), watching.stopAll(), joins.leaveAll()]),
     waitForUpdate: (ms) => updater.beforeQuit(ms),
     armExitWatchdog: launch.armExitWatchdog,
   });
@@ -179,6 +183,8 @@ export function assembleApp(launch: Launch) {
     watching,
     runtime,
     updater,
+    joins,
+    invites,
     quit,
     preferences,
     tray,

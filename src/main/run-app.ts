@@ -7,8 +7,10 @@ import { watchLocalDaemon } from "./local-daemon/watch-local-daemon.ts";
 import { complain, say } from "./log.ts";
 import { SIGNAL_STAGING_WAIT_MS } from "./quit/quit.ts";
 import { quitOnSignals } from "./quit/quit-on-signals.ts";
+import { tellInvites } from "./services/tell-invites.ts";
 import { checkCli, smokeLine } from "./smoke.ts";
 import { startShell } from "./start-shell.ts";
+import { AppOpenSignal } from "./usage/app-open-signal.ts";
 import { capturePage } from "./windows/capture.ts";
 
 const AUTH_POLL_MS = 60_000;
@@ -80,11 +82,23 @@ function runSmoke({ launch, cli, config, controller, windows }: App): void {
 }
 
 function runNormally(app: App): void {
+  const { launch, controller, invites, navigation } = app;
+  const { host, env } = launch;
   app.windows.showMain();
-  claimLinks(app.launch.host.system);
+  claimLinks(host.system);
   app.watching.applyRepos();
   app.cliAtLaunch.start();
   app.refreshAuth();
   setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
+  if (host.notifications.supported) {
+    tellInvites(invites, host.notifications, (route) => navigation.openRoute(route));
+  }
+  new AppOpenSignal({
+    env,
+    isLocal: () => controller.getState().backend === "local",
+    hasWindow: () => host.windows.all().length > 0,
+    idleSeconds: () => host.system.idleSeconds(),
+    onBattery: () => host.system.onBattery(),
+  }).start();
   watchLocalDaemon(app);
 }

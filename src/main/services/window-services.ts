@@ -1,10 +1,12 @@
 import { markSignInAsked } from "@quillmere/api-client/capture-moves.ts";
 import type { App } from "../app.ts";
 import { dockBadge } from "../badge/dock-badge.ts";
+import { IssueShareService } from "../issues/issue-share-service.ts";
+import { LocalLinear } from "../linear/local-linear.ts";
 import { parkedWrites } from "../outbox/parked-writes.ts";
 import { moveToHosted, setUpLocal } from "../repositories/local-setup.ts";
 import type { ShellIpcDeps } from "../shell/channels/shell-ipc-deps.ts";
-import { NO_SERVICES } from "../shell/channels/test-services.ts";
+import { TeammatesLiveService } from "../teammates/live-service.ts";
 import { TeammatesService } from "../teammates/teammates-service.ts";
 import { setTelemetryOn, telemetryView } from "../telemetry.ts";
 import { WhyService } from "../why/why-service.ts";
@@ -18,7 +20,6 @@ export function windowServices(app: App): ShellIpcDeps {
   const { host, env } = launch;
   const teammates = new TeammatesService({ cli: cli.localCli, env });
   return {
-    ...NO_SERVICES,
     env,
     windows: host.windows,
     system: host.system,
@@ -55,7 +56,12 @@ export function windowServices(app: App): ShellIpcDeps {
     firstRun: firstRunServices(app),
     runtime: runtimeServices(app),
     team: teamServices(app),
+    linear: new LocalLinear({ env }),
+    issues: new IssueShareService({ cli: cli.localCli, env }),
+    sessionInvites: app.invites,
     teammates,
+    teammatesLive: new TeammatesLiveService({ env }),
+    teammateJoin: app.joins,
     why: new WhyService({ cli: cli.localCli, env, published: teammates }),
     outbox: parkedWrites(env),
   };

@@ -1,0 +1,33 @@
+import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { expect, test, vi } from "vitest";
+import type { Route } from "../../shared/routes.ts";
+import type { InviteNotice } from "../teammates/session-invites-service.ts";
+import { tellInvites } from "./tell-invites.ts";
+
+test("a new invitation is told within seconds, and a click opens the session", async () => {
+  vi.useFakeTimers();
+  const host = new FakeDesktopHost();
+  const invite = {
+    inviteId: "i",
+    sessionId: "s",
+    owner: "ana",
+    title: "Ana invited you",
+    body: "Click",
+  };
+  let waiting: InviteNotice[] = [invite];
+  const opened: Route[] = [];
+  const service = {
+    fresh: async () => waiting.splice(0),
+    open: async ({ owner, sessionId: id }: InviteNotice): Promise<Route> =>
+      owner ? { kind: "shared-session", owner, id } : { kind: "sessions" },
+  };
+  tellInvites(service, host.notifications, (route) => opened.push(route));
+  await vi.advanceTimersByTimeAsync(5_000);
+  waiting = [];
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(host.notifications.shown).toMatchObject([{ title: "Ana invited you", body: "Click" }]);
+  host.notifications.shown[0]?.click?.();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(opened).toEqual([{ kind: "shared-session", owner: "ana", id: "s" }]);
+  vi.useRealTimers();
+});

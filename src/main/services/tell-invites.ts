@@ -1,0 +1,21 @@
+import type { Notifications } from "@quillmere/desktop-host/host.ts";
+import type { Route } from "../../shared/routes.ts";
+import type { SessionInvitesService } from "../teammates/session-invites-service.ts";
+
+const LOOK_EVERY_MS = 5_000;
+
+/** Tells the person of each new invitation into a teammate's session. A click opens the session. */
+export function tellInvites(
+  invites: Pick<SessionInvitesService, "fresh" | "open">,
+  notifications: Notifications,
+  openRoute: (route: Route) => void,
+): void {
+  const look = async () => {
+    for (const invite of await invites.fresh()) {
+      const { title, body } = invite;
+      const click = () => void invites.open(invite).then(openRoute);
+      notifications.show({ title, body, click });
+    }
+  };
+  setInterval(() => void look(), LOOK_EVERY_MS).unref();
+}
