@@ -21,11 +21,14 @@ import {
 } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
 import { ServiceThread } from "./threads/service-thread.ts";
+import { WaitingNote } from "./waiting-note.ts";
 
 const CAPTURE_ENTRY = new URL("./threads/capture-main.ts", import.meta.url);
 const JOBS_ENTRY = new URL("./threads/jobs-main.ts", import.meta.url);
 
 const HEARTBEAT_MS = 5_000;
+/** Agents leave while a message waits for them. */
+const MESSAGES_MS = 60_000;
 /** How long a stuck copy may take to let go of the lock. */
 const TAKE_OVER_MS = 10_000;
 const TAKE_OVER_LOOK_MS = 50;
@@ -50,11 +53,13 @@ export class Daemon {
   readonly #backend: Backend;
   readonly #doorkeeper: Doorkeeper;
   readonly #server: SocketServer;
+  readonly #waitingNote: WaitingNote;
   readonly #ended = Promise.withResolvers<void>();
   /** They start once the socket answers. */
   #capture: ServiceThread | undefined;
   #jobs: ServiceThread | undefined;
   #heartbeat: NodeJS.Timeout | undefined;
+  #messageLook: NodeJS.Timeout | undefined;
   #stopping: Promise<void> | undefined;
 
   private constructor(lock: DaemonLock, { env, version, now = Date.now }: DaemonOptions) {
@@ -69,12 +74,21 @@ export class Daemon {
       ports: { clock: now, readBlob: (root, objectId) => repositoryBlob(root, objectId, env) },
     });
     this.#doorkeeper = new Doorkeeper(env);
+    const handler = createBackendHandler(this.#backend, {
+      admit: (credentials) => this.#doorkeeper.admit(credentials),
+      onFault,
+    });
+    this.#waitingNote = new WaitingNote({
+      env,
+      backend: this.#backend,
+      admissions: () => this.#doorkeeper.admissions(),
+    });
     this.#server = new SocketServer({
       socket: localPaths(env).socket,
-      procedures: createBackendHandler(this.#backend, {
-        admit: (credentials) => this.#doorkeeper.admit(credentials),
-        onFault,
-      }),
+      procedures: async (request, response) => {
+        await handler(request, response);
+        if (request.url?.includes(".postMessage")) this.#lookForMessages();
+      },
       actions: {
         isOurs: (bearer) => this.#doorkeeper.isOurs(bearer),
         answer: (name, request) => this.#answerAction(name, request),
@@ -112,6 +126,8 @@ export class Daemon {
     await this.#jobs.call("isReady");
     this.#openStores();
     this.#capture = this.#thread("Capture", CAPTURE_ENTRY);
+    this.#messageLook = setInterval(() => this.#lookForMessages(), MESSAGES_MS);
+    this.#lookForMessages();
     this.#server.open();
     this.#log.line(`Quillmere Local ${this.#copy.version} started.`);
   }
@@ -150,7 +166,10 @@ export class Daemon {
     const families = {
       capture: {
         hook: ({ body }: ActionRequest) => this.#capture?.call("hook", HookPost.parse(body)),
-        handed: ({ body }: ActionRequest) => this.#capture?.call("handed", HandedPost.parse(body)),
+        handed: async ({ body }: ActionRequest) => {
+          await this.#capture?.call("handed", HandedPost.parse(body));
+          this.#lookForMessages();
+        },
       },
       daemon: {
         // The answer goes out first.
@@ -158,6 +177,10 @@ export class Daemon {
       },
     };
     return answerAction(families, name, request, this.#log.fault);
+  }
+
+  #lookForMessages(): void {
+    this.#waitingNote.look().catch((error) => this.#log.fault(error, "waiting messages"));
   }
 
   /** From the main event loop, so that a stuck one shows. */
@@ -176,6 +199,7 @@ export class Daemon {
 
   async #stop(): Promise<void> {
     clearInterval(this.#heartbeat);
+    clearInterval(this.#messageLook);
     const isInPlace = this.#lock.isInPlace();
     await this.#server.close();
     await Promise.all([this.#capture?.stop(), this.#jobs?.stop()]);

@@ -82,7 +82,11 @@ export class Doorkeeper {
         name: team.name,
         members: [person, ...others],
       },
-      caller: { ...person, isAdmin: roster?.admin === true },
+      caller: {
+        ...person,
+        isAdmin: roster?.admin === true,
+        formerIds: team.previousPrincipalIds,
+      },
     };
   }
 

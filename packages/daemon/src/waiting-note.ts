@@ -1,0 +1,46 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { localPaths } from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Admission, Backend } from "@quillmere/backend/backend.ts";
+import { messagesWait } from "@quillmere/backend/sessions/waiting-messages.ts";
+import { waitingFile } from "@quillmere/capture/claude-settings.ts";
+
+export interface WaitingNoteOptions {
+  env: Environment;
+  backend: Backend;
+  admissions(): Admission[];
+}
+
+/**
+ * A file that is there only while a message waits for an agent: the hook after each tool call looks
+ * for it before it starts anything.
+ */
+export class WaitingNote {
+  readonly #options: WaitingNoteOptions;
+  readonly #path: string;
+
+  constructor(options: WaitingNoteOptions) {
+    this.#options = options;
+    this.#path = waitingFile(join(localPaths(options.env).dir, "capture"));
+  }
+
+  /** Brings the file in line with the stores. */
+  async look(): Promise<void> {
+    if (await this.#someoneWaits()) {
+      mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
+      writeFileSync(this.#path, "");
+    } else {
+      rmSync(this.#path, { force: true });
+    }
+  }
+
+  async #someoneWaits(): Promise<boolean> {
+    const { backend, admissions } = this.#options;
+    for (const admission of admissions()) {
+      const { sql, now } = await backend.contextFor(admission);
+      if (messagesWait(sql, now)) return true;
+    }
+    return false;
+  }
+}
