@@ -21,7 +21,7 @@ export interface LaunchOptions {
 }
 
 /** What the app hears of its own process. */
-export interface ProcessEvents {
+interface ProcessEvents {
   on(event: "SIGTERM" | "SIGINT" | "exit", listener: () => void): unknown;
 }
 

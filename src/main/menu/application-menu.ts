@@ -1,6 +1,8 @@
 import type { DesktopHost } from "@quillmere/desktop-host/host.ts";
 import { DOCS_URL, LOCAL_TEAMS_GUIDE_URL } from "@quillmere/schema/docs-site.ts";
+import type { CliInstaller } from "../cli/cli-installer.ts";
 import { openOutside } from "../links/open-outside.ts";
+import { complain } from "../log.ts";
 import type { RuntimeHost } from "../runtime/runtime-host.ts";
 import type { ShellController } from "../shell/shell-controller.ts";
 import { webPathUrl } from "../shell/web-urls.ts";
@@ -11,14 +13,14 @@ import { appMenuTemplate } from "./app-menu.ts";
 import type { MenuActions } from "./menu-actions.ts";
 import { problemMailUrl } from "./report-problem.ts";
 
-export interface ApplicationMenuOptions
-  extends Pick<MenuActions, "signIn" | "showPrefs" | "installCommand"> {
-  host: Pick<DesktopHost, "menu" | "system">;
+export interface ApplicationMenuOptions extends Pick<MenuActions, "signIn" | "showPrefs"> {
+  host: DesktopHost;
   controller: ShellController;
   windows: AppWindows;
   navigation: Navigation;
   runtime: RuntimeHost;
   updater: Updater;
+  installer: CliInstaller;
 }
 
 /** The menu bar. It keeps nothing: each build starts from what the app shows now. */
@@ -47,6 +49,9 @@ export class ApplicationMenu {
       setAccepting: (accepting) => void this.#setAccepting(accepting),
       openDocs: opens(DOCS_URL),
       reportProblem: opens(problemMailUrl(system.facts)),
+      installCommand: () => {
+        this.#installCommand().catch((error) => complain(`[cli] ${error.message}`));
+      },
     };
   }
 
@@ -69,5 +74,19 @@ export class ApplicationMenu {
   async #setAccepting(accepting: boolean): Promise<void> {
     await this.#options.runtime.setAccepting(accepting).catch(() => {});
     this.build();
+  }
+
+  async #installCommand(): Promise<void> {
+    const { host, installer, windows } = this.#options;
+    const { failed, message, detail } = await installer.installFromMenu();
+    await host.dialogs.ask({
+      kind: failed ? "warning" : "information",
+      message,
+      detail: detail || undefined,
+      buttons: ["OK"],
+      defaultButton: 0,
+      closeButton: 0,
+      parent: host.windows.focused() ?? windows.main,
+    });
   }
 }

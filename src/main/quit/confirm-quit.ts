@@ -15,7 +15,7 @@ export async function confirmQuit(
   return (await ask(quitPrompt(liveRuns)).catch(() => QUIT)) === QUIT;
 }
 
-export function quitPrompt(liveRuns: number): Parameters<Dialogs["ask"]>[0] {
+function quitPrompt(liveRuns: number): Parameters<Dialogs["ask"]>[0] {
   const runs = liveRuns === 1 ? "1 run on this Mac keeps" : `${liveRuns} runs on this Mac keep`;
   return {
     kind: "question",

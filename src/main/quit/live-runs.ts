@@ -13,10 +13,10 @@ const Sessions = z.object({
 /** How many of the runs that this computer started are live now. Rejects when nobody can say. */
 export async function liveRunsHere(
   startedHere: readonly string[],
-  backend: { isReady: () => boolean; call: ShellController["call"] },
+  controller: { getState: () => { ready: boolean }; call: ShellController["call"] },
 ): Promise<number> {
-  if (startedHere.length === 0 || !backend.isReady()) return 0;
-  const answer = await backend.call("query", "sessions.list", { limit: MAX_SESSIONS });
+  if (startedHere.length === 0 || !controller.getState().ready) return 0;
+  const answer = await controller.call("query", "sessions.list", { limit: MAX_SESSIONS });
   if (!answer.ok) throw new Error(answer.error.message);
   const { sessions } = Sessions.parse(answer.data);
   const live = new Set(sessions.filter((session) => session.live).map((each) => each.sessionId));

@@ -149,7 +149,7 @@ test.each([
   const data = { sessions: ["a", "a", "other"].map((id) => ({ sessionId: id, live: true })) };
   data.sessions.push({ sessionId: "b", live: false });
   const call = async (): Promise<CallResult> => ({ ok: true, data });
-  expect(await liveRunsHere(started, { isReady: () => ready, call })).toBe(runs);
+  expect(await liveRunsHere(started, { getState: () => ({ ready }), call })).toBe(runs);
 });
 
 test("a process whose exit hangs is killed", async () => {

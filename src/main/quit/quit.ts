@@ -4,7 +4,7 @@ import { confirmQuit } from "./confirm-quit.ts";
 import { type ShutdownSteps, shutdown } from "./shutdown.ts";
 
 /** How long a quit waits for an update that is getting ready: asked for by the person, or a signal. */
-export const QUIT_STAGING_WAIT_MS = 45_000;
+const QUIT_STAGING_WAIT_MS = 45_000;
 export const SIGNAL_STAGING_WAIT_MS = 10_000;
 
 const FORCE_EXIT_AFTER_MS = 3_000;
