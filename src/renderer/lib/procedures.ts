@@ -107,7 +107,7 @@ class DesktopApiError extends Error {
   }
 }
 
-export function clientError(message: string, code: string | null): TRPCClientError<AnyRouter> {
+function clientError(message: string, code: string | null): TRPCClientError<AnyRouter> {
   return TRPCClientError.from(
     { error: { message, code: INTERNAL_ERROR, data: { code } } },
     { cause: new DesktopApiError(message, code) },

@@ -16,7 +16,7 @@ export function tabsWorkspaceKey(state: ShellState): string {
 }
 
 /** A corrupt set reads as none; a broken tab in it costs only itself. */
-export function readStoredTabs(value: unknown): TabsState | undefined {
+function readStoredTabs(value: unknown): TabsState | undefined {
   try {
     return parseStored(JSON.stringify(value));
   } catch {

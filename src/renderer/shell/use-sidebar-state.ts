@@ -68,7 +68,7 @@ export function visibilityAfterResize(
 }
 
 /** The sidebar makes room in a narrow window, but the person's own choice stays. */
-export function useResponsiveSidebar(): Pick<Sidebar, "open" | "toggle"> {
+function useResponsiveSidebar(): Pick<Sidebar, "open" | "toggle"> {
   const [{ open }, setVisibility] = useState(() => firstVisibility(window.innerWidth));
   useEffect(() => {
     let width = window.innerWidth;

@@ -1,0 +1,156 @@
+// biome-ignore-start lint/style/noRestrictedImports: the real app, tool and daemon run beside the test
+import { MadePerson } from "@quillmere/cli/made-person.ts";
+import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
+import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { buildPages } from "../../scripts/pages.ts";
+import { TestApp } from "../main/test-app/test-app.ts";
+// biome-ignore-end lint/style/noRestrictedImports: see above
+import type { Bridge } from "../shared/bridge.ts";
+
+/** The bridge of the page that the functions below run in. */
+declare const quillmere: Bridge;
+
+vi.setConfig({ testTimeout: 4 * PATIENCE_MS, hookTimeout: 4 * PATIENCE_MS });
+
+const ada = new MadePerson();
+const apps: TestApp[] = [];
+beforeAll(buildPages);
+afterAll(async () => {
+  for (const app of apps) app.process.kill("SIGKILL");
+  await eventually(() => expect(processesWith(`--user-data-dir=${ada.computer.home}`)).toEqual([]));
+  await ada.leave();
+});
+
+function openApp() {
+  const app = new TestApp(ada.env);
+  apps.push(app);
+  const window = new TestWindow(app);
+  const shows = (tabs: string) => eventually(async () => expect(await window.tabs()).toBe(tabs));
+  return { app, window, shows };
+}
+
+test("tabs are opened, pinned, moved and closed, and come back with the next start", async () => {
+  const session = ada.newSession();
+  session.says("Store the prices of the lighthouse shop in cents");
+  session.answers("Done.");
+  expect((await ada.run(["enable", "--local"])).status).toBe(0);
+
+  const { app, window, shows } = openApp();
+  await shows("");
+  await window.openTab("inb", "Inbox");
+  await window.openTab("know", "Knowledge");
+  await window.openTab("iss", "Issues");
+  await shows("Inbox, Knowledge, Issues*");
+  await window.chooseOnTab("Knowledge", "Pin tab");
+  await shows("!Knowledge, Inbox, Issues*");
+  await window.dragTab("Issues", "Inbox");
+  await shows("!Knowledge, Issues*, Inbox");
+
+  await eventually(async () => expect(await window.finds("lighthouse")).toBe(true));
+  await window.openTab("lighthouse", "lighthouse shop");
+  await shows("!Knowledge, Issues, Session*, Inbox");
+  await window.press("KeyW");
+  await shows("!Knowledge, Issues, Inbox*");
+
+  app.process.kill("SIGTERM");
+  expect(await app.ended()).toBe(0);
+  await openApp().shows("!Knowledge, Issues, Inbox*");
+});
+
+/** Works in the real app's window as a person does. */
+class TestWindow {
+  readonly #app: TestApp;
+
+  constructor(app: TestApp) {
+    this.#app = app;
+  }
+
+  /** The open tabs by name: "!" before a pinned one, "*" behind the active one. */
+  tabs(): Promise<unknown> {
+    return this.#run(readTabs);
+  }
+
+  /** Presses a key with Control, by its place on the keyboard. */
+  async press(code: string): Promise<void> {
+    await this.#run(pressKey, code);
+  }
+
+  /** Whether the backend's search knows the words by now. */
+  finds(words: string): Promise<unknown> {
+    return this.#run(searchFinds, words);
+  }
+
+  /** Opens the palette for a new tab, writes into it and takes the row that says `choice`. */
+  async openTab(words: string, choice: string): Promise<void> {
+    await this.press("KeyT");
+    await eventually(() => this.#run(writeInPalette, words));
+    await eventually(() => this.#run(clickOn, "[role=option]", choice));
+  }
+
+  /** Chooses from the menu that a right click on a tab opens. */
+  async chooseOnTab(tab: string, entry: string): Promise<void> {
+    await this.#run(openTabMenu, tab);
+    await eventually(() => this.#run(clickOn, "[role=menuitem]", entry));
+  }
+
+  async dragTab(tab: string, before: string): Promise<void> {
+    await this.#run(dragTab, tab, before);
+  }
+
+  /** The function is sent as text: it may use nothing but its arguments. */
+  #run<Words extends string[]>(work: (...words: Words) => unknown, ...words: Words) {
+    return this.#app.inPage(`() => (${work})(...${JSON.stringify(words)})`);
+  }
+}
+
+function readTabs(): string {
+  const strip = document.querySelector("nav[aria-label='Open tabs']");
+  if (!strip) throw new Error("The window has no tabs yet.");
+  const names = [...strip.querySelectorAll("[draggable]")].map((tab) => {
+    const [open, close] = tab.querySelectorAll("button");
+    const mark = open?.hasAttribute("aria-current") ? "*" : "";
+    return `${close ? "" : "!"}${open?.getAttribute("aria-label")}${mark}`;
+  });
+  return names.join(", ");
+}
+
+function pressKey(code: string): void {
+  const press = { code, ctrlKey: true, bubbles: true, cancelable: true };
+  (document.activeElement ?? document.body).dispatchEvent(new KeyboardEvent("keydown", press));
+}
+
+async function searchFinds(query: string): Promise<boolean> {
+  const answer = await quillmere.api.query("search.universal", { query, limit: 1 });
+  return answer.ok && JSON.stringify(answer.data) !== "[]";
+}
+
+function writeInPalette(words: string): void {
+  const field = document.querySelector<HTMLElement>("[role=combobox]");
+  if (!field || field !== document.activeElement) throw new Error("The palette has no focus.");
+  document.execCommand("insertText", false, words);
+}
+
+function clickOn(elements: string, words: string): void {
+  const all = document.querySelectorAll<HTMLElement>(elements);
+  const found = [...all].find((one) => one.textContent?.includes(words));
+  if (!found) throw new Error(`No ${elements} says "${words}".`);
+  found.click();
+}
+
+function openTabMenu(name: string): void {
+  const tab = document.querySelector(`[draggable] [aria-label='${name}']`);
+  tab?.dispatchEvent(new MouseEvent("contextmenu", { bubbles: true, cancelable: true }));
+}
+
+async function dragTab(name: string, before: string): Promise<void> {
+  const drag = { bubbles: true, cancelable: true, dataTransfer: new DataTransfer() };
+  const step = async (event: string, tab: string) => {
+    const place = document.querySelector(`[draggable]:has([aria-label='${tab}'])`);
+    place?.dispatchEvent(new DragEvent(event, drag));
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  await step("dragstart", name);
+  await step("dragover", before);
+  await step("drop", before);
+}
