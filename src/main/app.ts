@@ -50,7 +50,10 @@ export function assembleApp(launch: Launch) {
     env,
     cliCommand: cli.cliCommand,
     backend: () => controller.getState().backend,
-    onChange: () => tray.refresh(),
+    onChange: () => {
+      tray.refresh();
+      menu.followRuntime();
+    },
     ask: (question) => dialogs.ask(question),
     copy: (text) => {
       system.copyText(text).catch((error) => complain(`[runtime] ${error}`));

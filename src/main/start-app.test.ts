@@ -39,7 +39,7 @@ afterEach(async () => {
 /** A tool that notes what it was asked; `watch` and `runtime` stay until they are ended. */
 const TOOL = `#!/bin/sh
 echo "$PWD $*" >> "$HOME/ran"
-case "$1" in
+case "$*" in
   --version) echo "quillmere 1.2.3" ;;
   watch | runtime) trap 'echo "$1 ended" >> "$HOME/ran"; exit 0' TERM; while :; do sleep 0.02; done ;;
 esac`;
@@ -83,6 +83,9 @@ test("the app opens its window, watches its repositories, and ends its programs 
   const saveRepo = (host: FakeDesktopHost) => {
     host.system.profileFolder = home;
     writeFileSync(at("config.json"), JSON.stringify({ v: 1, repos: [home] }));
+    const report = { runtimeId: "rt_0123456789", name: "Desk", accepting: true };
+    mkdirSync(at(".quillmere"));
+    writeFileSync(at(".quillmere/runtime-status.json"), JSON.stringify(report));
   };
   const { host, main, signals } = await start({ prepare: saveRepo });
   main().load();
@@ -93,6 +96,8 @@ test("the app opens its window, watches its repositories, and ends its programs 
     expect(ran()).toContain(" runtime");
   });
   expect(host.tray.items[1]?.label).toBe("No Quillmere API configured");
+  host.click("Workspace", "This Mac: Accepting Runs");
+  await eventually(() => expect(ran()).toContain("runtime --pause"));
 
   main().close();
   expect(host.system.exitStatus).toBeUndefined();

@@ -28,6 +28,8 @@ export class ApplicationMenu {
   readonly #options: ApplicationMenuOptions;
   readonly #actions: MenuActions;
   #isBuilt = false;
+  /** As the menu shows it. */
+  #accepting: boolean | undefined;
 
   constructor(options: ApplicationMenuOptions) {
     const { host, controller, windows, navigation, updater } = options;
@@ -57,11 +59,9 @@ export class ApplicationMenu {
 
   build(): void {
     const { host, controller, runtime } = this.#options;
-    const state = {
-      platform: host.system.facts.platform,
-      shell: controller.getState(),
-      accepting: runtime.isAccepting(),
-    };
+    const { platform } = host.system.facts;
+    this.#accepting = runtime.isAccepting();
+    const state = { platform, shell: controller.getState(), accepting: this.#accepting };
     host.menu.setApplicationMenu(appMenuTemplate(state, this.#actions));
     this.#isBuilt = true;
   }
@@ -69,6 +69,11 @@ export class ApplicationMenu {
   /** What it shows has changed. Before the first build there is nothing to renew. */
   refresh(): void {
     if (this.#isBuilt) this.build();
+  }
+
+  /** The runtime has news, of which the menu shows one thing. */
+  followRuntime(): void {
+    if (this.#options.runtime.isAccepting() !== this.#accepting) this.refresh();
   }
 
   async #setAccepting(accepting: boolean): Promise<void> {

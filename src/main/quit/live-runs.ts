@@ -1,3 +1,4 @@
+import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
 import type { ShellController } from "../shell/shell-controller.ts";
 
@@ -5,9 +6,7 @@ import type { ShellController } from "../shell/shell-controller.ts";
 const MAX_SESSIONS = 200;
 
 const Sessions = z.object({
-  sessions: z
-    .array(z.object({ sessionId: z.string(), live: z.boolean().catch(false) }))
-    .default([]),
+  sessions: understoodList(z.object({ sessionId: z.string(), live: z.boolean() })).optional(),
 });
 
 /** How many of the runs that this computer started are live now. Rejects when nobody can say. */
@@ -18,7 +17,7 @@ export async function liveRunsHere(
   if (startedHere.length === 0 || !controller.getState().ready) return 0;
   const answer = await controller.call("query", "sessions.list", { limit: MAX_SESSIONS });
   if (!answer.ok) throw new Error(answer.error.message);
-  const { sessions } = Sessions.parse(answer.data);
+  const { sessions = [] } = Sessions.parse(answer.data);
   const live = new Set(sessions.filter((session) => session.live).map((each) => each.sessionId));
   return new Set(startedHere.filter((id) => live.has(id))).size;
 }
