@@ -6,7 +6,7 @@ import {
   type InstallFacts,
   installCli,
 } from "./install-cli.ts";
-import { installNotice, type MenuInstallReport, menuInstallReport } from "./install-notice.ts";
+import { cliNotice, type MenuInstallReport, menuInstallReport } from "./install-notice.ts";
 import { serialQueue } from "./serial-queue.ts";
 
 export interface LaunchInstall {
@@ -65,6 +65,6 @@ export class CliInstaller {
       return { notice: undefined, done: true, outcome: await this.#queue(refresh) };
     }
     const outcome = await this.install();
-    return { notice: installNotice(outcome, this.#facts().env), done: outcome.ok, outcome };
+    return { notice: cliNotice(outcome, this.#facts().env), done: outcome.ok, outcome };
   }
 }

@@ -4,7 +4,7 @@ import { dirname } from "node:path";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
 import { installDir, installedBin, shownPath } from "./install-paths.ts";
 import { loginShellLookup } from "./login-shell-lookup.ts";
-import { startUpLine } from "./start-up-file.ts";
+import { shellStartup } from "./start-up-file.ts";
 import { ensureWindowsPath } from "./windows-path.ts";
 
 /** Whether new terminals find the installed command. `line` is what the person can add. */
@@ -27,7 +27,7 @@ export async function ensurePath({ env, shell, platform }: PathFacts): Promise<P
   const folder = installDir(env);
   if (platform === "win32") return ensureWindowsPath(folder, env);
   const bin = installedBin(env, platform);
-  const startUp = startUpLine(folder, { shell, home: homeFolder(env), platform });
+  const startUp = shellStartup(folder, { shell, home: homeFolder(env), platform });
   const { file: rc, line } = startUp;
 
   const terminal = await loginShellLookup(shell, folder, env);

@@ -1,7 +1,6 @@
-import { chmod, copyFile, mkdir, readdir, rename, rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
 import type { CliInstallState } from "@quillmere/schema/bridge/cli-install.ts";
 import { messageOf } from "../shell/message-of.ts";
 import { binaryEnv } from "./command.ts";
@@ -10,8 +9,7 @@ import { INSTALL_COMMAND } from "./install-command.ts";
 import { installDir, installedBin, shownPath } from "./install-paths.ts";
 import { askVersion, type InstalledCopy, installedCopy, isNewer } from "./installed-copy.ts";
 import { runFile } from "./run.ts";
-
-const OLD_COPY = ".quillmere.old.";
+import { swapCopy } from "./swap-copy.ts";
 
 export interface InstallFacts extends PathFacts {
   /** The release of the command that this app carries. */
@@ -21,7 +19,7 @@ export interface InstallFacts extends PathFacts {
 
 export type CliInstallOutcome = { ok: false; message: string } | CliInstalled;
 
-export interface CliInstalled {
+interface CliInstalled {
   ok: true;
   action: "absent" | "installed" | "upgraded" | "current" | "kept-newer" | "kept-other";
   bin: string;
@@ -129,7 +127,7 @@ async function putInPlace(
   const { env } = facts;
   const shown = shownPath(bin, env);
   try {
-    await swap(facts, bin);
+    await swapCopy(facts.bundled, bin, facts);
   } catch (error) {
     const message = `Could not install the quillmere command at ${shown}: ${messageOf(error)}`;
     return { ok: false, message };
@@ -149,38 +147,6 @@ async function putInPlace(
     await handOver(bin, env),
   ].filter((line) => line !== "");
   return { ok: true, action: "upgraded", bin, version, lines };
-}
-
-/** The old copy works until the moment at which the new one stands in its place. */
-async function swap(facts: InstallFacts & { bundled: string }, bin: string): Promise<void> {
-  const { bundled, env, platform, now = Date.now } = facts;
-  const folder = installDir(env);
-  const fresh = join(folder, `.quillmere.new.${process.pid}`);
-  await mkdir(folder, { recursive: true });
-  let aside: string | undefined;
-  try {
-    await copyFile(bundled, fresh);
-    await chmod(fresh, 0o755);
-    if (platform === "win32") aside = await stepAside(folder, bin, now());
-    renameOver(fresh, bin);
-  } catch (error) {
-    await rm(fresh, { force: true }).catch(() => {});
-    if (aside) await rename(aside, bin).catch(() => {});
-    throw error;
-  }
-}
-
-/** Windows does not replace a program that runs, but lets it be renamed. */
-async function stepAside(folder: string, bin: string, now: number): Promise<string | undefined> {
-  for (const name of await readdir(folder)) {
-    // One that still runs stays until a later install.
-    if (name.startsWith(OLD_COPY)) await rm(join(folder, name)).catch(() => {});
-  }
-  const aside = join(folder, `${OLD_COPY}${process.pid}.${now}.exe`);
-  return rename(bin, aside).then(
-    () => aside,
-    () => undefined,
-  );
 }
 
 /** The tool reads there how it is upgraded. */

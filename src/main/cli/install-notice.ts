@@ -4,10 +4,7 @@ import type { CliInstallOutcome } from "./install-cli.ts";
 import { shownPath } from "./install-paths.ts";
 
 /** What the person should know after an install; nothing when it left things as they were. */
-export function installNotice(
-  outcome: CliInstallOutcome,
-  env: Environment,
-): InstallNotice | undefined {
+export function cliNotice(outcome: CliInstallOutcome, env: Environment): InstallNotice | undefined {
   if (!outcome.ok) {
     const reason = outcome.message.replace(/\.*$/, ".");
     const text = `${reason} To try again, choose Install quillmere command in the Quillmere menu.`;
@@ -47,7 +44,7 @@ export function menuInstallReport(outcome: CliInstallOutcome, env: Environment):
     const message = "The quillmere command was not installed.";
     return { failed: true, message, detail: outcome.message };
   }
-  const notice = installNotice(outcome, env);
+  const notice = cliNotice(outcome, env);
   const message =
     notice?.text ??
     outcome.lines[0] ??

@@ -19,8 +19,6 @@ export interface RunFileResult {
   stdout: string;
 }
 
-export type RunFile = typeof runFile;
-
 interface RunFileOptions {
   env: Environment;
   timeoutMs?: number;

@@ -10,7 +10,7 @@ export interface StartUpLine {
 }
 
 /** How a person's shell is told about one more folder with commands. */
-export function startUpLine(
+export function shellStartup(
   folder: string,
   { shell = "", home, platform }: { shell?: string; home: string; platform: string },
 ): StartUpLine {

@@ -23,7 +23,7 @@ export function localRepositories(env: Environment): EnabledRepository[] {
  * The Local workspaces that a repository saves to, by org id and "personal", in the order in which
  * it joined them. Throws when the file that says so cannot be read.
  */
-export function localMembers(path: string, env: Environment): string[] {
+export function repositoryLocalMembers(path: string, env: Environment): string[] {
   return localRepositoryWorkspaces(localRootOf(path, ITSELF), env).map(memberKey);
 }
 
@@ -32,7 +32,8 @@ export function localRepositoryCounts(env: Environment): Record<string, number> 
   const counts: Record<string, number> = {};
   try {
     for (const { path } of localRepositories(env)) {
-      for (const member of localMembers(path, env)) counts[member] = (counts[member] ?? 0) + 1;
+      for (const member of repositoryLocalMembers(path, env))
+        counts[member] = (counts[member] ?? 0) + 1;
     }
   } catch {
     return {};

@@ -5,7 +5,7 @@ import type {
   WorkspaceOption,
 } from "@quillmere/schema/bridge/repositories.ts";
 import { type LocalTeamOption, PERSONAL_WORKSPACE } from "../../shared/shell-state.ts";
-import { ITSELF, localMembers, localRepositories } from "./local-memberships.ts";
+import { ITSELF, localRepositories, repositoryLocalMembers } from "./local-memberships.ts";
 
 export const PERSONAL_OPTION: WorkspaceOption = { orgId: PERSONAL_WORKSPACE, name: "Personal" };
 
@@ -30,7 +30,7 @@ export function repositoryLocalWorkspaces(
       suggested: current.orgId,
       why: null,
       backend: "local" as const,
-      localMembers: localMembers(path, env),
+      localMembers: repositoryLocalMembers(path, env),
     };
   });
   return { workspaces, repositories };

@@ -5,7 +5,7 @@ import type { CliCommand } from "../cli/command.ts";
 import { messageOf } from "../shell/message-of.ts";
 import { listedRepository, NOT_LISTED } from "./enabled-repositories.ts";
 import { type LocalChoiceFacts, no, notRecorded, othersMoved, yes } from "./local-choice.ts";
-import { localMembers } from "./local-memberships.ts";
+import { repositoryLocalMembers } from "./local-memberships.ts";
 import { localWorkspaceOptions, PERSONAL_OPTION, singleMode } from "./local-view.ts";
 import { runEnable } from "./run-enable.ts";
 
@@ -28,7 +28,7 @@ export async function setRepositoryLocalMembership(
   const isFirst = singleMode(env);
   let members: string[];
   try {
-    members = localMembers(repository.path, env);
+    members = repositoryLocalMembers(repository.path, env);
   } catch (error) {
     return no(`${name}: ${messageOf(error)}`);
   }
@@ -67,7 +67,7 @@ export async function setRepositoryLocalMembership(
 
 function membersNow(path: string, before: string[], env: Environment): string[] {
   try {
-    return localMembers(path, env);
+    return repositoryLocalMembers(path, env);
   } catch {
     return before;
   }
