@@ -1,6 +1,8 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { IPC } from "../../shared/channels.ts";
 import { Refusal, TestDaemon } from "../cli/test-daemon.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { wiredApp } from "../shell/channels/test-services.ts";
 import { TeammatesLiveService } from "./live-service.ts";
 import { TeammateJoinService } from "./teammate-join-service.ts";
 import { BEN, SESSION, TestTeammate } from "./test-teammate.ts";
@@ -96,6 +98,14 @@ test("pages share one join, each with its own cursor, until the last one lets go
   await expect(joins.tail(second.handle, "10", null)).rejects.toThrow(
     "This session is no longer joined here. Open it again.",
   );
+});
+
+test("a window that closes without a word leaves its session", async () => {
+  const { window } = wiredApp({ teammateJoin: joins });
+  await window.request(IPC.teammatesLiveOpen, SESSION, BEN, "Ben", null);
+  expect(ben.isWatched).toBe(true);
+  window.close();
+  await expect.poll(() => ben.isWatched).toBe(false);
 });
 
 test("a watch that begins anew hands nothing on twice and loses nothing", async () => {
