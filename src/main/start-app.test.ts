@@ -20,11 +20,12 @@ const at = (file: string) => path.join(home, file);
 const lines: string[] = [];
 const started: { host: FakeDesktopHost; signals: EventEmitter }[] = [];
 
+vi.spyOn(console, "log").mockImplementation((line) => void lines.push(line));
+vi.spyOn(console, "error").mockImplementation((line) => void lines.push(line));
+
 beforeEach(() => {
   home = mkdtempSync("/tmp/qm-start-");
   lines.length = 0;
-  vi.spyOn(console, "log").mockImplementation((line) => void lines.push(line));
-  vi.spyOn(console, "error").mockImplementation((line) => void lines.push(line));
 });
 afterEach(async () => {
   for (const { host, signals } of started.splice(0)) {
@@ -32,7 +33,6 @@ afterEach(async () => {
     signals.emit("SIGTERM");
     await eventually(() => expect(host.system.exitStatus).toBe(0));
   }
-  vi.restoreAllMocks();
   rmSync(home, { recursive: true, force: true });
 });
 
