@@ -47,7 +47,10 @@ export interface LoginOptions {
   wsl?: boolean;
   timeoutMs?: number;
   signal?: AbortSignal;
-  /** Lines for the person. */
+  /**
+   * Lines for the person who waits at a terminal. They carry the address to sign in at, with its
+   * one-time state, so they belong in no log file.
+   */
   log?: (line: string) => void;
   fetchImpl?: Fetch;
   nowMs?: () => number;
@@ -69,7 +72,8 @@ export async function runLogin(options: LoginOptions): Promise<Profile> {
     const { prompt } = options;
     const url = authorizationUrl({ issuer, clientId, redirectUri, challenge, state, prompt });
     const input = options.input === undefined ? terminalInput() : options.input;
-    const code = waitForCallback({
+    sendToBrowser({ url, port, canPaste: input !== null, log, options });
+    const code = await waitForCallback({
       server,
       state,
       timeoutMs: options.timeoutMs ?? BROWSER_WAIT_MS,
@@ -77,11 +81,10 @@ export async function runLogin(options: LoginOptions): Promise<Profile> {
       log,
       signal: options.signal,
     });
-    sendToBrowser({ url, port, canPaste: input !== null, log, options });
     return await completeSignIn({
       issuer,
       clientId,
-      code: await code,
+      code,
       verifier,
       redirectUri,
       path: options.path ?? credentialsPath(env),

@@ -71,11 +71,11 @@ async function signInTo(
     clientId: settings.clientId,
     apiUrl,
     path,
-    log,
     signal,
     input: null,
-    openBrowser: (url, failed) => {
-      openBrowser(url).catch(failed);
+    // No `log`: its lines are for a person at a terminal and carry the address with its one-time state.
+    openBrowser: (url) => {
+      openBrowser(url).catch(() => log("The browser could not be opened for the sign-in."));
     },
     ...(chooseAccount && { prompt: "select_account" }),
     ...(ports && { ports }),

@@ -54,6 +54,8 @@ test("a person signs in through the browser, works, and signs out", async () => 
     hostedAccount: { id: ana.userId, name: "Ana", email: ana.email },
     ready: true,
   });
+  // The address that the browser was sent to carries the sign-in's one-time state.
+  expect(log.join()).not.toContain("state=");
   const me = await shell.call("query", "terminal.me");
   expect(me).toMatchObject({ ok: true, data: { name: "Ana" } });
   expect(await shell.signOutAndRevoke()).toMatchObject({ auth: { status: "signed-out" } });
