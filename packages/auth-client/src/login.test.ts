@@ -136,6 +136,16 @@ test("a token that cannot be checked offline is refused with a way out", async (
   expect(existsSync(credentialsPath(env))).toBe(false);
 });
 
+test("a service that answers with a page of its own is told in words", async () => {
+  const failed = login((url) => answerConsent(url, { person: ana }), {
+    fetchImpl: async (input, init) =>
+      String(input).endsWith("/jwks.json") ? new Response("<html>") : fetch(input, init),
+  });
+  await expect(failed).rejects.toThrow(
+    "Sign-in did not finish (the sign-in service answered 200). Run `quillmere login` to try again.",
+  );
+});
+
 test("a sign-in that nobody finishes ends in time, and can be cancelled before", async () => {
   const never = () => {};
   await expect(login(never, { timeoutMs: 400 })).rejects.toThrow(

@@ -17,6 +17,7 @@ const Tokens = z.object({
   refresh_token: z.string().min(1).optional(),
 });
 const Refusal = z.object({ error: z.string(), error_description: z.string().optional() });
+const SigningKeys = z.looseObject({ keys: z.array(z.unknown()) });
 const UserInfo = z.object({
   sub: z.string(),
   name: z.string().min(1).optional().catch(undefined),
@@ -121,7 +122,7 @@ async function requestTokens(
     throw new OAuthRejectedError(refusalText(refusal, Object.values(grant)));
   }
   const tokens = response.ok ? Tokens.safeParse(answer).data : undefined;
-  if (!tokens) throw new Error(`the sign-in service answered ${response.status}`);
+  if (!tokens) throw unexpected(response);
   return { accessToken: tokens.access_token, refreshToken: tokens.refresh_token };
 }
 
@@ -133,9 +134,8 @@ function refusalText({ error, error_description }: z.infer<typeof Refusal>, sent
     .reduce((kept, value) => kept.replaceAll(value, "…"), text);
 }
 
-export async function fetchJwks(issuer: string, fetchImpl: Fetch): Promise<KeySet> {
-  const keys = await fetchJson(`${issuer}/.well-known/jwks.json`, fetchImpl);
-  return z.looseObject({ keys: z.array(z.unknown()) }).parse(keys);
+export function fetchJwks(issuer: string, fetchImpl: Fetch): Promise<KeySet> {
+  return fetchRecord(SigningKeys, `${issuer}/.well-known/jwks.json`, fetchImpl);
 }
 
 export interface Profile {
@@ -150,17 +150,22 @@ export async function fetchUserInfo(
   fetchImpl: Fetch,
 ): Promise<Profile> {
   const headers = { authorization: `Bearer ${accessToken}` };
-  const answer = await fetchJson(`${issuer}/oauth/userinfo`, fetchImpl, headers);
-  const { sub, name, email } = UserInfo.parse(answer);
-  return { userId: sub, displayName: name, email };
+  const info = await fetchRecord(UserInfo, `${issuer}/oauth/userinfo`, fetchImpl, headers);
+  return { userId: info.sub, displayName: info.name, email: info.email };
 }
 
-async function fetchJson(
+async function fetchRecord<Answer>(
+  form: z.ZodType<Answer>,
   url: string,
   fetchImpl: Fetch,
   headers?: Record<string, string>,
-): Promise<unknown> {
+): Promise<Answer> {
   const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) });
-  if (!response.ok) throw new Error(`the sign-in service answered ${response.status}`);
-  return response.json();
+  const answer = form.safeParse(await response.json().catch(() => undefined));
+  if (!response.ok || !answer.success) throw unexpected(response);
+  return answer.data;
+}
+
+function unexpected({ status }: Response): Error {
+  return new Error(`the sign-in service answered ${status}`);
 }
