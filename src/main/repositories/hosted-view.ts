@@ -26,7 +26,7 @@ export async function repositoryWorkspaces(env: Environment): Promise<Repository
   return {
     workspaces: workspaces.map(({ orgId, name }) => ({ orgId, name })),
     repositories: repositories.map(({ path, name }) => {
-      const row = { path, name, backend: ownBackend(path, env) };
+      const row = { path, name, backend: ownBackend(path, env, file) };
       const recorded = file.repositories[path];
       if (recorded) {
         const current = { orgId: recorded.orgId, name: recorded.name };
