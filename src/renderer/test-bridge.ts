@@ -37,6 +37,15 @@ export interface TestBridgeOptions {
   tabs?: TabsState;
   /** The backend's answer to a procedure. */
   answer?: (path: string, input: unknown) => CallResult | Promise<CallResult>;
+  /** What else this test's background process does. */
+  members?: BridgeMembers;
+}
+
+export interface BridgeMembers {
+  shell?: Partial<Bridge["shell"]>;
+  team?: Partial<Bridge["team"]>;
+  updates?: Partial<Bridge["updates"]>;
+  cli?: Partial<Bridge["cli"]>;
 }
 
 /**
@@ -48,15 +57,17 @@ export class TestBridge {
   tabs: object | null;
   readonly #platform: string;
   readonly #answer: NonNullable<TestBridgeOptions["answer"]>;
+  readonly #members: BridgeMembers;
   readonly #states = new Set<(state: ShellState) => void>();
   readonly #routes = new Set<(route: Route) => void>();
   readonly #commands = new Set<(command: MenuCommand) => void>();
 
-  constructor({ platform = "linux", state, tabs, answer }: TestBridgeOptions = {}) {
+  constructor({ platform = "linux", state, tabs, answer, members }: TestBridgeOptions = {}) {
     this.#platform = platform;
     this.state = testState(state);
     this.tabs = tabs ?? null;
     this.#answer = answer ?? (() => ({ ok: true, data: [] }));
+    this.#members = members ?? {};
   }
 
   /** Publishes a state; each but a change of the width starts a new generation. */
@@ -76,6 +87,7 @@ export class TestBridge {
   }
 
   get bridge(): Bridge {
+    const { team = {}, updates = {}, cli = {} } = this.#members;
     return withRest<Bridge>({
       platform: this.#platform,
       version: "1.2.3",
@@ -91,6 +103,9 @@ export class TestBridge {
         onCommand: subscribe(this.#commands),
         initialRoute: async () => null,
       },
+      team: withRest<Bridge["team"]>(team),
+      updates: withRest<Bridge["updates"]>(updates),
+      cli: withRest<Bridge["cli"]>(cli),
     });
   }
 
@@ -104,6 +119,7 @@ export class TestBridge {
       },
       setSidebarWidth: async (sidebarWidth) => this.publish({ sidebarWidth }),
       switchBackend: async (backend) => this.publish({ backend }),
+      ...this.#members.shell,
     });
   }
 }

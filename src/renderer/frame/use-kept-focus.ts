@@ -13,5 +13,5 @@ export function useKeptFocus(): void {
   }, []);
 }
 
-const buttonOf = (testId: string): HTMLElement | null =>
-  document.querySelector(`button[data-testid="${CSS.escape(testId)}"]`);
+const buttonOf = (testId: string): HTMLElement | undefined =>
+  [...document.querySelectorAll("button")].find(({ dataset }) => dataset.testid === testId);

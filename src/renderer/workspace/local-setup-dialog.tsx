@@ -47,6 +47,7 @@ export function LocalSetupDialog({ onClose }: { onClose: () => void }) {
           {!isRunning && <SecondaryButton onClick={onClose}>Not now</SecondaryButton>}
           <PrimaryButton
             autoFocus
+            testId="set-up-local"
             disabled={isRunning}
             onClick={() => setup.run({ move: isMoving })}
           >

@@ -25,16 +25,9 @@ export function repositoryWorkspaceOptions(
     return { options, initial: shown ?? PERSONAL_WORKSPACE };
   }
   // Preselecting one would split Local into workspaces without anybody asking for it.
-  return {
-    options,
-    initial: "",
-    unchosen: localWorkspaceUnchosen(state),
-    note: localWorkspaceOptIn(state),
-  };
+  const note = localWorkspaceOptIn(state);
+  return { options, initial: "", unchosen: "Not chosen yet", note };
 }
-
-export const localWorkspaceUnchosen = (state: ShellState): string =>
-  perTeamMode(state) ? PERSONAL_NAME : "Not chosen yet";
 
 /** What choosing the first workspace of a repository means, while Local is still one place. */
 export function localWorkspaceOptIn(state: ShellState): string | undefined {

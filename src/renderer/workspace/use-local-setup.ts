@@ -15,7 +15,7 @@ export type LocalSetupPhase =
   { phase: "intro" } | { phase: "running" } | { phase: "failed"; error: string };
 
 /** Keeps a long run from growing without end: the last lines tell what it does. */
-export const withLine = (lines: readonly SetupLine[], text: string): SetupLine[] =>
+const withLine = (lines: readonly SetupLine[], text: string): SetupLine[] =>
   [...lines, { n: (lines.at(-1)?.n ?? 0) + 1, text }].slice(-LINES_KEPT);
 
 /** Sets Local up on this computer. The lines of a failed run stay until the next one. */

@@ -3,7 +3,7 @@ import { hostOf } from "../screens/gate-model.ts";
 import { cloudChoice, isLocalMissing, localChoice } from "./view-choice.ts";
 import { captureName, pinnedNote, VIEW_NOTE } from "./view-words.ts";
 
-export interface ViewSegment {
+interface ViewSegment {
   name: string;
   env?: string;
   tooltip: string;

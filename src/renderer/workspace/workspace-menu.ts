@@ -34,7 +34,7 @@ export type WorkspacePick =
   | { kind: "hosted"; orgId: string | null }
   | { kind: "add-repository"; orgId: string | undefined };
 
-export interface WorkspaceRow extends Omit<WorkspaceMenuRow, "onSelect"> {
+interface WorkspaceRow extends Omit<WorkspaceMenuRow, "onSelect"> {
   /** Undefined where choosing it changes nothing: it shows already, or the app is held elsewhere. */
   pick?: WorkspacePick;
 }
