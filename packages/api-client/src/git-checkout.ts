@@ -18,9 +18,8 @@ export function gitCheckoutRoot(folder: string): string | undefined {
 
 /** `gitCheckoutRoot` for callers that must keep their event loop free. */
 export async function findGitCheckoutRoot(folder: string): Promise<string | undefined> {
-  const options = { cwd: folder, timeout: TIME_LIMIT_MS, windowsHide: true };
   try {
-    const { stdout } = await promisify(execFile)("git", COMMON_FOLDER, options);
+    const { stdout } = await promisify(execFile)("git", COMMON_FOLDER, optionsIn(folder));
     return rootOfCommonFolder(stdout.trim());
   } catch {
     return undefined;
@@ -52,14 +51,19 @@ function rootOfCommonFolder(commonFolder: string): string | undefined {
 function askGit(folder: string, question: string[]): string | undefined {
   try {
     const answer = execFileSync("git", question, {
-      cwd: folder,
+      ...optionsIn(folder),
       encoding: "utf8",
       stdio: ["ignore", "pipe", "ignore"],
-      timeout: TIME_LIMIT_MS,
-      windowsHide: true,
     });
     return answer.trim() || undefined;
   } catch {
     return undefined;
   }
+}
+
+/** A program started from a git hook inherits variables that point git at the hook's repository. */
+function optionsIn(folder: string) {
+  // biome-ignore lint/style/noProcessEnv: what a child inherits anyway, less what would mislead it.
+  const env = { ...process.env, GIT_DIR: undefined, GIT_COMMON_DIR: undefined };
+  return { cwd: folder, env, timeout: TIME_LIMIT_MS, windowsHide: true };
 }

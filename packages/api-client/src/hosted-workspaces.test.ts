@@ -177,7 +177,11 @@ test("a folder's work goes where its main checkout's record says, worktrees incl
   git("worktree", "add", worktree);
   expect(gitCheckoutRoot(worktree)).toBe(root);
   expect(await findGitCheckoutRoot(join(root, "docs"))).toBe(root);
+  // As in a program that a git hook started.
+  vi.stubEnv("GIT_DIR", join(root, ".git"));
   expect(gitCheckoutRoot(env.HOME)).toBeUndefined();
+  expect(await findGitCheckoutRoot(env.HOME)).toBeUndefined();
+  vi.unstubAllEnvs();
 
   expect(routeFor(env, worktree)).toEqual({ kind: "default", reason: "one-workspace" });
   saveWorkspaceList(listOf(HARBOR, PIER), [], env);
