@@ -19,6 +19,7 @@ import {
 } from "../enable/hosted-workspace.ts";
 import { localWorkspace, moveRepository } from "../enable/local-assignment.ts";
 import { addLoginItem } from "../enable/login-item.ts";
+import { reportMoves } from "../enable/report-moves.ts";
 import { enableRepository } from "../enable/repository.ts";
 import { saveSubscriptionAnswer } from "../enable/subscription.ts";
 import { openHosted } from "../hosted/hosted-calls.ts";
@@ -44,8 +45,9 @@ export const enable: Command = async (surroundings) => {
   const plan = await readPlan(surroundings);
   const { env, platform, now, print } = surroundings;
   const { backend, move, via, root } = plan;
-  const stays = chooseBackend({ asked: backend, move, via }, env, now);
-  if (stays) print(stays);
+  const { hasMoved, sentence } = chooseBackend({ asked: backend, move, via }, env, now);
+  if (sentence) print(sentence);
+  if (hasMoved) await reportMoves(backend, env, now).catch(() => undefined);
   if (backend === "local") {
     ensureDeviceConfig(hostname(), env);
     localToken(env);

@@ -17,15 +17,18 @@ export interface ComputerChoice {
   via: string;
 }
 
-/**
- * Notes where this computer saves to. It stays where it is unless a move was confirmed; then a
- * sentence says so.
- */
+export interface ChosenBackend {
+  hasMoved: boolean;
+  /** For the person, when the computer does not do what was asked. */
+  sentence?: string;
+}
+
+/** Notes where this computer saves to. It stays where it is unless a move was confirmed. */
 export function chooseBackend(
   { asked, move, via }: ComputerChoice,
   env: Environment,
   now: () => number,
-): string | undefined {
+): ChosenBackend {
   const facts = backendFacts({ ...env, QUILLMERE_BACKEND: undefined });
   const current = currentBackend(facts)?.kind;
   const stays = current !== undefined && current !== asked && !move;
@@ -41,7 +44,6 @@ export function chooseBackend(
     const entry = { at, from: current, to: kind, via };
     changeCaptureMoves(env, (file) => ({ ...file, moves: [...file.moves, entry] }), now);
   }
-  return stays
-    ? `This computer keeps saving to ${PLACE[kind]}. Add --move to change that.`
-    : undefined;
+  const sentence = `This computer keeps saving to ${PLACE[kind]}. Add --move to change that.`;
+  return { hasMoved: isMove, ...(stays && { sentence }) };
 }

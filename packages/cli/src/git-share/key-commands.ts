@@ -85,15 +85,15 @@ export const addKey: Command = async (surroundings) => {
 
 /** What the new key opens, as lines for the person. */
 async function openedBy(name: string, roots: string[], env: Environment): Promise<string[]> {
-  const lines: string[] = [];
-  for (const root of roots) {
+  const lines = roots.map(async (root) => {
     const { repo, sessions, error } = await teammatesIn(root, { env, fetch: true });
-    const isUsed = (await repositoryKey({ root, env }))?.name === name;
-    if (isUsed && sessions.length > 0) {
-      lines.push(`${plural(sessions.length, "shared session")} in ${repo} can be read now.`);
-    } else if (isUsed && error) lines.push(`${repo}: ${error}`);
-  }
-  return lines;
+    if ((await repositoryKey({ root, env }))?.name !== name) return [];
+    if (sessions.length > 0) {
+      return [`${plural(sessions.length, "shared session")} in ${repo} can be read now.`];
+    }
+    return error ? [`${repo}: ${error}`] : [];
+  });
+  return (await Promise.all(lines)).flat();
 }
 
 export const useKey: Command = async (surroundings) => {

@@ -1,11 +1,14 @@
-import type { ApiClient } from "@quillmere/api-client/client.ts";
+import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
-import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts";
-import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { NO_SERVICE, SIGNED_OUT, UNREACHABLE } from "../words.ts";
+
+const CALL_MS = 8_000;
+const ALL_CALLS_MS = 20_000;
 
 export interface Hosted {
   url: string;
@@ -16,18 +19,31 @@ export interface Hosted {
   machine: ApiClient<MachineContract>;
 }
 
-/** The hosted service with the person's sign-in, or the sentence about what is missing. */
+/**
+ * The hosted service with the person's sign-in, or the sentence about what is missing. All calls
+ * together end before the app would kill the command, so that a sentence still gets out.
+ */
 export function openHosted(env: Environment): Hosted {
   const userId = readCredentials(credentialsPath(env))?.userId;
   if (!userId) throw new Error(SIGNED_OUT);
   const url = hostedApiUrl(env);
-  const api = openHostedApi({ env, timeoutMs: 8_000 });
-  if (!url || !api) throw new Error(NO_SERVICE);
+  if (!url) throw new Error(NO_SERVICE);
+  const deadline = AbortSignal.timeout(ALL_CALLS_MS);
+  const options = {
+    tokens: createCredentialTokenSource({ env, apiUrl: url }),
+    timeoutMs: CALL_MS,
+    fetch: (input: string | URL | Request, init?: RequestInit) =>
+      fetch(input, {
+        ...init,
+        signal: init?.signal ? AbortSignal.any([init.signal, deadline]) : deadline,
+      }),
+  };
+  const client = createApiClient({ url, ...options });
   return {
     url,
     userId,
-    client: (workspace) => api.client.forWorkspace(workspace),
-    machine: machineClient({ ...env, QUILLMERE_BACKEND: "hosted" }),
+    client: (workspace) => client.forWorkspace(workspace),
+    machine: createApiClient<MachineContract>({ url: `${url}/machine`, ...options }),
   };
 }
 

@@ -12,7 +12,7 @@ export type SharedKind = "sessions" | "memory" | "issues";
 
 /** Where git keeps what the remote had at the last look. */
 const SEEN = "refs/quillmere/seen";
-const FETCH_MS = 45_000;
+const FETCH_MS = 30_000;
 const PUSH_MS = 60_000;
 
 /** Who shared stands inside, sealed. */

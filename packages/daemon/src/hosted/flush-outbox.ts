@@ -1,4 +1,4 @@
-import { signInFailure } from "@quillmere/api-client/client-errors.ts";
+import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
@@ -13,17 +13,29 @@ const APPEND: string = "log.append";
 const MOST_EVENTS = 500;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
 
+/** How long a write waits for a service that fails; then it may not hold up the others any more. */
+const FAULT_PATIENCE_MS = 24 * 60 * 60_000;
+
 const AppendInput = z.object({ events: z.array(z.unknown()), from: z.literal("capture") });
 
 /** Sends what waits for the hosted service, as the person who is signed in. */
-export async function flushHostedOutbox(env: Environment): Promise<void> {
+export async function flushHostedOutbox(
+  env: Environment,
+  now: () => number = Date.now,
+): Promise<void> {
   const outbox = createOutbox({ dir: defaultOutboxDir(env) });
   const userId = readCredentials(credentialsPath(env))?.userId;
   if (!userId || !hostedApiUrl(env) || outbox.pending() === 0) return;
-  await outbox.flush((entry) => send(entry, userId, env), { coalesce: mergeAppends });
+  await outbox.flush((entry) => send(entry, { userId, env, now }), { coalesce: mergeAppends });
 }
 
-async function send(entry: OutboxEntry, userId: string, env: Environment): Promise<SendOutcome> {
+interface Sender {
+  userId: string;
+  env: Environment;
+  now: () => number;
+}
+
+async function send(entry: OutboxEntry, { userId, env, now }: Sender): Promise<SendOutcome> {
   const { id, op, input, owner, workspace } = entry;
   if (owner && owner !== userId) return { status: "park" };
   try {
@@ -38,8 +50,15 @@ async function send(entry: OutboxEntry, userId: string, env: Environment): Promi
     return { status: "sent" };
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    return { status: signInFailure(error) === "other" ? "reject" : "retry", reason };
+    const mayPass =
+      signInFailure(error) !== "other" ||
+      (isServiceFault(error) && now() - Date.parse(entry.enqueuedAt) < FAULT_PATIENCE_MS);
+    return { status: mayPass ? "retry" : "reject", reason };
   }
+}
+
+function isServiceFault(error: unknown): boolean {
+  return error instanceof ProcedureCallError && (error.data?.httpStatus ?? 0) >= 500;
 }
 
 /** Captured events for the same workspace travel together. */
