@@ -8,8 +8,8 @@ import { accountOf } from "../lib/account.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge, useShell } from "../shell/shell-context.ts";
 import { useRenameTarget } from "./use-workspace-rename.ts";
-import { switcherTooltip, workspaceTitle } from "./workspace-menu.ts";
-import { WorkspaceMenu } from "./workspace-menu-view.tsx";
+import { WorkspaceMenu } from "./workspace-menu.tsx";
+import { switcherTooltip, workspaceTitle } from "./workspace-menu-model.ts";
 import styles from "./workspace-switcher.module.css";
 
 /** Names the workspace that the window shows, and opens the menu of all of them. */

@@ -1,6 +1,6 @@
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
-import { useFirstEscape } from "./first-escape.ts";
+import { useFirstEscape } from "../keyboard/first-escape.ts";
 import styles from "./rename-form.module.css";
 
 export interface RenameFormProps {

@@ -3,7 +3,7 @@ import type { KeyboardEvent, ReactNode } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { isTextField } from "../keyboard/typing.ts";
 import { PlaceIcon, type PlaceKind } from "../marks/place-icon.tsx";
-import styles from "./workspace-menu.module.css";
+import styles from "./workspace-sections.module.css";
 
 export interface MenuItemProps {
   icon: ReactNode;

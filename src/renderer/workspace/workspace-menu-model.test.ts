@@ -8,7 +8,7 @@ import {
   workspaceActions,
   workspaceSections,
   workspaceTitle,
-} from "./workspace-menu.ts";
+} from "./workspace-menu-model.ts";
 
 const teams = { localTeams: [harbour, fernhill] };
 const perTeam = { ...teams, localPerTeam: true };

@@ -1,4 +1,4 @@
-import type { WorkspaceMenuRow } from "@quillmere/ui/workspace/workspace-menu.tsx";
+import type { WorkspaceMenuRow } from "@quillmere/ui/workspace/workspace-sections.tsx";
 import { type Backend, localTeamShown, type ShellState } from "../../shared/shell-state.ts";
 import { accountOf, canOfferSignIn, personOf } from "../lib/account.ts";
 import { hostedWorkspaceChoices } from "./hosted-workspaces.ts";

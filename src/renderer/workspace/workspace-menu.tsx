@@ -5,7 +5,7 @@ import {
   MenuItems,
   MenuSeparator,
   WorkspaceMenuSections,
-} from "@quillmere/ui/workspace/workspace-menu.tsx";
+} from "@quillmere/ui/workspace/workspace-sections.tsx";
 import {
   BookOpen,
   Folder,
@@ -29,7 +29,7 @@ import {
   type WorkspacePick,
   workspaceActions,
   workspaceSections,
-} from "./workspace-menu.ts";
+} from "./workspace-menu-model.ts";
 
 export interface WorkspaceMenuProps {
   renameTarget: RenameTarget | undefined;
@@ -57,7 +57,9 @@ export function WorkspaceMenu({ renameTarget, onChoose, onRenamed }: WorkspaceMe
       {workspaceActions(state).map((action) => {
         if (action === "rename") {
           if (!renameTarget?.admin) return null;
-          return <RenameItem key={action} name={renameTarget.name} onRenamed={onRenamed} />;
+          // A new generation may show another workspace, which the draft was not meant for.
+          const key = `rename in ${state.generation}`;
+          return <RenameItem key={key} name={renameTarget.name} onRenamed={onRenamed} />;
         }
         const { label, icon: Icon } = ACTIONS[action];
         const account = action === "sign-out" ? accountOf(state) : null;

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { isComposing } from "../keyboard/typing.ts";
+import { isComposing } from "./typing.ts";
 
 /** Escape closes the calling part before any layer around it hears of the key. */
 export function useFirstEscape(onClose: () => void): void {
