@@ -24,7 +24,7 @@ type NamedWorkspace = string | null | undefined | Error;
  * The workspace to name, if any. An error stands for a repository that has none yet: with it every
  * request fails. An operation is asked before each request.
  */
-export type WorkspaceOption = NamedWorkspace | (() => NamedWorkspace);
+type WorkspaceOption = NamedWorkspace | (() => NamedWorkspace);
 
 export interface RequestOptions {
   tokens: TokenSource;

@@ -24,7 +24,7 @@ import { closestRoot, realPath } from "./path-within.ts";
 import type { RootFinder } from "./workspace-route.ts";
 
 /** The variable with which a process pins the backend of its own folder. */
-export const REPOSITORY_BACKEND_ENV = "QUILLMERE_REPOSITORY_BACKEND";
+const REPOSITORY_BACKEND_ENV = "QUILLMERE_REPOSITORY_BACKEND";
 
 const BackendReason = z.enum([
   "env",

@@ -20,7 +20,7 @@ export function captureMovesPath(env: Environment): string {
   return join(quillmereFolder(env), "capture-moves.json");
 }
 
-export function readCaptureMoves(env: Environment): CaptureMoves {
+function readCaptureMoves(env: Environment): CaptureMoves {
   return understood(readJsonFile(captureMovesPath(env))) ?? emptyFile();
 }
 

@@ -3,7 +3,7 @@ import { z } from "zod";
 
 /** Why a backend turned the person away for a workspace's sake. */
 const AccessRefusal = z.enum(["not_invited", "access_ended", "not_member"]);
-export type AccessRefusal = z.infer<typeof AccessRefusal>;
+type AccessRefusal = z.infer<typeof AccessRefusal>;
 
 /** The data of an error answer. */
 export const ProcedureErrorData = z.object({

@@ -12,7 +12,7 @@ export interface ClientNotice {
 }
 
 /** The backend no longer serves this version. */
-export class ClientTooOldError extends Error {
+class ClientTooOldError extends Error {
   override readonly name = "ClientTooOldError";
   readonly minimum: string;
 

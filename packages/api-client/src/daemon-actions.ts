@@ -18,7 +18,7 @@ interface SessionBody {
 }
 
 /** A teammate's session that the daemon hears over the relay. */
-export interface HeardSession {
+interface HeardSession {
   sessionId: string;
   person: { id: string; name: string | null };
   harness: string | null;
@@ -115,7 +115,7 @@ export class LocalTeamError extends Error {
 }
 
 /** An integrations action failed. */
-export class LocalIntegrationsError extends Error {
+class LocalIntegrationsError extends Error {
   override readonly name = "LocalIntegrationsError";
   readonly code: string;
 

@@ -1,19 +1,26 @@
 import { execFile, execFileSync } from "node:child_process";
-import { existsSync, realpathSync } from "node:fs";
+import { realpathSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
 
 const TIME_LIMIT_MS = 2_000;
 const COMMON_FOLDER = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
-const ORIGIN = ["remote", "get-url", "origin"];
 
 /**
  * The main checkout that a folder belongs to, also from inside a linked worktree. Blocks the thread
  * while git runs.
  */
 export function gitCheckoutRoot(folder: string): string | undefined {
-  const commonFolder = existsSync(folder) ? askGit(folder, COMMON_FOLDER) : undefined;
-  return commonFolder && rootOfCommonFolder(commonFolder);
+  try {
+    const answer = execFileSync("git", COMMON_FOLDER, {
+      ...optionsIn(folder),
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    return rootOfCommonFolder(answer.trim());
+  } catch {
+    return undefined;
+  }
 }
 
 /** `gitCheckoutRoot` for callers that must keep their event loop free. */
@@ -26,12 +33,6 @@ export async function findGitCheckoutRoot(folder: string): Promise<string | unde
   }
 }
 
-/** The owner of a repository's `origin` remote. */
-export function remoteOwner(root: string): string | undefined {
-  const remote = askGit(root, ORIGIN);
-  return remote && ownerFromRemote(remote);
-}
-
 /** "git@host:owner/name" and "https://host/owner/name" have an owner. */
 export function ownerFromRemote(remote: string): string | undefined {
   const short = /^[^\s/:@]+@[^\s/:]+:([^\s/]+)\/[^\s/]+$/.exec(remote)?.[1];
@@ -40,25 +41,8 @@ export function ownerFromRemote(remote: string): string | undefined {
   return name ? owner : undefined;
 }
 
-function rootOfCommonFolder(commonFolder: string): string | undefined {
-  try {
-    return realpathSync(basename(commonFolder) === ".git" ? dirname(commonFolder) : commonFolder);
-  } catch {
-    return undefined;
-  }
-}
-
-function askGit(folder: string, question: string[]): string | undefined {
-  try {
-    const answer = execFileSync("git", question, {
-      ...optionsIn(folder),
-      encoding: "utf8",
-      stdio: ["ignore", "pipe", "ignore"],
-    });
-    return answer.trim() || undefined;
-  } catch {
-    return undefined;
-  }
+function rootOfCommonFolder(commonFolder: string): string {
+  return realpathSync(basename(commonFolder) === ".git" ? dirname(commonFolder) : commonFolder);
 }
 
 /** A program started from a git hook inherits variables that point git at the hook's repository. */

@@ -57,7 +57,7 @@ export function workspaceRouteFor(
 }
 
 /** What a client names for a route. The error makes each of its requests fail. */
-export function clientWorkspace(route: WorkspaceRoute): string | null | WorkspaceUnchosenError {
+function clientWorkspace(route: WorkspaceRoute): string | null | WorkspaceUnchosenError {
   return route.kind === "unchosen" ? new WorkspaceUnchosenError(route.root) : routeHeader(route);
 }
 

@@ -23,7 +23,7 @@ export interface LocalRoute {
   addedAt?: string;
 }
 
-export const PERSONAL_ROUTE: LocalRoute = { orgId: null, name: null, root: null };
+const PERSONAL_ROUTE: LocalRoute = { orgId: null, name: null, root: null };
 
 /** The repository of a folder: its git checkout, or the folder itself outside git. */
 export function localRootOf(folder: string, rootOf: RootFinder = gitCheckoutRoot): string {

@@ -31,7 +31,7 @@ export type LocalTeamWorkspace = z.infer<typeof LocalTeamWorkspace>;
 export type WorkspaceMember = string | null;
 
 /** Which workspaces a repository saves to. */
-export interface LocalRepositoryAssignment {
+interface LocalRepositoryAssignment {
   /** The first team, else null. Older tools know one workspace per repository and read only this. */
   orgId: string | null;
   /** In the order in which the repository joined them; never empty. */
@@ -49,7 +49,7 @@ export interface LocalWorkspacesFile {
 }
 
 /** The file is there, but what it says is not certain: nobody may route by it or write over it. */
-export class LocalWorkspacesUnreadableError extends Error {
+class LocalWorkspacesUnreadableError extends Error {
   override readonly name = "LocalWorkspacesUnreadableError";
 
   constructor(path: string, why: string, options?: ErrorOptions) {
@@ -72,7 +72,7 @@ export function primaryWorkspace(workspaces: WorkspaceMember[]): string | null {
   return workspaces.find((member) => member !== null) ?? null;
 }
 
-export function dedupeWorkspaces(workspaces: WorkspaceMember[]): WorkspaceMember[] {
+function dedupeWorkspaces(workspaces: WorkspaceMember[]): WorkspaceMember[] {
   return [...new Set(workspaces)];
 }
 
