@@ -10,3 +10,6 @@ export const TELEMETRY_DOCS = `${DOCS_URL}/telemetry`;
 
 /** What a teammate's agent can ask this computer, and how to narrow or stop that. */
 export const TEAMMATE_ASKS_GUIDE_URL = `${DOCS_URL}/shared-memory#when-a-teammates-agent-asks-yours`;
+
+/** Accounts are by invitation: the page of the public site where one asks for it. */
+export const EARLY_ACCESS_URL = "https://quillmere.example/early-access";
