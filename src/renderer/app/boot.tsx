@@ -20,6 +20,7 @@ export async function boot(bridge: Bridge): Promise<void> {
   const [initialState, start] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
+    loadFonts(),
   ]);
   const root = document.getElementById("root");
   if (!root) throw new Error("no #root");
@@ -28,6 +29,13 @@ export async function boot(bridge: Bridge): Promise<void> {
       <App {...{ bridge, initialState, features, secondary, ...start }} />
     </StrictMode>,
   );
+}
+
+/** Before the first text is drawn, which else would change its face a moment later. */
+async function loadFonts(): Promise<void> {
+  const tokens = getComputedStyle(document.documentElement);
+  const faces = ["--sans", "--mono"].map((face) => `13px ${tokens.getPropertyValue(face)}`);
+  await Promise.allSettled(faces.map((face) => document.fonts.load(face)));
 }
 
 interface WindowStart {

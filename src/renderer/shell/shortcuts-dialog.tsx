@@ -1,6 +1,5 @@
 import { Modal } from "@quillmere/ui/dialogs/modal.tsx";
 import type { Platform } from "@quillmere/ui/keyboard/shortcuts.ts";
-import { useEffect, useEffectEvent } from "react";
 import { useOverlays } from "./overlays.tsx";
 import styles from "./shortcuts-dialog.module.css";
 import { LIST_KEYS, type ShortcutRow, windowKeys } from "./shortcuts-model.ts";
@@ -8,14 +7,11 @@ import { LIST_KEYS, type ShortcutRow, windowKeys } from "./shortcuts-model.ts";
 /** The sheet of all shortcuts. */
 export function ShortcutsDialog({ platform }: { platform: Platform }) {
   const { shortcuts, setShortcuts } = useOverlays();
-  return shortcuts && <ShortcutsSheet platform={platform} onClose={() => setShortcuts(false)} />;
-}
-
-function ShortcutsSheet({ platform, onClose }: { platform: Platform; onClose: () => void }) {
-  useFirstEscape(onClose);
+  if (!shortcuts) return null;
   return (
-    <Modal label="Keyboard shortcuts" width={560} layer="sheet" onClose={onClose}>
-      <div className={styles.sheet}>
+    <Modal label="Keyboard shortcuts" width={560} layer="sheet" onClose={() => setShortcuts(false)}>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: with the focus the arrow keys scroll it */}
+      <div className={styles.sheet} tabIndex={0}>
         <h2>Keyboard shortcuts</h2>
         <ShortcutGroup title="Everywhere" rows={windowKeys(platform)} />
         <ShortcutGroup title="In lists" rows={LIST_KEYS} />
@@ -38,19 +34,4 @@ function ShortcutGroup({ title, rows }: { title: string; rows: readonly Shortcut
       </dl>
     </section>
   );
-}
-
-/** Escape closes the sheet before anything else hears of it: the palette below stays open. */
-function useFirstEscape(onClose: () => void): void {
-  const close = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    onClose();
-  });
-  useEffect(() => {
-    const listen = (event: KeyboardEvent) => close(event);
-    window.addEventListener("keydown", listen, { capture: true });
-    return () => window.removeEventListener("keydown", listen, { capture: true });
-  }, []);
 }
