@@ -138,10 +138,9 @@ test("moves that a newer version recorded stay on disk", () => {
 });
 
 test("a test can never write into the real home folder", () => {
-  const env = { VITEST: "true" };
   const target = join(userInfo().homedir, ".quillmere/x");
-  expect(() => assertNotRealHome(target, { env })).toThrow(`a test tried to write ${target}`);
-  expect(() => assertNotRealHome(target, { env: {} })).not.toThrow();
-  expect(() => assertNotRealHome(join(tmpdir(), "x"), { env })).not.toThrow();
-  expect(() => assertNotRealHome("/tmp/h/x", { env, realHome: "/tmp/h" })).toThrow("Refused");
+  expect(() => assertNotRealHome(target)).toThrow(`a test tried to write ${target}`);
+  expect(() => assertNotRealHome(target, { testing: false })).not.toThrow();
+  expect(() => assertNotRealHome(join(tmpdir(), "x"))).not.toThrow();
+  expect(() => assertNotRealHome("/tmp/h/x", { realHome: "/tmp/h" })).toThrow("Refused");
 });

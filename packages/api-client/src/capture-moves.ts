@@ -39,7 +39,7 @@ export function changeCaptureMoves(
   now?: () => number,
 ): void {
   const path = captureMovesPath(env);
-  assertNotRealHome(path, { env });
+  assertNotRealHome(path);
   changeSharedFile(path, { read: understood, empty: emptyFile() }, change, now);
 }
 

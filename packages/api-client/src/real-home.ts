@@ -1,19 +1,15 @@
 import { tmpdir, userInfo } from "node:os";
 import { resolve } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { pathWithin } from "./path-within.ts";
-
-/** What test runners set. */
-const TEST_MARKS = ["VITEST", "QUILLMERE_TESTING"];
 
 /** Stops a test that would change what the developer's own computer does. */
 export function assertNotRealHome(
   path: string,
   {
-    env,
-    testing = TEST_MARKS.some((mark) => env[mark]),
+    // biome-ignore lint/style/noProcessEnv: it is about this process: a test's own `env` says nothing.
+    testing = process.env.VITEST !== undefined,
     realHome,
-  }: { env: Environment; testing?: boolean; realHome?: string },
+  }: { testing?: boolean; realHome?: string } = {},
 ): void {
   if (!testing) return;
   const target = resolve(path);
