@@ -100,15 +100,16 @@ export async function registerRelayDevice(
   const name = relayKeyName(deviceId, env);
   const { privateKey, publicKey } = mintRelayKeyPair();
   const keystore = storeSecret(pickKeystore(options), name, privateKey, options);
+  const registeredAt = new Date(now()).toISOString();
+  const record = { v: 1, deviceId, publicKey, keystore, apiUrl, owner, registeredAt } as const;
   try {
     await register({ deviceId, publicKey });
+    replaceJsonFile(relayDevicePaths(env).record, record);
   } catch (error) {
+    // Without its record nobody could find the key again, nor delete it.
     deleteSecret(keystore, name, options);
     throw error;
   }
-  const registeredAt = new Date(now()).toISOString();
-  const record = { v: 1, deviceId, publicKey, keystore, apiUrl, owner, registeredAt } as const;
-  replaceJsonFile(relayDevicePaths(env).record, record);
   return { record, created: true };
 }
 
