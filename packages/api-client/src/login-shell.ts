@@ -74,7 +74,7 @@ export async function readLoginShellPath({
       timer.unref();
     });
     const failed = new Promise<undefined>((resolve) => {
-      child.once("error", () => resolve(undefined));
+      child.on("error", () => resolve(undefined));
     });
     return await Promise.race([text(child.stdout).then(parseShellPath), late, failed]);
   } catch {
