@@ -1,4 +1,4 @@
-import { LOCAL_TEAMS_GUIDE_URL } from "@quillmere/schema/docs-site.ts";
+import { EARLY_ACCESS_URL, LOCAL_TEAMS_GUIDE_URL } from "@quillmere/schema/docs-site.ts";
 import { RenameForm } from "@quillmere/ui/workspace/rename-form.tsx";
 import {
   MenuItem,
@@ -19,7 +19,6 @@ import {
 } from "lucide-react";
 import { useSignIn } from "../frame/sign-in.tsx";
 import { accountOf } from "../lib/account.ts";
-import { EARLY_ACCESS_URL } from "../lib/early-access.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge, useNavigate, useShell } from "../shell/shell-context.ts";
 import { type RenameTarget, useWorkspaceRename } from "./use-workspace-rename.ts";
