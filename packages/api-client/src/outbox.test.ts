@@ -203,6 +203,21 @@ test("several processes send each write once, also after one was killed in the m
   expect([...new Set(arrived())]).toEqual(ids);
 });
 
+test("a process that was asleep for long leaves the queue to the one that took over", async () => {
+  const outbox = newOutbox();
+  for (const input of ["a", "b", "c"]) outbox.enqueue("op", input);
+  const { arrived, send } = server();
+  const report = await outbox.flush(async (entry) => {
+    const then = Date.now() / 1_000 - 121;
+    utimesSync(join(outbox.dir, ".flush.lock"), then, then);
+    await createOutbox({ dir: outbox.dir }).flush(send);
+    return send(entry);
+  });
+  expect(report).toMatchObject({ sent: 1, remaining: 0 });
+  // The write under way comes twice, with one id; all others once.
+  expect(arrived).toEqual(["a", "b", "c", "a"]);
+});
+
 test("a lock that nobody touched for two minutes is taken over", async () => {
   const outbox = newOutbox();
   outbox.enqueue("op", "a");

@@ -56,7 +56,7 @@ export async function flushOutbox(
   if (!release) return { ...report, skipped: true, remaining: folder.names().length };
   const flush = new Flush(folder, send, options, new ProgressReport(folder.dir, now));
   try {
-    await flush.run();
+    await flush.run(release.isHeld);
   } finally {
     flush.progress.end();
     release();
@@ -91,10 +91,11 @@ class Flush {
     this.#names = folder.names();
   }
 
-  async run(): Promise<void> {
+  /** `mayGoOn` turns false when another process takes over. */
+  async run(mayGoOn: () => boolean): Promise<void> {
     for (const [place, name] of this.#names.entries()) {
       if (this.#sentNames.has(name)) continue;
-      if (this.#room() <= 0) return;
+      if (this.#room() <= 0 || !mayGoOn()) return;
       const file = await this.#fileOf(name);
       this.#read.delete(name);
       if (file.kind === "broken") this.#quarantine(name, file.why);

@@ -10,7 +10,11 @@ const STALE_LOCK_MS = 120_000;
 const TOUCH_EVERY_MS = 30_000;
 
 /** Lets go of the lock, if it is still one's own. */
-export type ReleaseLock = () => void;
+export interface ReleaseLock {
+  (): void;
+  /** False once another process took over, as it may after a long sleep of the computer. */
+  isHeld(): boolean;
+}
 
 /**
  * Takes a lock for work that may last: a folder that names its holder. When the holder dies, the
@@ -59,15 +63,20 @@ function makeLock(lock: string): boolean {
 
 function hold(lock: string, now: () => number): ReleaseLock {
   const mark = markOf(lock);
-  const isOwn = () => markOf(lock) === mark;
+  const isHeld = () => mark !== undefined && markOf(lock) === mark;
   const keepYoung = setInterval(() => {
-    if (isOwn()) utimesSync(lock, now() / 1_000, now() / 1_000);
+    try {
+      if (isHeld()) utimesSync(lock, now() / 1_000, now() / 1_000);
+    } catch {
+      // Taken over in this very moment, or the disk is gone.
+    }
   }, TOUCH_EVERY_MS);
   keepYoung.unref();
-  return () => {
+  const release = () => {
     clearInterval(keepYoung);
-    if (isOwn()) rmSync(lock, { recursive: true, force: true });
+    if (isHeld()) rmSync(lock, { recursive: true, force: true });
   };
+  return Object.assign(release, { isHeld });
 }
 
 /** Tells a lock from one made later by another holder, also within one process. */
