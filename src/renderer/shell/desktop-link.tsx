@@ -1,6 +1,6 @@
 import type { LinkProps } from "@quillmere/ui/links/link.tsx";
 import type { MouseEvent } from "react";
-import { openHref } from "../lib/open-href.ts";
+import { openHref } from "../lib/open-entries.ts";
 import { useBridge, useNavigate } from "./shell-context.ts";
 
 const MIDDLE_BUTTON = 1;
