@@ -1,4 +1,4 @@
 /** One line in the window's console. Never holds a secret. */
 export function warn(line: string): void {
-  console.warn(`[shell] ${line}`);
+  console.warn(line);
 }

@@ -37,7 +37,7 @@ export function desktopTabsStore({ bridge, generation, log }: TabsStoreOptions):
     load: () => loadTabs(bridge, log),
     save: (tabs) => {
       bridge.shell.setTabs(tabs, generation()).catch((failure: unknown) => {
-        log(`tabs: could not save tabs: ${messageOf(failure)}`);
+        log(`[shell] tabs: could not save tabs: ${messageOf(failure)}`);
       });
     },
   };
@@ -51,7 +51,7 @@ export async function loadTabs(
   try {
     return readStoredTabs(await bridge.shell.getTabs()) ?? initialTabs();
   } catch (failure) {
-    log(`tabs: could not read saved tabs: ${messageOf(failure)}`);
+    log(`[shell] tabs: could not read saved tabs: ${messageOf(failure)}`);
     throw failure;
   }
 }

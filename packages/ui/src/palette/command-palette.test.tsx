@@ -16,11 +16,7 @@ const HITS: SearchHit[] = [
   { type: "issue", id: "i1", title: "Totals drift", ref: "FER-128", score: 9 },
 ];
 
-interface OpenOptions extends Partial<SearchState> {
-  hits?: SearchHit[];
-}
-
-function openPalette({ hits, searching = false, error = false }: OpenOptions = {}) {
+function openPalette({ answer, searching = false, error = false }: Partial<SearchState> = {}) {
   const chosen: string[] = [];
   const item = (label: string, lead: boolean): PaletteItem => ({
     id: label,
@@ -39,7 +35,7 @@ function openPalette({ hits, searching = false, error = false }: OpenOptions = {
         onQuery={setQuery}
         kind={kind}
         onKind={setKind}
-        hits={hits}
+        answer={answer}
         searching={searching}
         error={error}
         items={[item("Ask", false), ...(query === "to" ? [item("Toggle", true)] : [])]}
@@ -63,7 +59,7 @@ const rows = () =>
     .map((row) => `${row.textContent}${row.ariaSelected === "true" ? " <" : ""}`);
 
 test("what answers the words best stands first, and the keys walk through all", () => {
-  const chosen = openPalette({ hits: HITS });
+  const chosen = openPalette({ answer: { query: "to", hits: HITS } });
   expect(document.activeElement).toBe(field());
   expect(rows()).toEqual(["Ask <"]);
   type("to");
@@ -79,7 +75,7 @@ test("what answers the words best stands first, and the keys walk through all", 
 });
 
 test("Tab narrows to a kind, Backspace in the empty field ends that", () => {
-  openPalette({ hits: HITS });
+  openPalette({ answer: { query: "to", hits: HITS } });
   type("tot");
   press("Tab");
   press("Tab");
@@ -101,12 +97,12 @@ test("keys of an input method are its own", () => {
   expect(chosen).toEqual(["closed"]);
 });
 
-test.each<[OpenOptions, string]>([
+test.each<[Partial<SearchState>, string]>([
   [{ searching: true }, "Searching"],
-  [{ hits: [], error: true }, "Search is not answering. Try again in a moment."],
-  [{ hits: [] }, "No matches for “zebra”. Ask Wendrel instead (⌘J)."],
+  [{ error: true }, "Search is not answering. Try again in a moment."],
+  [{ answer: { query: "zebra", hits: [] } }, "No matches for “zebra”. Ask Wendrel instead (⌘J)."],
 ])("with %j it says %j", (search, words) => {
   openPalette(search);
-  type(" zebra ");
+  type(" zebras ");
   expect(screen.getByText(words)).toBeTruthy();
 });

@@ -14,12 +14,11 @@ import {
   type PaletteRow,
   paletteSections,
   paletteStatus,
-  type SearchState,
 } from "./palette-rows.ts";
 import { nextKind, type PaletteKind, TYPE_LABEL } from "./search-hits.ts";
 import { useCursor } from "./use-cursor.ts";
 
-export interface CommandPaletteProps extends PaletteContent, SearchState {
+export interface CommandPaletteProps extends PaletteContent {
   onQuery: (query: string) => void;
   onKind: (kind: PaletteKind | undefined) => void;
   onHit: (hit: SearchHit, newTab: boolean) => void;
@@ -30,11 +29,11 @@ export interface CommandPaletteProps extends PaletteContent, SearchState {
 
 /** One field that searches everything and offers what can be done. Draw it only while it is open. */
 export function CommandPalette(props: CommandPaletteProps) {
-  const { query, kind, hits, onQuery, onKind, onHit, onClose } = props;
+  const { query, kind, answer, onQuery, onKind, onHit, onClose } = props;
   const listId = useId();
   const sections = paletteSections(props);
   const rows = sections.flatMap((section) => section.rows);
-  const [at, moveTo] = useCursor([query, kind, hits]);
+  const [at, moveTo] = useCursor([query, kind, answer]);
   const current = rows[at] ?? rows[0];
 
   const choose = (row: PaletteRow, { metaKey, ctrlKey }: KeyboardEvent | MouseEvent) => {
@@ -118,7 +117,7 @@ function KindChip({ kind, onRemove }: { kind: PaletteKind; onRemove: () => void 
 }
 
 function PaletteStatus(props: CommandPaletteProps) {
-  const status = paletteStatus(props, props, props.assistantKeys);
+  const status = paletteStatus(props, props.assistantKeys);
   if (!status) return null;
   return (
     <p role={props.error ? "alert" : "status"} className={styles.status}>

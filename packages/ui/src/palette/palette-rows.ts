@@ -28,24 +28,30 @@ export interface PaletteSection {
   rows: PaletteRow[];
 }
 
-export interface PaletteContent {
+export interface SearchState {
+  /** What the last search found, and for which words. Undefined before the first answer. */
+  answer: { query: string; hits: readonly SearchHit[] } | undefined;
+  /** The search has been out for a while. */
+  searching: boolean;
+  /** The last search failed. */
+  error: boolean;
+}
+
+export interface PaletteContent extends SearchState {
   query: string;
   kind: PaletteKind | undefined;
-  /** Undefined until the search has answered. */
-  hits: readonly SearchHit[] | undefined;
   items: readonly PaletteItem[];
 }
 
 /** Everything to choose from, in the order on screen. */
-export function paletteSections({ query, kind, hits, items }: PaletteContent): PaletteSection[] {
-  const isSearch = query.trim() !== "";
-  const shown = isSearch && hits ? hits.filter((hit) => !kind || hit.type === kind) : [];
+export function paletteSections(content: PaletteContent): PaletteSection[] {
+  const { items } = content;
   return [
     ...itemSections(
       items.filter((item) => item.lead),
       "lead",
     ),
-    ...groupHits(shown, HITS_PER_TYPE).map(({ type, hits }) => ({
+    ...groupHits(hitsOnShow(content), HITS_PER_TYPE).map(({ type, hits }) => ({
       id: type,
       heading: TYPE_LABEL[type],
       rows: hits.map((hit) => ({ id: `${type} ${hit.id}`, hit })),
@@ -57,6 +63,11 @@ export function paletteSections({ query, kind, hits, items }: PaletteContent): P
   ];
 }
 
+function hitsOnShow({ query, kind, answer }: PaletteContent): SearchHit[] {
+  if (query.trim() === "" || !answer) return [];
+  return answer.hits.filter((hit) => !kind || hit.type === kind);
+}
+
 function itemSections(items: readonly PaletteItem[], part: string): PaletteSection[] {
   const groups = Map.groupBy(items, (item) => item.group);
   return [...groups].map(([heading, members]) => ({
@@ -66,22 +77,13 @@ function itemSections(items: readonly PaletteItem[], part: string): PaletteSecti
   }));
 }
 
-export interface SearchState {
-  searching: boolean;
-  /** The last search failed. */
-  error: boolean;
-}
-
 /** What the palette says above its rows, if anything. */
-export function paletteStatus(
-  { query, hits, items, kind }: PaletteContent,
-  { searching, error }: SearchState,
-  assistantKeys: string,
-): string | undefined {
+export function paletteStatus(content: PaletteContent, assistantKeys: string): string | undefined {
+  const { query, answer, searching, error, items } = content;
   if (error) return "Search is not answering. Try again in a moment.";
-  if (searching) return hits ? undefined : "Searching";
-  const hasFound = !hits || hits.some((hit) => !kind || hit.type === kind);
-  if (query.trim() === "" || hasFound || items.some((item) => item.lead)) return undefined;
+  if (!answer) return searching ? "Searching" : undefined;
+  const hasRows = hitsOnShow(content).length > 0 || items.some((item) => item.lead);
+  if (query.trim() === "" || hasRows) return undefined;
   const keys = assistantKeys && ` (${assistantKeys})`;
-  return `No matches for “${query.trim()}”. Ask Wendrel instead${keys}.`;
+  return `No matches for “${answer.query}”. Ask Wendrel instead${keys}.`;
 }
