@@ -1,3 +1,4 @@
+import "./start-failure.ts";
 import "../no-eval.ts";
 import "@quillmere/ui/fonts.css";
 import "@quillmere/ui/tokens.css";
