@@ -20,11 +20,9 @@ import {
   writeRunningCopy,
 } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
+import { threadEntry } from "./threads/entries.ts";
 import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
-
-const CAPTURE_ENTRY = new URL("./threads/capture-main.ts", import.meta.url);
-const JOBS_ENTRY = new URL("./threads/jobs-main.ts", import.meta.url);
 
 const HEARTBEAT_MS = 5_000;
 /** Agents leave while a message waits for them. */
@@ -72,6 +70,7 @@ export class Daemon {
     this.#copy = { v: 1, pid: process.pid, version, startedAt };
     this.#backend = new Backend({
       ports: { clock: now, readBlob: (root, objectId) => repositoryBlob(root, objectId, env) },
+      threadEntry: threadEntry("store"),
     });
     this.#doorkeeper = new Doorkeeper(env);
     const handler = createBackendHandler(this.#backend, {
@@ -122,10 +121,10 @@ export class Daemon {
     this.#beat();
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_MS);
     await this.#server.listen();
-    this.#jobs = this.#thread("Jobs", JOBS_ENTRY);
+    this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
     await this.#jobs.call("isReady");
     this.#openStores();
-    this.#capture = this.#thread("Capture", CAPTURE_ENTRY);
+    this.#capture = this.#thread("Capture", threadEntry("capture"));
     this.#messageLook = setInterval(() => this.#lookForMessages(), MESSAGES_MS);
     this.#lookForMessages();
     this.#server.open();

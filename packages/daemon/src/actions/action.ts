@@ -19,7 +19,7 @@ export interface ActionRequest {
   workspace: string | undefined;
 }
 
-export type Action = (request: ActionRequest) => unknown;
+type Action = (request: ActionRequest) => unknown;
 
 /** The actions of one family, by name. */
 export type Actions = Readonly<Record<string, Action>>;
