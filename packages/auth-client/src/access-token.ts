@@ -1,6 +1,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import { z } from "zod";
 import type { Credential } from "./credential.ts";
+import { parseJson } from "./files/json-file.ts";
 
 const TokenHeader = z.object({ alg: z.literal("RS256"), kid: z.string().optional() });
 const TokenClaims = z.object({ iss: z.string(), sub: z.string().min(1), exp: z.number() });
@@ -54,11 +55,7 @@ function signingKeys(jwks: Credential["jwks"], kid: string | undefined) {
 }
 
 function decode(part: string | undefined): unknown {
-  try {
-    return JSON.parse(Buffer.from(part ?? "", "base64url").toString());
-  } catch {
-    return undefined;
-  }
+  return parseJson(Buffer.from(part ?? "", "base64url").toString());
 }
 
 function isRecord(value: unknown): boolean {

@@ -1,6 +1,7 @@
-import { copyFileSync, existsSync } from "node:fs";
+import { copyFileSync, readFileSync } from "node:fs";
 import { replaceJsonFile } from "./atomic-replace.ts";
-import { readJsonFile } from "./json-file.ts";
+import { errorCode } from "./error-code.ts";
+import { parseJson } from "./json-file.ts";
 import { withLockFile } from "./lock-file.ts";
 
 /**
@@ -15,12 +16,21 @@ export function changeSharedFile<Content>(
   now: () => number = Date.now,
 ): Content {
   return withLockFile(path, () => {
-    const content = read(readJsonFile(path));
+    const text = readText(path);
+    const content = text === undefined ? empty : read(parseJson(text));
     const next = change(content ?? empty);
-    if (content === undefined && existsSync(path)) {
-      copyFileSync(path, `${path}.unreadable-${now()}`);
-    }
+    if (content === undefined) copyFileSync(path, `${path}.unreadable-${now()}`);
     replaceJsonFile(path, next);
     return next;
   });
+}
+
+/** Throws for a file that is there and cannot be read now: it must not begin anew. */
+function readText(path: string): string | undefined {
+  try {
+    return readFileSync(path, "utf8");
+  } catch (error) {
+    if (errorCode(error) === "ENOENT") return undefined;
+    throw error;
+  }
 }
