@@ -40,6 +40,11 @@ test.each([
     files: { "device.json": { v: 1, identity: { ...IDENTITY, principalId: "" } } },
     local: false,
   },
+  {
+    env: {},
+    files: { "device.json": { v: 1, identity: { ...IDENTITY, displayName: null } } },
+    local: true,
+  },
   { env: { QUILLMERE_BACKEND: " local " }, files: {}, local: true },
   { env: { QUILLMERE_BACKEND: "Local" }, files: {}, local: false },
   {

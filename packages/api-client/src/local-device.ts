@@ -42,7 +42,7 @@ const DeviceConfig = z.looseObject({
     tenantId: z.string().min(1),
     workspaceId: z.string().min(1),
     principalId: z.string().min(1),
-    displayName: z.string().optional(),
+    displayName: z.string().optional().catch(undefined),
   }),
 });
 /** This computer's identity on Quillmere Local. Its presence says that Local is set up here. */
