@@ -102,9 +102,8 @@ export interface IntegrationActions {
 export type DaemonAnswer<Result> =
   { result: Result; error?: undefined } | { error: { code: string; message: string } };
 
-/** A team action failed. The message is the sentence to show. */
-export class LocalTeamError extends Error {
-  override readonly name = "LocalTeamError";
+/** The message is the sentence to show. */
+class DaemonError extends Error {
   /** "off", "not_found" and "unavailable" are the daemon's; "unreachable" when it did not answer. */
   readonly code: string;
 
@@ -114,15 +113,14 @@ export class LocalTeamError extends Error {
   }
 }
 
-/** An integrations action failed. */
-class LocalIntegrationsError extends Error {
-  override readonly name = "LocalIntegrationsError";
-  readonly code: string;
+/** A team action failed. */
+export class LocalTeamError extends DaemonError {
+  override readonly name = "LocalTeamError";
+}
 
-  constructor(code: string, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.code = code;
-  }
+/** An integrations action failed. */
+class LocalIntegrationsError extends DaemonError {
+  override readonly name = "LocalIntegrationsError";
 }
 
 export interface DaemonCallOptions {
