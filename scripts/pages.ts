@@ -28,9 +28,13 @@ export async function buildPages(): Promise<void> {
   const builtAt = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   if (!sources.some((source) => isNewer(path.join(root, source), builtAt))) return;
   const startedAt = new Date();
+  const mode = process.env.NODE_ENV;
   mkdirSync(dist, { recursive: true });
   await buildPart("pages", path.join(dist, "renderer"));
   await buildPart("bridge", path.join(dist, "bridge"));
+  // A build leaves "production" behind, which the programs that we start next must not take over.
+  if (mode === undefined) delete process.env.NODE_ENV;
+  else process.env.NODE_ENV = mode;
   writeFileSync(stamp, "");
   utimesSync(stamp, startedAt, startedAt);
 }
