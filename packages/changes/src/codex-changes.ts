@@ -1,8 +1,8 @@
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
-import { isAbsolutePath, isWindowsAbsolutePath } from "@quillmere/schema/paths.ts";
 import { capturedChange, type ToolUse } from "./captured-change.ts";
 import { excerptHunks, patchSections } from "./patch-text.ts";
 import { isUnrenderable } from "./renderable.ts";
+import { sectionFinder } from "./section-finder.ts";
 import { isFields, salvageInput, textOf } from "./tool-input.ts";
 import { parseUnifiedDiff } from "./unified-diff.ts";
 
@@ -13,13 +13,13 @@ export function codexFileChanges(block: ToolUse, agent?: string): FileChange[] {
   if (!fields || isTruncated || block.truncated) return [];
   const { changes } = fields;
   if (!isFields(changes) || Array.isArray(changes)) return [];
-  const sections = patchSections(textOf(fields.patch) ?? "");
+  const sectionOf = sectionFinder(patchSections(textOf(fields.patch) ?? ""));
   return Object.entries(changes)
     .filter(([path]) => path !== "")
     .flatMap(([path, entry]) => {
       const toolUseId = `${block.toolUseId}:${path}`;
       const base = { path, toolUseId, toolName: block.name, agent };
-      return changesOf(base, entryOf(entry), () => sectionFor(sections, path));
+      return changesOf(base, entryOf(entry), () => sectionOf(path)?.lines ?? []);
     });
 }
 
@@ -53,18 +53,4 @@ function changesOf(base: Base, entry: Entry, section: () => readonly string[]): 
     return excerpts.map((hunk) => ({ ...base, kind: "modified", fidelity: "full", ...hunk }));
   }
   return [capturedChange({ ...base, kind: "written" }, { new: entry.content })];
-}
-
-/** Codex names files by absolute paths, its patch often by relative ones. */
-function sectionFor(sections: ReturnType<typeof patchSections>, path: string): readonly string[] {
-  const exact = sections.get(path);
-  if (exact) return exact.lines;
-  const isWindows = isWindowsAbsolutePath(path);
-  const comparable = (one: string) => (isWindows ? one.replaceAll("\\", "/").toLowerCase() : one);
-  const end = comparable(path);
-  const candidates = [...sections].filter(
-    ([key]) => !isAbsolutePath(key) && end.endsWith(`/${comparable(key)}`),
-  );
-  const [only] = candidates;
-  return only && candidates.length === 1 ? only[1].lines : [];
 }

@@ -198,6 +198,17 @@ test("Codex: a cut patch says nothing, and neither does one of two sections that
   ]);
 });
 
+// Compared with every section in turn, these files would take a minute.
+test("Codex: a patch of twenty thousand files is read at once", () => {
+  const files = Array.from({ length: 20_000 }, (_, index) => `src/${index}/index.ts`);
+  const input = {
+    changes: Object.fromEntries(files.map((path) => [`/w/${path}`, { type: "update" }])),
+    patch: files.map((path, index) => `*** Update File: ${path}\n-${index}\n+new\n`).join(""),
+  };
+  const changes = changesOf("codex", "apply_patch", input);
+  expect(changes.map(({ old }) => old)).toEqual(files.map((_, index) => `${index}`));
+});
+
 test("OpenCode: a patch text and its own tools", () => {
   const patched = changesOf("opencode", "apply_patch", { patchText: body });
   expect(patched.map((change) => [change.path, change.kind, change.new])).toEqual([

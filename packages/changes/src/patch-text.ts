@@ -7,7 +7,8 @@ import type { CapturedTexts } from "./captured-change.ts";
 const FILE_HEADER = /^\*\*\* (Add|Update|Delete) File: (.+)$/s;
 const STAYS_IN_SECTION = /^\*\*\* (?:Move to:|End of File)/;
 
-interface Section {
+/** What a patch text says of one file. */
+export interface Section {
   type: "add" | "update" | "delete";
   lines: string[];
 }
