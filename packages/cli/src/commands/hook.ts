@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-device.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { type HookAnswer, HookPost } from "@quillmere/capture/hook-post.ts";
@@ -21,6 +22,7 @@ export const hook: Command = async (surroundings) => {
   const { env } = surroundings;
   const talk = talkToDaemon(surroundings).catch((error: unknown) => {
     if (NO_DAEMON.has(errorCode(error) ?? "")) startDaemon(env, ownCommand());
+    else countFailure("hook", { env });
   });
   await Promise.race([talk, sleep(LIMIT_MS)]);
 };

@@ -1,5 +1,7 @@
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
+import { noteToolUse } from "@quillmere/daemon/usage.ts";
 import type { TailMessage, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
@@ -14,6 +16,7 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
   const local = await openLocal(env);
   const { workspace, sessionId, agent } = await findSession(id, local, env);
   const client = local.client(workspace);
+  void noteToolUse("tui", env);
   const nameOf = (message: TailMessage) =>
     message.role === "user" ? "You" : (message.agent ?? agent ?? "Agent");
 
@@ -32,11 +35,17 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
     hasLeft = true;
   });
   for (let since: string | null = null; !hasLeft; ) {
-    const page: TailPageAnswer = await client.query("terminal.page", { sessionId, since });
-    for (const message of page.messages) {
+    // A daemon that is away for a moment is waited for.
+    const page: TailPageAnswer | undefined = await client
+      .query("terminal.page", { sessionId, since })
+      .catch((error) => {
+        if (signInFailure(error) !== "network") throw error;
+        return undefined;
+      });
+    for (const message of page?.messages ?? []) {
       if (message.text) print(`${nameOf(message)}: ${message.text}\n`);
     }
-    since = page.cursor ?? since;
+    since = page?.cursor ?? since;
     await Promise.race([isOver, sleep(LOOK_MS)]);
   }
 };

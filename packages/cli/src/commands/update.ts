@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline/promises";
+import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 import { readArguments } from "../arguments.ts";
@@ -12,7 +13,7 @@ import { ownCommand } from "../own-command.ts";
 const InstallMethod = z.object({ v: z.literal(1), upgrade: z.string().trim().min(1) });
 
 /** Installs the newest release, in the way that this copy came. */
-export const update: Command = async ({ args, isTerminal, platform, print }) => {
+export const update: Command = async ({ env, args, isTerminal, platform, print }) => {
   readArguments(args, { verb: "update" });
   const { program, args: script } = ownCommand();
   const folder = dirname(realpathSync(script[0] ?? program));
@@ -34,5 +35,7 @@ export const update: Command = async ({ args, isTerminal, platform, print }) => 
   const status = await new Promise((resolve, reject) => {
     child.once("error", reject).once("exit", resolve);
   });
-  if (status !== 0) throw new Error("The update could not be finished.");
+  if (status === 0) return;
+  countFailure("update", { env });
+  throw new Error("The update could not be finished.");
 };

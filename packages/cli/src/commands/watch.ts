@@ -10,6 +10,7 @@ import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { isLaunched } from "@quillmere/daemon/launched-sessions.ts";
+import { SavedSessions } from "@quillmere/daemon/usage.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
@@ -22,11 +23,12 @@ export const watch: Command = async ({ env, cwd, args, platform, print, note }) 
   readArguments(args, { verb: "watch" });
   const root = (await findGitCheckoutRoot(cwd)) ?? realPath(cwd);
   const routes = new CaptureRoutes({ env });
+  const saved = new SavedSessions(env);
   const engine = new CaptureEngine({
     env,
     folder: join(localPaths(env).dir, "capture"),
     roots: () => [root],
-    logsOf: (repository) => routes.logsOf(repository),
+    logsOf: async (repository) => saved.heard(await routes.logsOf(repository)),
     log: note,
     isLaunched: (session) => isLaunched(session, env),
   });

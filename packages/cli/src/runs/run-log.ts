@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { writeFailure } from "@quillmere/daemon/write-failure.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, type RunPlace, runEvent } from "../runtime/run-place.ts";
@@ -37,7 +38,8 @@ export class RunLog {
         const client = machineAt(this.#place, this.#env);
         await client.mutate("log.append", { events: [event], from: "runtime" });
         return;
-      } catch {
+      } catch (error) {
+        if (writeFailure(error) === "refused") return;
         await sleep(waitMs);
         waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS);
       }

@@ -1,4 +1,3 @@
-import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
@@ -7,6 +6,7 @@ import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts"
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
+import { writeFailure } from "../write-failure.ts";
 
 const APPEND: string = "log.append";
 /** What one call of the log takes. */
@@ -50,15 +50,11 @@ async function send(entry: OutboxEntry, { userId, env, now }: Sender): Promise<S
     return { status: "sent" };
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    const mayPass =
-      signInFailure(error) !== "other" ||
-      (isServiceFault(error) && now() - Date.parse(entry.enqueuedAt) < FAULT_PATIENCE_MS);
-    return { status: mayPass ? "retry" : "reject", reason };
+    const failure = writeFailure(error);
+    const isOld = now() - Date.parse(entry.enqueuedAt) > FAULT_PATIENCE_MS;
+    const isOver = failure === "refused" || (failure === "fault" && isOld);
+    return { status: isOver ? "reject" : "retry", reason };
   }
-}
-
-function isServiceFault(error: unknown): boolean {
-  return error instanceof ProcedureCallError && (error.data?.httpStatus ?? 0) >= 500;
 }
 
 /** Captured events for the same workspace travel together. */

@@ -7,6 +7,7 @@ import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import type { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import { isLaunched } from "../launched-sessions.ts";
+import { SavedSessions } from "../usage.ts";
 import { localStores } from "./local-stores.ts";
 import { ThreadCalls } from "./thread-calls.ts";
 
@@ -25,11 +26,12 @@ const daemon = new ThreadCalls(parentPort, {
 });
 const tell = (error: Error) => void daemon.call("log", `Capture: ${error.message}`);
 const routes = new CaptureRoutes({ env, local: localStores(() => daemon) });
+const saved = new SavedSessions(env);
 const engine = new CaptureEngine({
   env,
   folder: join(localPaths(env).dir, "capture"),
   roots: () => readEnabledRoots(env),
-  logsOf: (root) => routes.logsOf(root),
+  logsOf: async (root) => saved.heard(await routes.logsOf(root)),
   log: (line) => void daemon.call("log", line),
   isLaunched: (session) => isLaunched(session, env),
 });
