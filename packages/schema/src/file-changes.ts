@@ -8,7 +8,8 @@ export const TOOL_INPUT_MAX = 2000;
 /** The stored input of a file-editing tool call is kept whole up to this size. */
 export const FILE_EDIT_INPUT_MAX_BYTES = 1024 * 1024;
 
-export const GitObjectId = z.string().regex(GIT_OBJECT_ID);
+/** A git object as the records of a working tree name it. */
+export const WorktreeObjectId = z.string().regex(GIT_OBJECT_ID);
 
 /** "written": the harness gave the contents and did not say whether the file existed before. */
 export const FileChangeKind = z.enum(["created", "modified", "deleted", "renamed", "written"]);
@@ -61,8 +62,8 @@ export const FileChange = z.object({
   blobs: z
     .object({
       root: filled,
-      old: GitObjectId.optional(),
-      new: GitObjectId.optional(),
+      old: WorktreeObjectId.optional(),
+      new: WorktreeObjectId.optional(),
     })
     .optional(),
   /** One edit that stands for several hunks. */
@@ -94,8 +95,8 @@ export const WorktreeFileChange = z.object({
   truncated: z.boolean().optional(),
   /** Bytes on disk of an untracked file that was not read. */
   size: count.optional(),
-  oldBlob: GitObjectId.optional(),
-  newBlob: GitObjectId.optional(),
+  oldBlob: WorktreeObjectId.optional(),
+  newBlob: WorktreeObjectId.optional(),
   /** Git's own hunks; without them readers diff `old` against `new`. */
   patch: z.array(PatchHunk).optional(),
 });

@@ -12,16 +12,12 @@ export const IssueStatusCategory = z.enum([
 ]);
 export type IssueStatusCategory = z.infer<typeof IssueStatusCategory>;
 
-/** The categories that issues are shown under, in the order in which work moves. */
-export const STATUS_CATEGORY_ORDER = [
-  "backlog",
-  "todo",
-  "in_progress",
-  "in_review",
-  "done",
-  "canceled",
-] as const satisfies IssueStatusCategory[];
-export type ShownStatusCategory = (typeof STATUS_CATEGORY_ORDER)[number];
+/** What issues are shown under: a tracker's "triage" counts as backlog. */
+const ShownStatusCategory = IssueStatusCategory.exclude(["triage"]);
+export type ShownStatusCategory = z.infer<typeof ShownStatusCategory>;
+
+/** In the order in which work moves. */
+export const STATUS_CATEGORY_ORDER = ShownStatusCategory.options;
 
 export const STATUS_CATEGORY_LABEL: Record<ShownStatusCategory, string> = {
   backlog: "Backlog",

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { PrincipalRef } from "./envelope.ts";
+import { PrincipalRef, SourceKey } from "./envelope.ts";
 import { count, filled, inWorkspace } from "./fields.ts";
 
 export const BriefLineKind = z.enum([
@@ -15,7 +15,7 @@ export const BriefLineKind = z.enum([
 export type BriefLineKind = z.infer<typeof BriefLineKind>;
 
 /** The issue that a brief is for, by its natural key. */
-export const BriefIssue = z.object({ source: filled, sourceId: filled });
+export const BriefIssue = SourceKey;
 export type BriefIssue = z.infer<typeof BriefIssue>;
 
 export const BriefLineAnchor = z.object({

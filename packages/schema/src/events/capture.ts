@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { GitObjectId, WorktreeFileChange } from "../file-changes.ts";
+import { WorktreeFileChange, WorktreeObjectId } from "../file-changes.ts";
 import { IsoDateTime } from "./envelope.ts";
 import { count, filled, inSession } from "./fields.ts";
 
@@ -13,16 +13,16 @@ export const FilesChangedPayload = z.object({
   root: filled,
   startedAt: IsoDateTime,
   endedAt: IsoDateTime,
-  baseTree: GitObjectId,
-  headTree: GitObjectId,
+  baseTree: WorktreeObjectId,
+  headTree: WorktreeObjectId,
   files: z.array(WorktreeFileChange).min(1).max(500),
   /** Changed files beyond the list. */
   omittedFiles: count.optional(),
   span: z.enum(["turn", "between_turns", "commit"]).optional(),
   commit: z
     .object({
-      sha: GitObjectId,
-      parent: GitObjectId.optional(),
+      sha: WorktreeObjectId,
+      parent: WorktreeObjectId.optional(),
       subject: z.string().max(1000).optional(),
     })
     .optional(),

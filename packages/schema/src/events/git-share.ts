@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { FULL_GIT_OBJECT_ID, OWNER_NAME } from "../ids.ts";
+import { GitHubFullName } from "../github.ts";
+import { FULL_GIT_OBJECT_ID } from "../ids.ts";
 import { IsoDateTime } from "./envelope.ts";
 import { inWorkspace, positive } from "./fields.ts";
 
@@ -13,10 +14,7 @@ export const QuillmereRef = z
 export type QuillmereRef = z.infer<typeof QuillmereRef>;
 
 /** The id stays when the repository is renamed. */
-export const GitShareRepository = z.object({
-  id: positive,
-  fullName: z.string().regex(OWNER_NAME),
-});
+export const GitShareRepository = z.object({ id: positive, fullName: GitHubFullName });
 export type GitShareRepository = z.infer<typeof GitShareRepository>;
 
 /** What the server read from a published ref. As visible as the repository's memory source. */

@@ -12,7 +12,7 @@ export const ItemKey = z.object({
 });
 export type ItemKey = z.infer<typeof ItemKey>;
 
-const inItem = { itemId: z.guid(), ...inWorkspace, itemKey: ItemKey.optional() };
+export const inItem = { itemId: z.guid(), ...inWorkspace, itemKey: ItemKey.optional() };
 
 export const ItemLink = z.object({
   url: z.url().max(2000),

@@ -1,8 +1,8 @@
 import { z } from "zod";
-import { FULL_GIT_OBJECT_ID } from "../ids.ts";
 import { CurationAnchor, MemoryType, StrategyRef, StrategySlot } from "../memory-claims.ts";
 import { UtcDateTime } from "./envelope.ts";
 import { count, filled, inWorkspace } from "./fields.ts";
+import { GitObjectId } from "./git-share.ts";
 
 export const MemoryRememberedPayload = z.object({
   ...inWorkspace,
@@ -31,13 +31,12 @@ const memory = {
 export const MemoryShareablePayload = z.object({ ...memory, shareable: z.boolean() });
 export type MemoryShareablePayload = z.infer<typeof MemoryShareablePayload>;
 
-const gitObject = z.string().regex(FULL_GIT_OBJECT_ID);
 const publishedMemory = {
   ...memory,
   /** "host/owner/name". */
   repo: z.string().min(1).max(400),
-  contentId: gitObject,
-  commit: gitObject,
+  contentId: GitObjectId,
+  commit: GitObjectId,
 };
 
 export const MemoryPublishedPayload = z.object({

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { GitHubFullName } from "../github.ts";
 import { PrincipalRef } from "./envelope.ts";
 import { changesMoreThan, filled, inSession, inWorkspace, positive, trimmed } from "./fields.ts";
-import { ItemKey } from "./items.ts";
+import { inItem } from "./items.ts";
 
 /** The project's colour, in degrees. */
 export const ProjectHue = z.int().min(0).max(359);
@@ -48,12 +48,7 @@ export const ProjectDeleted = z.object({ ...inProject, name: filled });
 export type ProjectDeleted = z.infer<typeof ProjectDeleted>;
 
 /** Null: the item is in no project. */
-export const ItemProjectSet = z.object({
-  itemId: z.guid(),
-  ...inWorkspace,
-  itemKey: ItemKey.optional(),
-  projectId: z.guid().nullable(),
-});
+export const ItemProjectSet = z.object({ ...inItem, projectId: z.guid().nullable() });
 export type ItemProjectSet = z.infer<typeof ItemProjectSet>;
 
 export const SessionProjectSet = z.object({ ...inSession, projectId: z.guid().nullable() });

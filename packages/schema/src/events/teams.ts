@@ -2,7 +2,7 @@ import { z } from "zod";
 import { TeamPolicy } from "../team-policy.ts";
 import { PrincipalRef } from "./envelope.ts";
 import { changesMoreThan, filled, inSession, inWorkspace, trimmed } from "./fields.ts";
-import { ItemKey } from "./items.ts";
+import { inItem } from "./items.ts";
 
 export const TeamName = trimmed(1, 60);
 export type TeamName = z.infer<typeof TeamName>;
@@ -37,12 +37,7 @@ export const TeamDeleted = z.object({ ...inTeam, name: filled });
 export type TeamDeleted = z.infer<typeof TeamDeleted>;
 
 /** Null: the item is on no team. */
-export const ItemTeamSet = z.object({
-  itemId: z.guid(),
-  ...inWorkspace,
-  itemKey: ItemKey.optional(),
-  teamId: z.guid().nullable(),
-});
+export const ItemTeamSet = z.object({ ...inItem, teamId: z.guid().nullable() });
 export type ItemTeamSet = z.infer<typeof ItemTeamSet>;
 
 export const SessionTeamSet = z.object({ ...inSession, teamId: z.guid().nullable() });
