@@ -56,6 +56,8 @@ async function takeRuns({ env, platform, now, note, print }: Surroundings): Prom
   });
   print("This computer takes runs.");
   while (!isOver) {
+    // After a long sleep of the computer the next `runtime` may have taken over.
+    if (!release.isHeld()) throw new Error("Another process takes this computer's runs now.");
     await loop.turn();
     await Promise.race([told, sleep(TURN_MS)]);
   }
