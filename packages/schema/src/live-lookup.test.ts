@@ -9,6 +9,9 @@ test.each([
   { repo: "git.example.com/Acme", isTaken: false },
   { repo: "https://git.example.com/acme", isTaken: false },
   { repo: "git.example.com//acme", isTaken: false },
+  { repo: "a/", isTaken: false },
+  { repo: `git.example.com/${"a".repeat(184)}`, isTaken: true },
+  { repo: `git.example.com/${"a".repeat(185)}`, isTaken: false },
 ])("the repository $repo: taken $isTaken", ({ repo, isTaken }) => {
   expect(problemOf(LookupRepo, repo) ?? "").toMatch(isTaken ? /^$/ : /^not a repo name like /);
 });

@@ -1,15 +1,13 @@
 import { z } from "zod";
 import { IsoDateTime } from "./events/envelope.ts";
 
+const NO_REPO_NAME = "not a repo name like github.com/acme/api";
+
 /** A repository as the team map names it. */
 export const LookupRepo = z
   .string()
-  .min(3)
-  .max(200)
-  .regex(
-    /^[a-z0-9][a-z0-9.-]*(?::[0-9]+)?(?:\/[a-z0-9._~-]+)+$/,
-    "not a repo name like github.com/acme/api",
-  );
+  .max(200, NO_REPO_NAME)
+  .regex(/^[a-z0-9][a-z0-9.-]*(?::[0-9]+)?(?:\/[a-z0-9._~-]+)+$/, NO_REPO_NAME);
 export type LookupRepo = z.infer<typeof LookupRepo>;
 
 const rule = { id: z.guid(), at: IsoDateTime };
