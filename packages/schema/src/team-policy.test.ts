@@ -22,10 +22,10 @@ test.each([
   expect(policyRepoKey(remote)).toBe(is);
 });
 
-test.each([key.toUpperCase(), `${key}/`, `${key}.git`, "", `${key}${"a".repeat(300)}`])(
+test.each([key.toUpperCase(), `${key}/`, `${key}.git`, "", `${key}${"a".repeat(277)}`])(
   "%j is no canonical name",
   (name) => {
-    expect(problemOf(PolicyRepoKey, name)).toBeDefined();
+    expect(problemOf(PolicyRepoKey, name)).toMatch(/^not a canonical repo name/);
   },
 );
 

@@ -21,9 +21,7 @@ export type PolicyStorageLevel = z.infer<typeof PolicyStorageLevel>;
 /** "github.com/acme/api". A repository without a remote has no key, and so the defaults. */
 export const PolicyRepoKey = z
   .string()
-  .min(1)
-  .max(300)
-  .refine((key) => policyRepoKey(key) === key, {
+  .refine((key) => key.length <= 300 && policyRepoKey(key) === key, {
     error: "not a canonical repo name (host/owner/repo, lowercase)",
   });
 export type PolicyRepoKey = z.infer<typeof PolicyRepoKey>;
