@@ -50,8 +50,9 @@ export const FileChange = z.object({
   new: z.string().optional(),
   /** Numbered against the real file, unlike hunks that a reader derives from `old` and `new`. */
   patch: z.array(PatchHunk).optional(),
+  /** Lines of the file, where the harness reports them. */
   range: z.object({ start: count, end: count }).optional(),
-  /** counts that the source measured itself; they hold whatever the fidelity. */
+  /** Counts that the source measured itself; they hold whatever the fidelity. */
   lines: z.object({ added: count, removed: count }).optional(),
   /**
    * Where `patch` came from when the harness did not send it: the edit replayed on the file as git

@@ -12,6 +12,7 @@ export interface TeammatePublishedRow {
   agent: string | null;
   repo: string;
   createdAt: string | null;
+  /** When it was published. */
   published: string;
   endedAt?: string | null;
 }
@@ -30,6 +31,7 @@ export interface SharedSessionCopy {
 
 /** A memory that a teammate published. */
 export interface TeammateMemoryHit {
+  /** The memory's own id. */
   cid: string;
   statement: string;
   type: string;
@@ -38,8 +40,11 @@ export interface TeammateMemoryHit {
   /** Who published it; "" when unknown. */
   owner: string;
   repo: string;
+  /** The session that it came from. */
   session: string | null;
+  /** The events that support it. */
   cites: string[];
+  /** When it was published. */
   published: string;
 }
 
@@ -55,6 +60,7 @@ export interface TeammateLiveRow {
   status: AttentionStatus;
   lastLine: string | null;
   state: TeammatePresence;
+  /** When the daemon last heard of it. */
   heardAt: string;
 }
 

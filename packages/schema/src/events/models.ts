@@ -17,6 +17,7 @@ export const ModelUsagePayload = z.object({
 });
 export type ModelUsagePayload = z.infer<typeof ModelUsagePayload>;
 
+/** What memory may spend on a workspace's own key in a day. */
 export const ModelSpendLimitPayload = z.object({
   ...inWorkspace,
   usd: z.number().min(0).max(1000),

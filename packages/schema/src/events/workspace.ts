@@ -3,9 +3,11 @@ import { IssuePrefix } from "../issue-refs.ts";
 import { PrincipalRef, SourceKey } from "./envelope.ts";
 import { filled, inWorkspace, trimmed } from "./fields.ts";
 
+/** The name that a workspace starts with; nobody picked it. */
 export const WorkspaceNamePayload = z.object({ ...inWorkspace, name: filled });
 export type WorkspaceNamePayload = z.infer<typeof WorkspaceNamePayload>;
 
+/** The name that a person picked. */
 export const WorkspaceRenamedPayload = z.object({ ...inWorkspace, name: trimmed(1, 80) });
 export type WorkspaceRenamedPayload = z.infer<typeof WorkspaceRenamedPayload>;
 
