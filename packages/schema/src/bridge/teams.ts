@@ -31,7 +31,7 @@ export const TeamMember = z.object({
 });
 export type TeamMember = z.infer<typeof TeamMember>;
 
-/** An invitation that the team sent. */
+/** An invitation that a team sent, Local or hosted. */
 export const LocalTeamInvitation = z.object({ id: Text, email: Text, createdAt: TextOrNull });
 export type LocalTeamInvitation = z.infer<typeof LocalTeamInvitation>;
 

@@ -1,13 +1,10 @@
 import { z } from "zod";
+import { RelayDeviceId, X25519PublicKey } from "../relay/devices.ts";
 import { mutation } from "./procedure.ts";
 
 export const deviceProcedures = {
   "devices.register": mutation(
-    z.object({
-      deviceId: z.guid(),
-      /** An X25519 key as base64url. */
-      publicKey: z.string().regex(/^[A-Za-z0-9_-]{43}$/),
-    }),
+    z.object({ deviceId: RelayDeviceId, publicKey: X25519PublicKey }),
   ).answers<null>(),
-  "devices.revoke": mutation(z.object({ deviceId: z.guid() })).answers<null>(),
+  "devices.revoke": mutation(z.object({ deviceId: RelayDeviceId })).answers<null>(),
 };

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { LocalTeamInvitation, TeamMember } from "../bridge/teams.ts";
 import { EMAIL } from "../ids.ts";
 import type { SetupStatus } from "../setup-checklist.ts";
 import { mutation, NoInput, query, typedText } from "./procedure.ts";
@@ -9,23 +10,6 @@ export interface WorkspaceProfile {
   imageUrl: string | null;
   /** False while the name is one that nobody picked. */
   chosen: boolean;
-}
-
-export interface TeamMember {
-  userId: string;
-  principalId: string | null;
-  name: string;
-  email: string | null;
-  role: "admin" | "member";
-  joinedAt: string | null;
-  /** A computer of theirs takes part in the team's relay. */
-  connected: boolean;
-}
-
-export interface Invitation {
-  id: string;
-  email: string;
-  createdAt: string | null;
 }
 
 export const workspaceProcedures = {
@@ -39,7 +23,7 @@ export const workspaceProcedures = {
   /** `invitations` is there for admins only, and tells the reader that they are one. */
   "workspace.members": query(NoInput).answers<{
     members: TeamMember[];
-    invitations?: Invitation[];
+    invitations?: LocalTeamInvitation[];
   }>(),
   "workspace.rename": mutation(z.object({ name: typedText(80, "The name") })).answers<{
     name: string;

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { WaitingInvitation } from "../../bridge/teams.ts";
 import { mutation, NoInput, query, typedText } from "../procedure.ts";
 
 export interface TeamOrganisation {
@@ -15,6 +16,6 @@ export const localTeamProcedures = {
     z.object({ name: typedText(80, "The name") }),
   ).answers<TeamOrganisation>(),
   "localTeams.invited": query(NoInput).answers<{
-    invitations: { id: string; orgId: string; team: string; email: string }[];
+    invitations: WaitingInvitation[];
   }>(),
 };
