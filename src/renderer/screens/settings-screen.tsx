@@ -1,8 +1,8 @@
-import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { PageHeader } from "@quillmere/ui/screen/page-header.tsx";
 import { RefreshCw } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import type { ReactNode } from "react";
+import { useUpdateStatus } from "../frame/update-status.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge, useShell } from "../shell/shell-context.ts";
 import { hostOf, whoLine } from "./gate-model.ts";
@@ -70,12 +70,7 @@ function AccountSection() {
 
 function UpdatesSection() {
   const { version, updates } = useBridge();
-  const [update, setUpdate] = useState<UpdateStatus>();
-  useEffect(() => {
-    const end = updates.onStatus(setUpdate);
-    quietly(updates.getStatus().then(setUpdate));
-    return end;
-  }, [updates]);
+  const update = useUpdateStatus();
   return (
     <Section
       title="Updates"
@@ -89,7 +84,7 @@ function UpdatesSection() {
         ) : (
           <SecondaryButton
             disabled={!canCheckForUpdates(update)}
-            onClick={() => quietly(updates.check().then(setUpdate))}
+            onClick={() => quietly(updates.check())}
           >
             <RefreshCw size={14} strokeWidth={1.75} aria-hidden />
             Check for updates
