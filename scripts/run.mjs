@@ -9,11 +9,15 @@ const [command, ...args] = process.argv.slice(2);
 if (!isInstalled()) {
   console.log("Installing the project's packages.");
   const how = existsSync(path.join(root, "node_modules")) ? "install" : "ci";
-  const npm = spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
+  const npm = spawnSync(
+    "npm",
+    [how, "--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"],
+    {
+      cwd: root,
+      stdio: "inherit",
+      shell: process.platform === "win32",
+    },
+  );
   if (npm.status !== 0) {
     console.error("The packages could not be installed. The reason stands above.");
     process.exit(1);
