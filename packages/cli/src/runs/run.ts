@@ -19,7 +19,7 @@ import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { clientAt, machineAt } from "../runtime/run-place.ts";
 import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
 import { RunLog } from "./run-log.ts";
-import type { RunOrder } from "./run-order.ts";
+import { isOrdered, type RunOrder } from "./run-order.ts";
 import { askId, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
 import type { RunWorktree } from "./worktree.ts";
 
@@ -62,9 +62,9 @@ export class Run {
 
   constructor(options: RunOptions) {
     const { order, worktree, program, env, now } = options;
-    const { request, place, mode } = order;
+    const { request, mode } = order;
     this.#options = options;
-    this.#log = new RunLog(place, env, now);
+    this.#log = new RunLog(order, env, now);
     noteLaunched(request.sessionId, env);
     this.#agent = new ClaudeAgent(
       {
@@ -93,12 +93,14 @@ export class Run {
 
   /** Settles once the log knows how it ended. */
   async carryOut(): Promise<void> {
-    const { request } = this.#options.order;
+    const { order, env } = this.#options;
+    const { request } = order;
     const ended = this.#agent.ended.then(() => "ended" as const);
     await this.#noteStart();
     let hasBegun = false;
     for (let waitMs = 0; (await Promise.race([ended, sleep(waitMs)])) !== "ended"; ) {
       waitMs = POLL_MS;
+      if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
       const isHeard = await this.#poll().then(
         () => true,
         () => false,
