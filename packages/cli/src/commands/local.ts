@@ -1,5 +1,4 @@
 import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
-import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
@@ -25,14 +24,17 @@ export const local: Command = async ({ env, args, print }) => {
       return;
     case "status": {
       const copy = (await daemonAnswers(env)) ? readRunningCopy(env) : undefined;
-      const isSetUp = readDeviceConfig(env) !== undefined;
+      const { kind, line } = captureDestination(env);
       print(
         copy
           ? `The Local daemon ${copy.version} is answering (pid ${copy.pid}, since ${copy.startedAt}).`
           : "The Local daemon is not running. Start it with quillmere local start.",
       );
-      if (!isSetUp) print("This device is not set up for Quillmere Local.");
-      print(`Sessions are saved to: ${captureDestination(env).line}.`);
+      print(
+        kind
+          ? `Sessions are saved to: ${line}.`
+          : "Nothing is saved on this computer yet. Run quillmere enable in a repository.",
+      );
       return;
     }
     default:

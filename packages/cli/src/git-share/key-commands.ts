@@ -128,10 +128,8 @@ async function commitConfig(root: string, name: string, env: Environment) {
     return { kind: "committed", lines: ["Committed. Push it, so that your teammates use it too."] };
   } catch (error) {
     if (!isTracked) await gitText(options, "rm", "--cached", "--quiet", "--", CONFIG_FILE);
-    const said = String(Object(error).stderr ?? "")
-      .trim()
-      .split("\n")
-      .filter(Boolean);
+    // What git and its hooks said stands below the line that names the command.
+    const [, ...said] = String(Object(error).message).split("\n").filter(Boolean);
     return { kind: "refused", lines: ["The change was written but not committed:", ...said] };
   }
 }
