@@ -1,6 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { Off } from "./host.ts";
+import { Listeners } from "./listeners.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -105,7 +106,7 @@ export class DevTools {
 /** Commands and events of the browser itself, of one page or of one worker. */
 export class DevToolsSession {
   readonly #send: (method: string, params: unknown) => Promise<never>;
-  readonly #listeners = new Map<string, Set<(detail: never) => void>>();
+  readonly #listeners = new Map<string, Listeners<[never]>>();
 
   constructor(send: (method: string, params: unknown) => Promise<never>) {
     this.#send = send;
@@ -120,15 +121,14 @@ export class DevToolsSession {
   }
 
   on<Event extends keyof Events>(event: Event, listener: (detail: Detail<Event>) => void): Off {
-    const listeners = this.#listeners.get(event) ?? new Set();
+    const listeners = this.#listeners.get(event) ?? new Listeners();
     this.#listeners.set(event, listeners);
-    listeners.add(listener);
-    return () => listeners.delete(listener);
+    return listeners.add(listener);
   }
 
   /** For the connection alone. */
   emit(event: string, detail: never): void {
-    for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(detail);
+    this.#listeners.get(event)?.tell(detail);
   }
 }
 

@@ -1,6 +1,9 @@
 import type { Off } from "./host.ts";
 
-/** The listeners of one event, told in the order they came. */
+/**
+ * The listeners of one event, told in the order they came. When one fails, the others and whoever
+ * tells them go on; its error rises by itself.
+ */
 export class Listeners<Told extends unknown[] = []> {
   readonly #entries = new Set<{ listener: (...told: Told) => void }>();
 
@@ -14,7 +17,14 @@ export class Listeners<Told extends unknown[] = []> {
 
   tell(...told: Told): void {
     for (const entry of [...this.#entries]) {
-      if (this.#entries.has(entry)) entry.listener(...told);
+      if (!this.#entries.has(entry)) continue;
+      try {
+        entry.listener(...told);
+      } catch (error) {
+        queueMicrotask(() => {
+          throw error;
+        });
+      }
     }
   }
 }
