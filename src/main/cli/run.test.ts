@@ -35,6 +35,9 @@ test("a command that can't run says why in a sentence", async () => {
   expect(await runQuillmereJson({ ...tool(""), command: "/gone" }, [])).toMatchObject({
     message: "Could not start the quillmere command: spawn /gone ENOENT",
   });
+  expect(await runQuillmereJson(tool("echo"), [], { cwd: "/gone/harbor" })).toMatchObject({
+    message: "Could not start the quillmere command: The folder harbor is not there any more.",
+  });
   const slow = runQuillmereJson(tool("exec sleep 60"), [], { timeoutMs: 50 });
   expect(await slow).toMatchObject({
     message: "The quillmere command took too long and was stopped. Try again.",

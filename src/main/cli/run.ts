@@ -1,4 +1,6 @@
 import { execFile, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { basename } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import type { ActionResult } from "../../shared/channels.ts";
@@ -150,11 +152,16 @@ export function runToEnd(
     }, timeoutMs);
     child.on("error", (error) => {
       clearTimeout(timer);
-      reject(error);
+      // Node names the program as missing when it is the folder.
+      reject(cwd === undefined || existsSync(cwd) ? error : missingFolder(cwd, error));
     });
     child.on("close", (status) => {
       clearTimeout(timer);
       resolve({ status, ...printed });
     });
   });
+}
+
+function missingFolder(folder: string, cause: Error): Error {
+  return new Error(`The folder ${basename(folder)} is not there any more.`, { cause });
 }
