@@ -99,6 +99,8 @@ const answered = { v: 1, commits: [], notes: {}, root: "/r" };
 test.each([
   { suggested: "harbor/docs", runsIn: "harbor/docs" },
   { suggested: "harbors", runsIn: "" },
+  // A worktree that its agent has removed.
+  { suggested: "harbor/trees/one", runsIn: "harbor" },
   { suggested: "harbor/../notes", runsIn: "" },
   { suggested: "harbor\0", runsIn: "" },
 ])("a suggested $suggested counts only where saving is on", async ({ suggested, runsIn }) => {

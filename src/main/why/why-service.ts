@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { pathWithin } from "@quillmere/api-client/path-within.ts";
@@ -119,12 +120,12 @@ export class WhyService {
   /** A window may suggest a folder. It counts only within a repository that saving is on for. */
   #folderFor(suggested: unknown): string {
     const { env } = this.#options;
-    if (typeof suggested !== "string" || suggested === "" || suggested.includes("\0")) {
-      return homeFolder(env);
-    }
+    const home = homeFolder(env);
+    if (typeof suggested !== "string" || suggested === "" || suggested.includes("\0")) return home;
     const folder = resolve(suggested);
-    const isEnabled = readEnabledRoots(env).some((root) => pathWithin(root, folder));
-    return isEnabled ? folder : homeFolder(env);
+    const root = readEnabledRoots(env).find((enabled) => pathWithin(enabled, folder));
+    // An agent's worktree may be gone by now: its repository answers too.
+    return root === undefined ? home : ([folder, root].find(existsSync) ?? home);
   }
 
   /** A teammate's session can be opened later, also when no list has it. */
