@@ -65,6 +65,11 @@ test("workspaces are ticked and unticked, one at a time", async () => {
     message:
       "Crew is the only workspace harbor saves to, so it stays. Check another workspace first, then uncheck this one.",
   });
+  const namesake = { teams: [crew, { ...guild, name: "Personal" }] };
+  expect(await tick(harbor, "org_guild", true, namesake)).toEqual({
+    ok: true,
+    message: expect.not.stringContaining("never shared"),
+  });
 });
 
 test("a repository moves between workspaces, and setup offers it where it saves", async () => {

@@ -9,6 +9,9 @@ import { repositoryLocalMembers } from "./local-memberships.ts";
 import { localWorkspaceOptions, PERSONAL_OPTION, singleMode } from "./local-view.ts";
 import { runEnable } from "./run-enable.ts";
 
+const NEVER_SHARED =
+  "The copy in Personal is never shared. Each team sees the copy in its own workspace.";
+
 /** Lets a listed repository save to one more Local workspace, or to one less. */
 export async function setRepositoryLocalMembership(
   cli: CliCommand | undefined,
@@ -61,8 +64,11 @@ export async function setRepositoryLocalMembership(
       othersMoved(repository, facts, ", with their last 30 days"),
     );
   }
+  const now = membersNow(repository.path, members, env);
   const nameOf = (id: string) => options.find(({ orgId }) => orgId === id)?.name ?? id;
-  return yes(...membershipWords(name, membersNow(repository.path, members, env).map(nameOf)));
+  // By its id: a team may be called "Personal".
+  const hasOwnCopy = now.length > 1 && now.includes(PERSONAL_OPTION.orgId);
+  return yes(...membershipWords(name, now.map(nameOf)), hasOwnCopy ? NEVER_SHARED : "");
 }
 
 function membersNow(path: string, before: string[], env: Environment): string[] {
@@ -74,15 +80,11 @@ function membersNow(path: string, before: string[], env: Environment): string[] 
 }
 
 function membershipWords(repository: string, workspaces: string[]): string[] {
-  const isShared = workspaces.length > 1 && workspaces.includes(PERSONAL_OPTION.name);
   return [
     `${repository} now saves to ${joinNames(workspaces)} on this Mac.`,
     workspaces.length > 1
       ? "New sessions in it go to each of these workspaces."
       : `New sessions in it go to ${workspaces[0] ?? PERSONAL_OPTION.name}.`,
     "Sessions saved before stay where they are, and nothing is copied.",
-    isShared
-      ? "The copy in Personal is never shared. Each team sees the copy in its own workspace."
-      : "",
   ];
 }
