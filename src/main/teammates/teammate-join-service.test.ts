@@ -44,6 +44,7 @@ test("a page joins a session, follows it and steers its agent", async () => {
   ben.says("On it.");
   ben.happens("message_posted", { text: 7, blocks: [{ kind: "new" }], role: "robot" });
   ben.happens("message_delivered", { messageId: "m1", via: "stop" });
+  ben.happens("message_delivered", { messageId: "m2", via: "of a newer version" });
   ben.happens("run_started", { harness: "codex" });
   const tail = await joins.tail(join.handle, null, "running");
   expect(tail).toEqual({
@@ -51,7 +52,10 @@ test("a page joins a session, follows it and steers its agent", async () => {
       expect.objectContaining({ messageId: "On it.", role: "assistant", text: "On it." }),
       expect.objectContaining({ messageId: expect.stringMatching(/2$/), role: "user", text: "" }),
     ],
-    deliveries: [expect.objectContaining({ messageId: "m1", via: "stop" })],
+    deliveries: [
+      expect.objectContaining({ messageId: "m1", via: "stop" }),
+      expect.objectContaining({ messageId: "m2" }),
+    ],
     runEvents: [
       expect.objectContaining({
         type: "quillmere.session.run_started",
@@ -60,7 +64,7 @@ test("a page joins a session, follows it and steers its agent", async () => {
       }),
     ],
     ended: null,
-    cursor: "4",
+    cursor: "5",
     reach: { live: true, deliversAt: "step" },
     state: { kind: "working", words: "working", canSteer: true },
   });

@@ -1,7 +1,7 @@
 import type { TeammateTail } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { MessagePostedPayload, SessionContentBlock } from "@quillmere/schema/events/messages.ts";
-import { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
+import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { TailDelivery } from "@quillmere/schema/procedures/terminal.ts";
 import { tailLists } from "@quillmere/schema/tail.ts";
@@ -28,7 +28,9 @@ const Posted = z.object({
   target: shape.target.catch(undefined),
   sentBy: shape.sentBy.catch(undefined),
 });
-const Delivered = z.object({ messageId: z.string().min(1), via: SteeringBoundary });
+/** Newer versions may know more boundaries: the message is delivered all the same. */
+const Boundary = z.custom<SteeringBoundary>((via) => typeof via === "string" && via !== "");
+const Delivered = z.object({ messageId: z.string().min(1), via: Boundary });
 
 /** A joined session's events in the lists that a conversation reads. */
 export function watchTail(
