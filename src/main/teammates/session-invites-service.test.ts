@@ -101,7 +101,10 @@ test("an invitation is told once, and leads to the session", async () => {
     { ...invite, inviteId: "2", fromName: null, title: null, state: "ended", from: {} },
     { ...invite, inviteId: "3", fromName: "Ben", title: null, openedAt: "2026-12-01" },
   ];
-  expect(await invites.fresh()).toEqual([]);
+  for (const other of [undefined, () => ({}), () => ({ invites: [null] })]) {
+    if (other) daemon.answers.invites = other;
+    expect(await invites.fresh()).toEqual([]);
+  }
   daemon.answers.invites = () => ({ invites: received });
   const [both, again] = await Promise.all([invites.fresh(), invites.fresh()]);
   expect([...both, ...again]).toMatchObject([

@@ -60,12 +60,17 @@ export class SessionInvitesService {
 
   /** The invitations that were not told before in this run of the app. */
   async fresh(): Promise<InviteNotice[]> {
-    const answer = await this.#call("invites", {}).catch(() => undefined);
-    const invites = answer?.invites.filter(
-      ({ inviteId, openedAt }) => openedAt === null && !this.#told.has(inviteId),
-    );
-    for (const { inviteId } of invites ?? []) this.#told.add(inviteId);
-    return invites?.map(noticeOf) ?? [];
+    try {
+      const { invites } = await this.#call("invites", {});
+      const untold = invites.filter(
+        ({ inviteId, openedAt }) => openedAt === null && !this.#told.has(inviteId),
+      );
+      for (const { inviteId } of untold) this.#told.add(inviteId);
+      return untold.map(noticeOf);
+    } catch {
+      // No daemon, or one of another version: the next look asks again.
+      return [];
+    }
   }
 
   /** The person clicked a notice: answers what to show them. */
