@@ -6,7 +6,11 @@ import { wholeTail } from "@quillmere/schema/tail.ts";
 import { z } from "zod";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
+import { conversation } from "../conversation.ts";
 import { NOT_IN_GIT } from "../words.ts";
+
+/** Who shares without a name. */
+const SOMEBODY = "A teammate";
 
 /** What teammates share through the repositories that all of them can read. */
 export const session: Command = async (surroundings) => {
@@ -27,7 +31,9 @@ const listTeammates: Command = async (surroundings) => {
     shared.map(({ version: _version, commits: _commits, ...one }) => ({ ...one, repo, root })),
   );
   const repos = found.map(({ root, repo, error }) => ({ repo, root, ...(error && { error }) }));
-  const lines = sessions.map(({ sessionId, by, title }) => `${sessionId}  ${by}: ${title}`);
+  const lines = sessions.map(
+    ({ sessionId, by, title }) => `${sessionId}  ${by ?? SOMEBODY}: ${title}`,
+  );
   const none = ["Nobody shares a session in your repositories yet."];
   const problems = repos.flatMap(({ repo, error }) => (error ? [`${repo}: ${error}`] : []));
   answer(surroundings, { sessions, repos }, [...(lines.length > 0 ? lines : none), ...problems]);
@@ -49,8 +55,7 @@ const openSession: Command = async (surroundings) => {
   const tail = wholeTail(await readSharedSession(root, owner, sessionId, env));
   countFeature("teammateSessionsOpened", { env });
   const summary = { by, title, agent, repo, createdAt, endedAt, root };
-  const lines = tail.messages.flatMap(({ role, text }) => {
-    return text ? [`${role === "user" ? by : agent}: ${text}`, ""] : [];
-  });
-  answer(surroundings, { summary, tail }, [`${title} (${by})`, "", ...lines]);
+  const person = by ?? SOMEBODY;
+  const lines = conversation(tail.messages, { person, agent });
+  answer(surroundings, { summary, tail }, [`${title} (${person})`, "", ...lines]);
 };

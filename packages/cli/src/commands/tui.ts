@@ -2,9 +2,10 @@ import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
 import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { noteToolUse } from "@quillmere/daemon/usage.ts";
-import type { TailMessage, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
+import type { TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
+import { conversation } from "../conversation.ts";
 import { findSession } from "../find-session.ts";
 import { openLocal } from "../local-calls.ts";
 
@@ -17,8 +18,6 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
   const { workspace, sessionId, agent } = await findSession(id, local, env);
   const client = local.client(workspace);
   void noteToolUse("tui", env);
-  const nameOf = (message: TailMessage) =>
-    message.role === "user" ? "You" : (message.agent ?? agent ?? "Agent");
 
   const typed = createInterface(process.stdin).on("line", (text) => {
     if (!text.trim()) return;
@@ -42,9 +41,8 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
         if (signInFailure(error) !== "network") throw error;
         return undefined;
       });
-    for (const message of page?.messages ?? []) {
-      if (message.text) print(`${nameOf(message)}: ${message.text}\n`);
-    }
+    const said = conversation(page?.messages ?? [], { person: "You", agent });
+    for (const line of said) print(line);
     since = page?.cursor ?? since;
     await Promise.race([isOver, sleep(LOOK_MS)]);
   }

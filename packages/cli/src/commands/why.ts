@@ -3,6 +3,7 @@ import type { TailMessage } from "@quillmere/schema/procedures/terminal.ts";
 import { wholeTail } from "@quillmere/schema/tail.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
+import { agentName, conversation } from "../conversation.ts";
 import { localCalls } from "../local-calls.ts";
 import { type FoundAnswer, type FoundSession, whyAnswer } from "../why/answer.ts";
 import { forkSession } from "../why/fork-session.ts";
@@ -28,7 +29,8 @@ export const why: Command = async (surroundings) => {
   const messages = await messagesOf(session, found.root, surroundings);
   const at = commitMessage(messages, session)?.eventId;
   if (settings.open !== undefined) {
-    const lines = messages.map(({ role, text }) => `${role}: ${text}`);
+    const { by, agent } = session;
+    const lines = conversation(messages, { person: by ?? "You", agent });
     const { workspace: _workspace, ...facts } = session;
     answer(surroundings, { session: facts, messages, atEventId: at ?? null }, lines);
     return;
@@ -70,7 +72,7 @@ function sentences({ commits, sessions, notes }: FoundAnswer): string[] {
   });
   const rows = sessions.map(({ title, agent, by, sessionId }, place) => {
     const whose = by ? `, ${by}'s` : "";
-    return `${place + 1}. ${title ?? "Untitled session"} (${agent ?? "an agent"}${whose}) ${sessionId}`;
+    return `${place + 1}. ${title ?? "Untitled session"} (${agentName(agent)}${whose}) ${sessionId}`;
   });
   return [...heading, ...rows, ...(notes.noHook ? [notes.noHook] : [])];
 }

@@ -1,0 +1,19 @@
+import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import type { TailMessage } from "@quillmere/schema/procedures/terminal.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
+
+/** What was said, as lines for a person. Steps without a word are left out. */
+export function conversation(
+  messages: readonly TailMessage[],
+  { person, agent }: { person: string; agent: string | null | undefined },
+): string[] {
+  return messages.flatMap((message) => {
+    const speaker = message.role === "user" ? person : agentName(message.agent ?? agent);
+    return message.text ? [`${speaker}: ${message.text}`, ""] : [];
+  });
+}
+
+/** An agent's name for people, from the stamp of a session or a message. */
+export function agentName(stamp: string | null | undefined): string {
+  return harnessById(harnessOfAgent(stamp))?.label ?? stamp ?? "Agent";
+}
