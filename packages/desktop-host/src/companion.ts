@@ -6,43 +6,60 @@ import type { Targets } from "./targets.ts";
 
 const FOLDER = fileURLToPath(new URL("companion", import.meta.url));
 
-export type CompanionEvent =
-  "ready" | "window-bounds" | "window-focus" | "displays" | "notification-click";
+export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "notification-click";
 
-/** The extension inside the browser, through which the host moves windows, notifies and copies. */
+/**
+ * The extension inside the browser, through which the host moves windows, notifies and copies. It
+ * runs in a process of its own: when that crashes, it is loaded anew.
+ */
 export class Companion {
+  readonly #browser: DevToolsSession;
   readonly #targets: Targets;
-  readonly #worker: DevToolsSession;
   readonly #listeners = new Map<string, Listeners<[never]>>();
+  #worker: Promise<DevToolsSession>;
   #document: Promise<DevToolsSession> | undefined;
 
   static async load(browser: DevToolsSession, targets: Targets): Promise<Companion> {
-    const worker = targets.next(({ type, url }) => type === "service_worker" && isOurs(url));
-    await browser.send("Extensions.loadUnpacked", { path: FOLDER });
-    const { devtools } = await worker;
-    const companion = new Companion(targets, devtools);
-    const isReady = new Promise<void>((resolve) => companion.on("ready", resolve));
+    const companion = new Companion(browser, targets);
+    await companion.#worker;
+    return companion;
+  }
+
+  private constructor(browser: DevToolsSession, targets: Targets) {
+    this.#browser = browser;
+    this.#targets = targets;
+    this.#worker = this.#start();
+  }
+
+  async #start(): Promise<DevToolsSession> {
+    const worker = this.#targets.next(({ type, url }) => type === "service_worker" && isOurs(url));
+    await this.#browser.send("Extensions.loadUnpacked", { path: FOLDER });
+    const { devtools, gone } = await worker;
+    const isReady = Promise.withResolvers<void>();
+    devtools.on("Runtime.bindingCalled", ({ payload }) => {
+      const [event, detail]: [string, never] = JSON.parse(payload);
+      if (event === "ready") isReady.resolve();
+      else this.#listeners.get(event)?.tell(detail);
+    });
     await Promise.all([
       devtools.send("Runtime.enable"),
       devtools.send("Runtime.addBinding", { name: "tellHost" }),
       devtools.send("Runtime.runIfWaitingForDebugger"),
-      isReady,
+      isReady.promise,
     ]);
-    return companion;
+    void gone.then((why) => why === "closed" && this.#restart());
+    return devtools;
   }
 
-  private constructor(targets: Targets, worker: DevToolsSession) {
-    this.#targets = targets;
-    this.#worker = worker;
-    worker.on("Runtime.bindingCalled", ({ payload }) => {
-      const [event, detail]: [string, never] = JSON.parse(payload);
-      this.#listeners.get(event)?.tell(detail);
-    });
+  #restart(): void {
+    this.#worker = this.#start();
+    // Without it no window can be made, but another browser can take the place of this one.
+    this.#worker.catch(() => this.#browser.send("Browser.close").catch(() => {}));
   }
 
   /** Calls a function, given as source text, where `chrome` is; answers what it answers (awaited). */
-  call<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
-    return evaluate(this.#worker, source, values);
+  async call<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
+    return evaluate(await this.#worker, source, values);
   }
 
   /** The same in a hidden page, for what needs a document. */
@@ -68,13 +85,16 @@ export class Companion {
       over.signal,
     );
     try {
-      const [{ devtools }] = await Promise.all([
+      const [{ devtools, gone }] = await Promise.all([
         target.then(async (document) => {
           await document.devtools.send("Runtime.runIfWaitingForDebugger");
           return document;
         }),
         this.call(OPEN_DOCUMENT),
       ]);
+      void gone.then(() => {
+        this.#document = undefined;
+      });
       return devtools;
     } finally {
       over.abort();

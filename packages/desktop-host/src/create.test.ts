@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { AppWindow } from "./app-window.ts";
 import { happens, inPage, startTestHost, TEST_PAGES } from "./test-host.ts";
+import { processesWith } from "./test-processes.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
 vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
@@ -241,6 +242,17 @@ describe("windows without a screen", () => {
     await expect(host.openWindow({ page: "none.html" })).rejects.toThrow(
       `The page none.html is not in ${TEST_PAGES}.`,
     );
+  });
+
+  test("the host's helper inside the browser comes back after a crash", async () => {
+    await host.system.copyText("before");
+    const [helper] = processesWith(`${host.system.profileFolder}/browser --extension-process`);
+    process.kill(helper ?? 0, "SIGKILL");
+    await eventually(() => host.system.copyText("after"));
+    const window = await host.openWindow();
+    const isFull = happens(window, "full-screen");
+    window.setFullScreen(true);
+    await isFull;
   });
 
   test("a page that crashes is loaded anew", async () => {
