@@ -47,21 +47,30 @@ export async function readLoginShellPath({
   env,
   shell = env.SHELL,
   timeoutMs = TIME_LIMIT_MS,
-  platform = process.platform,
-  start = spawn,
 }: {
   env: Environment;
   shell?: string;
   timeoutMs?: number;
-  platform?: NodeJS.Platform;
-  start?: typeof spawn;
 }): Promise<string | undefined> {
-  if (!shell || platform === "win32") return undefined;
+  const surroundings = { ...env, QUILLMERE_READING_PATH: "1" };
+  const printed = await askLoginShell(PRINT_PATH, { env: surroundings, shell, timeoutMs });
+  return parseShellPath(printed ?? "");
+}
+
+/**
+ * What the person's login shell prints for a command, with all that their start-up files print.
+ * Nothing when there is no shell, when it is late, and on Windows.
+ */
+export async function askLoginShell(
+  command: string,
+  { env, shell, timeoutMs }: { env: Environment; shell: string | undefined; timeoutMs: number },
+): Promise<string | undefined> {
+  if (!shell || process.platform === "win32") return undefined;
   let timer: NodeJS.Timeout | undefined;
   try {
     // Login and interactive, so that every start-up file runs as in a terminal.
-    const child = start(shell, ["-l", "-i", "-c", PRINT_PATH], {
-      env: { ...env, QUILLMERE_READING_PATH: "1" },
+    const child = spawn(shell, ["-l", "-i", "-c", command], {
+      env,
       stdio: ["ignore", "pipe", "ignore"],
       detached: true,
       windowsHide: true,
@@ -76,7 +85,7 @@ export async function readLoginShellPath({
     const failed = new Promise<undefined>((resolve) => {
       child.on("error", () => resolve(undefined));
     });
-    return await Promise.race([text(child.stdout).then(parseShellPath), late, failed]);
+    return await Promise.race([text(child.stdout), late, failed]);
   } catch {
     return undefined;
   } finally {
@@ -85,12 +94,9 @@ export async function readLoginShellPath({
 }
 
 /** Ends the shell and everything that its start-up files started. */
-function killShellGroup(
-  child: Pick<ChildProcess, "pid" | "kill">,
-  platform: NodeJS.Platform = process.platform,
-): void {
+function killShellGroup(child: ChildProcess): void {
   try {
-    if (platform !== "win32" && child.pid !== undefined) {
+    if (child.pid !== undefined) {
       process.kill(-child.pid, "SIGKILL");
       return;
     }
