@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
@@ -137,8 +138,12 @@ export class Daemon {
       entry,
       env: this.#env,
       log: this.#log.line,
-      perform: async (orgId, path, input) =>
-        this.#backend.perform(path, input, this.#doorkeeper.admissionTo(orgId)),
+      perform: async (orgId, path, input, guest) => {
+        const admission = this.#doorkeeper.admissionTo(orgId, guest);
+        const answer = await this.#backend.perform(path, input, admission);
+        if (path.endsWith(".postMessage")) this.#lookForMessages();
+        return answer;
+      },
     });
   }
 
@@ -147,9 +152,10 @@ export class Daemon {
     mkdirSync(localPaths(this.#env).store, { recursive: true, mode: 0o700 });
     this.#backend.start((error) => this.#log.fault(error, "sweep"));
     for (const admission of this.#doorkeeper.admissions()) {
-      this.#backend
-        .contextFor(admission)
-        .catch((error) => this.#log.fault(error, `opening ${admission.file}`));
+      this.#backend.contextFor(admission).catch((error) => {
+        countFailure("storeDied", { env: this.#env });
+        this.#log.fault(error, `opening ${admission.file}`);
+      });
     }
   }
 

@@ -5,8 +5,9 @@ import { join } from "node:path";
 import { type Admission, Backend } from "@quillmere/backend/backend.ts";
 import type { Caller } from "@quillmere/backend/context.ts";
 import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
+import type { Sql } from "@quillmere/backend/store/sql.ts";
 import { callerOf, type HostedCaller } from "./callers.ts";
-import type { Directory } from "./directory.ts";
+import type { Directory, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
 import { memberships } from "./memberships.ts";
@@ -28,12 +29,19 @@ export class BackendServer {
   readonly #server: Server;
   readonly #backend: Backend;
   readonly #folder: string;
+  readonly #directory: Directory;
 
-  private constructor(url: string, server: Server, backend: Backend, folder: string) {
+  private constructor(
+    url: string,
+    server: Server,
+    backend: Backend,
+    { folder, directory }: { folder: string; directory: Directory },
+  ) {
     this.url = url;
     this.#server = server;
     this.#backend = backend;
     this.#folder = folder;
+    this.#directory = directory;
   }
 
   static async start(options: BackendServerOptions): Promise<BackendServer> {
@@ -61,7 +69,16 @@ export class BackendServer {
         response.destroy();
       });
     });
-    return new BackendServer(await listen(server, 0), server, backend, folder);
+    return new BackendServer(await listen(server, 0), server, backend, { folder, directory });
+  }
+
+  /** A workspace's log, for what the service itself follows in it. */
+  async logOf(workspace: Workspace): Promise<Sql> {
+    const person = this.#directory.person(workspace.members[0]?.userId ?? "");
+    if (!person) throw new Error(`Nobody is in ${workspace.name}.`);
+    const caller = { person, workspace, signInOrg: undefined };
+    const admission = admissionOf(caller, this.#directory, this.#folder);
+    return (await this.#backend.contextFor(admission)).sql;
   }
 
   async stop(): Promise<void> {

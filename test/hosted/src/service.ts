@@ -6,6 +6,7 @@ import { Directory } from "./directory.ts";
 import { Faults } from "./faults.ts";
 import { Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
+import { Relay } from "./relay.ts";
 import { UsageEndpoint } from "./usage-endpoint.ts";
 
 /** These belong to one connection, not to what travels over it. */
@@ -33,25 +34,37 @@ export class HostedService {
   readonly #now: () => number;
   readonly #server: Server;
   #backend: Promise<BackendServer> | undefined;
+  /** Carries Local teams' live sessions; not every service has one. */
+  readonly relay: Relay | undefined;
 
-  private constructor(now: () => number) {
+  private constructor(now: () => number, hasRelay: boolean) {
     this.#now = now;
     this.directory = new Directory(now);
     this.issuer = new Issuer(() => this.url, this.directory, now);
     this.#server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
       this.#serve(request, response).catch(() => response.destroy());
     });
+    if (!hasRelay) return;
+    const relay = new Relay({
+      directory: this.directory,
+      issuer: this.issuer,
+      url: () => this.url,
+      logOf: async (workspace) => (await this.#openBackend()).logOf(workspace),
+    });
+    this.#server.on("upgrade", (request, socket, head) => relay.take(request, socket, head));
+    this.relay = relay;
   }
 
   /** Port 0 takes any free one. */
-  static async start({ port = 0, now = Date.now } = {}): Promise<HostedService> {
-    const service = new HostedService(now);
+  static async start({ port = 0, now = Date.now, hasRelay = false } = {}): Promise<HostedService> {
+    const service = new HostedService(now, hasRelay);
     service.url = await listen(service.#server, port);
     return service;
   }
 
   /** From now on nobody reaches it. */
   async stop(): Promise<void> {
+    this.relay?.stop();
     this.#server.close();
     this.#server.closeAllConnections();
     await (await this.#backend)?.stop();
@@ -78,20 +91,14 @@ export class HostedService {
     return (
       (await this.issuer.answer(request)) ??
       (await this.usage.answer(request)) ??
+      (await this.relay?.answer(request)) ??
       (await this.#askBackend(request))
     );
   }
 
   /** Over a connection of its own, so that a spoiled answer can still be held back. */
   async #askBackend(request: Request): Promise<Response> {
-    this.#backend ??= BackendServer.start({
-      issuerUrl: this.url,
-      issuer: this.issuer,
-      directory: this.directory,
-      now: this.#now,
-      onFault: (error) => this.backendFaults.push(error),
-    });
-    const { url } = await this.#backend;
+    const { url } = await this.#openBackend();
     const { pathname, search } = new URL(request.url);
     return fetch(`${url}${pathname}${search}`, {
       method: request.method,
@@ -99,6 +106,17 @@ export class HostedService {
       body: request.body ? await request.arrayBuffer() : undefined,
       signal: request.signal,
     });
+  }
+
+  #openBackend(): Promise<BackendServer> {
+    this.#backend ??= BackendServer.start({
+      issuerUrl: this.url,
+      issuer: this.issuer,
+      directory: this.directory,
+      now: this.#now,
+      onFault: (error) => this.backendFaults.push(error),
+    });
+    return this.#backend;
   }
 }
 

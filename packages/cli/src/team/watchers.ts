@@ -1,7 +1,54 @@
-import { whyLiveSharingIsOff } from "@quillmere/daemon/team/team-actions.ts";
-import type { Command } from "../command.ts";
+import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { teammateCalled, teammates, teamsOf } from "@quillmere/daemon/team/team-people.ts";
+import { readWatchers, saveWatcher, type WatcherRight } from "@quillmere/daemon/team/watchers.ts";
+import { readArguments } from "../arguments.ts";
+import { answer, type Command } from "../command.ts";
+import { SIGNED_OUT } from "../words.ts";
 
-/** Who may join this person's live sessions: nobody can, while these do not leave the computer. */
-export const watchers: Command = async ({ env }) => {
-  throw new Error(whyLiveSharingIsOff(env));
+const MAY: Readonly<Record<WatcherRight, string>> = {
+  none: "may not join your live sessions",
+  watch: "may follow your live sessions",
+  steer: "may follow and steer your live sessions",
 };
+
+/** Who may join this person's live sessions. The daemon asks this list before it lets anybody in. */
+export const watchers: Command = async (surroundings) => {
+  const { env, args } = surroundings;
+  const [what, ...more] = args;
+  // A name has several words, and nobody thinks of quoting it.
+  const name = more.filter((word) => !word.startsWith("--")).join(" ");
+  const options = more.filter((word) => word.startsWith("--"));
+  const form = {
+    verb: "team watchers",
+    values: ["[allow or deny]", "[a name]"],
+    flags: ["steer"] as const,
+  };
+  const { flags } = readArguments(
+    [what, ...options].filter((word) => word !== undefined),
+    form,
+  );
+  if (what === "allow" || what === "deny") {
+    if (name === "") throw new Error(`quillmere team watchers ${what} needs a name.`);
+    const right = what === "deny" ? "none" : flags.has("steer") ? "steer" : "watch";
+    const person = teammate(name, env);
+    saveWatcher({ userId: person.userId, name: person.name, right }, env);
+  } else if (what !== undefined) {
+    throw new Error(`quillmere team watchers does not know "${what}". Run quillmere help team.`);
+  }
+  const people = readWatchers(env).map((watcher) => ({ name: watcher.name, right: watcher.right }));
+  answer(surroundings, { watchers: people }, [
+    ...people.map((person) => `${person.name} ${MAY[person.right]}.`),
+    "Everybody else on your teams may follow the sessions that you share, and steer none.",
+  ]);
+};
+
+function teammate(name: string, env: Environment) {
+  const userId = readCredentials(credentialsPath(env))?.userId;
+  if (!userId) throw new Error(SIGNED_OUT);
+  const everybody = teamsOf(env, userId).flatMap((orgId) => teammates({ env, orgId, userId }));
+  const people = new Map(everybody.map((person) => [person.userId, person]));
+  const found = teammateCalled(name, [...people.values()]);
+  if (!found) throw new Error(`Nobody on your teams is called ${name}.`);
+  return found;
+}

@@ -11,6 +11,7 @@ import { Linear } from "../linear/linear.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
 import { moveRandomPrincipals } from "../team/principals.ts";
 import { teamActions } from "../team/team-actions.ts";
+import { TeamLayers } from "../team/team-layers.ts";
 import { copyMovedRepositories } from "../team-copies/copy-repositories.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import { AppPresence } from "./app-presence.ts";
@@ -38,6 +39,7 @@ export class Jobs {
   readonly #schedule: Schedule;
   readonly #presence: AppPresence;
   readonly #linear: Linear;
+  readonly #layers: TeamLayers;
   readonly #families: ActionFamilies;
   /** Who is signed in and shares with which team, as it was looked at last. */
   #account = "";
@@ -48,8 +50,16 @@ export class Jobs {
     this.#schedule = new Schedule(log);
     this.#presence = new AppPresence(now);
     this.#linear = new Linear(options);
+    this.#layers = new TeamLayers(options);
     this.#families = {
-      team: teamActions({ env, refresh: () => this.#refreshMembers() }),
+      team: teamActions({
+        env,
+        now,
+        layers: this.#layers,
+        refresh: async () => {
+          await Promise.all([this.#refreshMembers(), this.#layers.refresh()]);
+        },
+      }),
       integrations: {
         ...this.#linear.actions,
         appOpen: ({ body }) => this.#presence.heard(AppOpen.parse(body)),
@@ -89,8 +99,8 @@ export class Jobs {
     });
   }
 
-  stop(): Promise<void> {
-    return this.#schedule.stop();
+  async stop(): Promise<void> {
+    await Promise.all([this.#schedule.stop(), this.#layers.stop()]);
   }
 
   answer(name: readonly [string, string], request: ActionRequest): Promise<ActionAnswer> {
@@ -102,6 +112,7 @@ export class Jobs {
   /** A sign-in, a sign-out or another team shows within seconds, without anybody telling. */
   async #lookAtAccount(): Promise<void> {
     const { env } = this.#options;
+    await this.#layers.refresh();
     const userId = readCredentials(credentialsPath(env))?.userId;
     const account = `${userId} ${localTeamOf(env, userId)?.orgId}`;
     if (account === this.#account) return;

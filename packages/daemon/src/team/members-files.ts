@@ -4,6 +4,7 @@ import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { teamMembersCachePath } from "@quillmere/api-client/team-members.ts";
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
@@ -47,7 +48,11 @@ async function refreshMembers(
     readAs: userId,
     // Only admins get to see who is invited.
     admin: invitations !== undefined,
-    members,
+    // The ids that people have in the team's own log, on every computer.
+    members: members.map((member) => ({
+      ...member,
+      principalId: teamPrincipalId(orgId, member.userId),
+    })),
     ...(invitations && { invitations }),
   });
 }

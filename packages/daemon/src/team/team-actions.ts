@@ -1,12 +1,25 @@
-import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { z } from "zod";
 import { ActionError, type ActionRequest, type Actions } from "../actions/action.ts";
+import { markInviteOpened, type ReceivedInvite, readReceivedInvites } from "./session-invites.ts";
+import type { TeamLayer } from "./team-layer.ts";
+import type { TeamLayers } from "./team-layers.ts";
+
+const InSession = z.object({ sessionId: z.guid() });
+const Join = InSession.extend({ to: z.string().min(1).max(200) });
+const Watching = InSession.extend({ after: z.int().min(0) });
+const Steer = InSession.extend({ text: z.string() });
+const Person = InSession.extend({ who: z.string().trim().min(1).max(320) });
+const Invite = Person.extend({ title: z.string().max(200).optional() });
+const Opened = z.object({ inviteId: z.guid() });
 
 export interface TeamActionsOptions {
   env: Environment;
+  layers: TeamLayers;
+  now(): number;
   /** Reads sign-in, teams and members anew. */
   refresh(): Promise<void>;
 }
@@ -15,46 +28,87 @@ export interface TeamActionsOptions {
  * What the app asks about teammates' live sessions. They travel through a service's relay. Where
  * there is none, the answers say so: that is an ordinary state, no failure.
  */
-export function teamActions({ env, refresh }: TeamActionsOptions): Actions {
-  const off = () => {
-    throw new ActionError("off", whyLiveSharingIsOff(env));
-  };
+export function teamActions({ env, layers, now, refresh }: TeamActionsOptions): Actions {
   return {
-    live: off,
-    join: off,
-    watching: off,
-    steer: off,
-    leave: () => null,
-    map: (request) => teamMap(request, env) ?? off(),
-    refresh: async () => {
-      await refresh();
-      return null;
+    live: async ({ workspace }) => {
+      const layer = await layers.of(workspace);
+      const { heard, isOnline, me } = layer;
+      return { sessions: heard.rows(), joinable: isOnline, me: me.principalId };
     },
-    guests: () => ({ guests: [] }),
-    invite: off,
-    remove: off,
-    invites: () => ({ invites: [] }),
-    "invite-opened": () => null,
+    join: async ({ workspace, body }) => (await layers.of(workspace)).joined.join(Join.parse(body)),
+    watching: async ({ workspace, body }) => {
+      const { sessionId, after } = Watching.parse(body);
+      const { joined, isOnline } = await layers.of(workspace);
+      if (!isOnline) throw new ActionError("unavailable", "Your team's relay is not answering.");
+      return { watches: [joined.heard(sessionId, after)] };
+    },
+    steer: async ({ workspace, body }) => {
+      const { sessionId, text } = Steer.parse(body);
+      return (await layers.of(workspace)).joined.steer(sessionId, text);
+    },
+    leave: async ({ body }) => {
+      const { sessionId } = InSession.parse(body);
+      await Promise.all(layers.all.map(({ joined }) => joined.leave(sessionId)));
+    },
+    map: async (request) =>
+      teamMap(request, env) ?? { people: (await layers.of(request.workspace)).people },
+    refresh,
+    guests: async ({ body }) => {
+      const { sessionId } = InSession.parse(body);
+      const layer = await layers.ofOwnSession(sessionId);
+      return { guests: layer?.invitations.guests(sessionId) ?? [] };
+    },
+    invite: async ({ body }) => {
+      const invite = Invite.parse(body);
+      return (await needTeam(invite.sessionId, layers)).invitations.invite(invite);
+    },
+    remove: async ({ body }) => {
+      const person = Person.parse(body);
+      return (await needTeam(person.sessionId, layers)).invitations.remove(person);
+    },
+    invites: () => ({ invites: receivedInvites(env, layers) }),
+    "invite-opened": ({ body }) => markInviteOpened(Opened.parse(body).inviteId, env, now),
   };
-}
-
-/** Why live sessions do not travel between this computer and its team. */
-export function whyLiveSharingIsOff(env: Environment): string {
-  const userId = readCredentials(credentialsPath(env))?.userId;
-  if (!userId || !hostedApiUrl(env)) return "Sign in to share live sessions with your team.";
-  return localTeamOf(env, userId)
-    ? "This service has no relay, so live sessions cannot be shared."
-    : "You are on no Local team yet. Make one or accept an invitation to share live sessions.";
 }
 
 /** The people of a team, as they were read last. */
 function teamMap({ workspace }: ActionRequest, env: Environment) {
   const userId = readCredentials(credentialsPath(env))?.userId;
-  const orgId = workspace ?? localTeamOf(env, userId)?.orgId;
-  const roster = orgId && readTeamMembersCache(orgId, userId, env);
-  if (!roster) return undefined;
-  const people = roster.members.flatMap(({ principalId, name }) =>
-    principalId ? [{ principalId, name }] : [],
+  const orgId = workspace ?? localTeamOf(env, userId)?.orgId ?? "";
+  const members = readTeamMembersCache(orgId, userId, env)?.members;
+  return (
+    members && {
+      people: members.flatMap(({ principalId, name }) =>
+        principalId ? [{ principalId, name }] : [],
+      ),
+    }
   );
-  return { people };
+}
+
+/** People come into the sessions of a team only. */
+async function needTeam(sessionId: string, layers: TeamLayers): Promise<TeamLayer> {
+  const layer = await layers.ofOwnSession(sessionId);
+  if (layer) {
+    await layer.settled();
+    return layer;
+  }
+  await layers.of(undefined);
+  throw new ActionError("not_found", "This session belongs to none of your teams.", 404);
+}
+
+/** With what is known of their sessions now. */
+function receivedInvites(env: Environment, layers: TeamLayers) {
+  const userId = readCredentials(credentialsPath(env))?.userId;
+  const heard = layers.all.flatMap((layer) => layer.heard.rows());
+  const own = readReceivedInvites(env).filter((invite) => invite.userId === userId);
+  return own.map(({ inviteId, sessionId, openedAt, title, live, from }: ReceivedInvite) => {
+    const now = heard.find((session) => session.sessionId === sessionId)?.state;
+    const state = now ?? (live ? "offline" : "ended");
+    const { principalId, name: fromName } = from;
+    const isLive = state !== "ended";
+    return {
+      ...{ inviteId, sessionId, openedAt, fromName, title },
+      ...{ live: isLive, state, from: { principalId } },
+    };
+  });
 }

@@ -4,12 +4,22 @@ import type { ThreadCalls } from "./thread-calls.ts";
 
 export type StoreCalls = ProcedureCalls<Contract & MachineContract>;
 
-/** The procedures of the Local workspaces, for the daemon's other threads; null is Personal. */
-export type LocalStores = (orgId: string | null) => StoreCalls;
+/** A teammate who asks from their own computer. They see and do what their rights allow. */
+export interface StoreGuest {
+  principalId: string;
+  name: string | null;
+}
+
+/**
+ * The procedures of the Local workspaces, for the daemon's other threads; null is Personal. Without
+ * a guest this computer's person asks.
+ */
+export type LocalStores = (orgId: string | null, guest?: StoreGuest) => StoreCalls;
 
 export function localStores(daemon: () => ThreadCalls): LocalStores {
-  return (orgId) => {
-    const perform = (path: string, input?: unknown) => daemon().call("perform", orgId, path, input);
+  return (orgId, guest) => {
+    const perform = (path: string, input?: unknown) =>
+      daemon().call("perform", orgId, path, input, guest);
     return { query: perform, mutate: perform };
   };
 }

@@ -1,0 +1,106 @@
+import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
+import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
+import { HostedService } from "@quillmere/hosted/service.ts";
+import { signIn } from "@quillmere/hosted/signed-in.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { MadePerson } from "../made-person.ts";
+
+const PATIENCE = { timeout: 40_000, interval: 100 };
+const undo: (() => unknown)[] = [];
+afterEach(async () => {
+  for (const step of undo.splice(0).reverse()) await step();
+});
+
+/** Somebody's computer, which shares its one repository with the team. */
+async function atWork(service: HostedService, account: Person, { orgId }: Workspace) {
+  const person = new MadePerson();
+  undo.push(() => person.leave());
+  person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
+  await person.run(["enable", "--local", "--no-folder"]);
+  signIn(service, person.env, account);
+  await registerDeviceAtLogin({ env: person.env });
+  await person.run(["team", "use", orgId]);
+  await person.run(["enable", "--local", "--share", "yes", "--workspace", orgId]);
+  const { env } = person;
+  return Object.assign(person, {
+    team: <Name extends keyof TeamActions>(action: Name, body: TeamActions[Name]["body"]) =>
+      localTeamCall(action, body, { env, workspace: orgId }),
+  });
+}
+
+test("a teammate follows a live session on another computer, steers it, and leaves", async () => {
+  const service = await HostedService.start({ hasRelay: true });
+  undo.push(() => service.stop());
+  const accounts = [service.directory.addPerson("Ana Ruiz"), service.directory.addPerson("Ben Ek")];
+  const team = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
+  const [ana, ben] = await Promise.all(accounts.map((one) => atWork(service, one, team)));
+  if (!ana || !ben) throw new Error("Nobody is at work.");
+
+  const session = ana.newSession();
+  const { sessionId } = session;
+  const hook = (name: string) =>
+    ana.run(["hook", "claude-code"], {
+      input: JSON.stringify({ session_id: sessionId, cwd: ana.root, hook_event_name: name }),
+    });
+  session.says("Show the tides");
+  const heard = () => ben.team("live", {});
+  await vi.waitFor(async () => {
+    await hook("UserPromptSubmit");
+    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
+  }, PATIENCE);
+  const [row] = (await heard()).sessions;
+  expect(row).toMatchObject({ person: { name: "Ana Ruiz" }, title: "Show the tides" });
+  const to = row?.person.id ?? "";
+
+  expect(await ben.team("join", { to, sessionId })).toMatchObject({ canSteer: false });
+  const watching = async () => (await ben.team("watching", { sessionId, after: 0 })).watches[0];
+  const texts = async () =>
+    (await watching())?.events.flatMap(({ payload }) => Object(payload).text ?? []);
+  await vi.waitFor(async () => expect(await texts()).toEqual(["Show the tides"]), PATIENCE);
+  session.answers("The tide is low.");
+  await vi.waitFor(async () => expect(await texts()).toContain("The tide is low."), PATIENCE);
+  await expect(ben.team("steer", { sessionId, text: "In metres" })).rejects.toThrow(
+    "Ana Ruiz's agent takes no messages from you now.",
+  );
+
+  await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
+  await vi.waitFor(async () => expect((await watching())?.canSteer).toBe(true), PATIENCE);
+  const { messageId } = await ben.team("steer", { sessionId, text: " In metres, please " });
+  const { stdout } = await hook("PostToolUse");
+  expect(JSON.parse(stdout).hookSpecificOutput.additionalContext).toBe(
+    `[Quillmere message ${messageId} from Ben Ek]\nIn metres, please`,
+  );
+  expect(await ana.team("guests", { sessionId })).toEqual({
+    guests: [{ name: "Ben Ek", state: "joined", steer: true }],
+  });
+
+  // Her computer goes away and comes back.
+  await ana.run(["local", "stop"]);
+  await vi.waitFor(async () => {
+    expect((await watching())?.ended).toBe("dropped");
+    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "offline" }]);
+  }, PATIENCE);
+  await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
+    "None of Ana Ruiz's devices is online.",
+  );
+  await ana.run(["local", "start"]);
+  await vi.waitFor(async () => {
+    await hook("UserPromptSubmit");
+    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
+  }, PATIENCE);
+  expect(await ben.team("join", { to, sessionId })).toMatchObject({ canSteer: true });
+  await vi.waitFor(async () => expect(await texts()).toContain("In metres, please"), PATIENCE);
+
+  await ben.team("leave", { sessionId });
+  await vi.waitFor(
+    async () => expect(await ana.team("guests", { sessionId })).toEqual({ guests: [] }),
+    PATIENCE,
+  );
+  await ana.run(["team", "watchers", "deny", "Ben", "Ek"]);
+  await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
+    "Ana Ruiz did not let you join this session.",
+  );
+  await vi.waitFor(async () => expect((await heard()).sessions).toEqual([]), PATIENCE);
+  expect(service.backendFaults).toEqual([]);
+});

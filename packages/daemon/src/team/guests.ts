@@ -1,0 +1,224 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
+import type { LocalStores, StoreCalls, StoreGuest } from "../threads/local-stores.ts";
+import type { OwnSessions, SessionPlace, ToldSession } from "./own-sessions.ts";
+import type { TeamDevice } from "./relay/team-relay.ts";
+import { followActivity } from "./session-activity.ts";
+import { framesOf } from "./session-frames.ts";
+import { SessionReader } from "./session-reader.ts";
+import { rightIn } from "./session-rights.ts";
+import type { SharedRepositories } from "./shared-repositories.ts";
+import type { TeamOfPerson } from "./team-people.ts";
+import type { WatcherRight } from "./watchers.ts";
+
+/** How soon a guest has what is new. */
+const ROUND_MS = 300;
+
+type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
+type Outcome = MessageOf<"session.joined">["outcome"];
+type Farewell = MessageOf<"session.leave">["reason"];
+
+export interface GuestsOptions extends TeamOfPerson {
+  me: StoreGuest;
+  own: OwnSessions;
+  shared: SharedRepositories;
+  stores: LocalStores;
+  send(device: string, message: RelayMessage): Promise<boolean>;
+}
+
+/** A teammate's computer that follows one of this person's sessions. */
+interface Guest {
+  device: TeamDevice;
+  sessionId: string;
+  requestId: string;
+  harness: string | null;
+  title: string | null;
+  place: SessionPlace;
+  /** Reads and writes with the teammate's rights. */
+  store: StoreCalls;
+  canSteer: boolean;
+  stopping: AbortController;
+}
+
+/** Teammates who follow and steer this person's live sessions. Who may is decided here. */
+export class Guests {
+  readonly #options: GuestsOptions;
+  readonly #guests = new Set<Guest>();
+
+  constructor(options: GuestsOptions) {
+    this.#options = options;
+  }
+
+  in(sessionId: string): { principalId: string; name: string | null; steer: boolean }[] {
+    const here = [...this.#guests].filter((guest) => guest.sessionId === sessionId);
+    const byPerson = Map.groupBy(here, ({ device }) => device.principalId);
+    return [...byPerson].map(([principalId, joins]) => ({
+      principalId,
+      name: joins[0]?.device.name ?? null,
+      steer: joins.some(({ canSteer }) => canSteer),
+    }));
+  }
+
+  async join(device: TeamDevice, { requestId, sessionId }: MessageOf<"session.join">) {
+    this.leave(device.id, sessionId);
+    const answer = (outcome: Outcome) =>
+      this.#options.send(device.id, { type: "session.joined", requestId, sessionId, outcome });
+    const { principalId, name } = device;
+    const reader = { principalId, name };
+    const session = (await this.#options.own.recent()).find((one) => one.sessionId === sessionId);
+    const place = await this.#options.own.placeOf(sessionId, reader);
+    if (!session || !place) {
+      const isPrivate = !place && (await this.#options.own.placeOf(sessionId));
+      await answer({ granted: false, reason: isPrivate ? "denied" : "not_live" });
+      return;
+    }
+    if (!session.open) {
+      await answer({ granted: false, reason: "not_live" });
+      return;
+    }
+    const right = await this.#rightOf(principalId, session);
+    if (right === "none") {
+      await answer({ granted: false, reason: "denied" });
+      return;
+    }
+    const store = this.#options.stores(place.orgId, reader);
+    const { reach } = await store.query("terminal.state", { sessionId });
+    const { harness, title } = session;
+    const canSteer = right === "steer" && reach.deliversAt !== undefined;
+    const stopping = new AbortController();
+    const guest = {
+      device,
+      sessionId,
+      requestId,
+      harness,
+      title,
+      place,
+      store,
+      canSteer,
+      stopping,
+    };
+    this.#guests.add(guest);
+    if (await this.#tellRight(guest, canSteer)) void this.#serve(guest);
+    else this.#drop(guest);
+  }
+
+  /** Posts the words as the teammate's own. */
+  async steer(device: TeamDevice, { sessionId, text }: MessageOf<"session.steer">): Promise<void> {
+    const guest = this.#guestAt(device.id, sessionId);
+    if (!guest) return;
+    const isAllowed = (await this.#rightOf(device.principalId, guest)) === "steer";
+    const isPosted =
+      isAllowed &&
+      (await guest.store.mutate("terminal.postMessage", { sessionId, text }).then(
+        () => true,
+        () => false,
+      ));
+    if (!isPosted) await this.#tellRight(guest, false);
+  }
+
+  leave(deviceId: string, sessionId: string): void {
+    const guest = this.#guestAt(deviceId, sessionId);
+    if (guest) this.#drop(guest);
+  }
+
+  /** The computer is not there any more. */
+  forget(deviceId: string): void {
+    for (const guest of this.#guests) {
+      if (guest.device.id === deviceId) this.#drop(guest);
+    }
+  }
+
+  /** Answers how many of the person's computers were in the session. */
+  async remove(sessionId: string, principalId: string): Promise<number> {
+    const theirs = [...this.#guests].filter(
+      (guest) => guest.sessionId === sessionId && guest.device.principalId === principalId,
+    );
+    await Promise.all(theirs.map((guest) => this.#dismiss(guest, "removed")));
+    return theirs.length;
+  }
+
+  stop(): void {
+    for (const guest of this.#guests) this.#drop(guest);
+  }
+
+  async #serve(guest: Guest): Promise<void> {
+    void this.#tellActivity(guest).catch(() => undefined);
+    const { signal } = guest.stopping;
+    const reader = new SessionReader(guest.store, guest.sessionId);
+    let seq = 0;
+    while (!signal.aborted) {
+      const right = await this.#rightOf(guest.device.principalId, guest);
+      const news = right === "none" ? undefined : await reader.read().catch(() => undefined);
+      if (signal.aborted) return;
+      if (!news) return this.#dismiss(guest, "revoked");
+      for (const events of framesOf(news.events.map((event) => this.#told(event, guest.place)))) {
+        const { sessionId } = guest;
+        await this.#say(guest, { type: "session.frame", sessionId, seq, events });
+        seq += 1;
+      }
+      if (news.ended) return this.#dismiss(guest, "ended");
+      const canSteer = right === "steer" && news.reach.deliversAt !== undefined;
+      if (canSteer !== guest.canSteer) await this.#tellRight(guest, canSteer);
+      await sleep(ROUND_MS, undefined, { signal }).catch(() => undefined);
+    }
+  }
+
+  async #tellActivity(guest: Guest): Promise<void> {
+    const { sessionId, store, stopping } = guest;
+    const { ticket } = await store.mutate("realtime.ticket", { channel: `session:${sessionId}` });
+    await followActivity({
+      env: this.#options.env,
+      ticket,
+      signal: stopping.signal,
+      onFrame: (frame) => void this.#say(guest, { type: "session.activity", sessionId, ...frame }),
+    });
+  }
+
+  /** A guest's computer that does not take a message has gone: it joins anew when it is back. */
+  async #say(guest: Guest, message: RelayMessage): Promise<boolean> {
+    if (guest.stopping.signal.aborted) return false;
+    const isTaken = await this.#options.send(guest.device.id, message);
+    if (!isTaken) this.#drop(guest);
+    return isTaken;
+  }
+
+  #tellRight(guest: Guest, steer: boolean): Promise<boolean> {
+    guest.canSteer = steer;
+    const { requestId, sessionId, title } = guest;
+    const outcome = { granted: true, steer, ...(title && { title: title.slice(0, 200) }) } as const;
+    return this.#say(guest, { type: "session.joined", requestId, sessionId, outcome });
+  }
+
+  async #dismiss(guest: Guest, reason: Farewell): Promise<void> {
+    const { sessionId } = guest;
+    await this.#say(guest, { type: "session.leave", sessionId, reason });
+    this.#drop(guest);
+  }
+
+  #drop(guest: Guest): void {
+    guest.stopping.abort();
+    this.#guests.delete(guest);
+  }
+
+  #guestAt(deviceId: string, sessionId: string): Guest | undefined {
+    return [...this.#guests].find(
+      (guest) => guest.device.id === deviceId && guest.sessionId === sessionId,
+    );
+  }
+
+  async #rightOf(
+    principalId: string,
+    { sessionId, harness }: Pick<ToldSession, "sessionId" | "harness">,
+  ): Promise<WatcherRight> {
+    const isShared = await this.#options.shared.holds(sessionId, harness);
+    return rightIn(sessionId, principalId, { ...this.#options, isShared });
+  }
+
+  /** In Personal the person has another id than in the team. */
+  #told(event: EventEnvelope, { owner }: SessionPlace): EventEnvelope {
+    const { actor } = event;
+    if (actor.id !== owner) return event;
+    return { ...event, actor: { ...actor, id: this.#options.me.principalId } };
+  }
+}

@@ -1,0 +1,189 @@
+import { randomUUID } from "node:crypto";
+import type { TeamActions } from "@quillmere/api-client/daemon-actions.ts";
+import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
+import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
+import { EMAIL } from "@quillmere/schema/ids.ts";
+import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
+import { ActionError } from "../actions/action.ts";
+import type { Guests } from "./guests.ts";
+import type { OwnSessions } from "./own-sessions.ts";
+import type { TeamDevice } from "./relay/team-relay.ts";
+import {
+  isSamePerson,
+  readSentInvites,
+  type SentInvite,
+  saveReceivedInvite,
+  saveSentInvite,
+} from "./session-invites.ts";
+import { type TeamOfPerson, teammateCalled, teammates } from "./team-people.ts";
+import { watcherRight } from "./watchers.ts";
+
+type Bodies = { [Name in keyof TeamActions]: TeamActions[Name]["body"] };
+type Results = { [Name in keyof TeamActions]: TeamActions[Name]["result"] };
+
+export interface InvitationsOptions extends TeamOfPerson {
+  own: OwnSessions;
+  guests: Guests;
+  devices(): TeamDevice[];
+  send(device: string, message: RelayMessage): Promise<boolean>;
+  now(): number;
+}
+
+/** Brings people into single sessions of this person, and takes them out again. */
+export class Invitations {
+  readonly #options: InvitationsOptions;
+
+  constructor(options: InvitationsOptions) {
+    this.#options = options;
+  }
+
+  async invite({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {
+    const { own, env, orgId, now } = this.#options;
+    if (!(await own.isOpenToAll(sessionId))) {
+      throw new ActionError("private", "This session is private. Nobody can be invited into it.");
+    }
+    const member = teammateCalled(who, teammates(this.#options));
+    if (!member) return this.#inviteToTeam({ sessionId, who, title });
+    const { userId, email, name, principalId } = member;
+    if (principalId && watcherRight(principalId, orgId, env) === "none") {
+      const command = `quillmere team watchers allow ${name} --steer`;
+      throw new ActionError("denied", `You turned joining off for ${name}. Run ${command} first.`);
+    }
+    const invite = { ...this.#newInvite(sessionId, title), userId, email, name };
+    saveSentInvite(invite, env, now);
+    return { name, delivered: await this.#deliver(invite, member) };
+  }
+
+  /** Who is in a session of this person, and who may come. */
+  guests(sessionId: string): Results["guests"]["guests"] {
+    const people = teammates(this.#options);
+    const here = this.#options.guests.in(sessionId);
+    const isHere = (invite: SentInvite) =>
+      here.some(({ principalId }) => {
+        const member = people.find((one) => one.principalId === principalId);
+        return member !== undefined && isSamePerson(invite, member);
+      });
+    const invited = this.#invitesTo(sessionId).filter((invite) => !isHere(invite));
+    return [
+      ...here.map(({ name, steer }) => ({
+        name: name ?? "A teammate",
+        state: "joined" as const,
+        steer,
+      })),
+      ...invited.map((invite) => {
+        const isMember = people.some((member) => isSamePerson(invite, member));
+        const state = isMember ? ("invited" as const) : ("workspace" as const);
+        return { name: invite.name, state, steer: true };
+      }),
+    ];
+  }
+
+  /** They stay out until they are invited again. */
+  async remove({ sessionId, who }: Bodies["remove"]): Promise<Results["remove"]> {
+    const { env, now, guests } = this.#options;
+    const member = teammateCalled(who, teammates(this.#options));
+    const invite = this.#invitesTo(sessionId).find((one) =>
+      member ? isSamePerson(one, member) : one.email?.toLowerCase() === who.trim().toLowerCase(),
+    );
+    const isHere = guests.in(sessionId).some((guest) => guest.principalId === member?.principalId);
+    const person = member ?? invite;
+    if (!person || !(isHere || invite)) {
+      const name = person?.name ?? who.trim();
+      throw new ActionError("not_found", `${name} is not in this session.`, 404);
+    }
+    const { userId, email, name } = person;
+    const removed = { ...this.#newInvite(sessionId, invite?.title), userId, email, name };
+    saveSentInvite({ ...removed, state: "removed" }, env, now);
+    const principalId = member?.principalId;
+    return { name, cut: principalId ? await guests.remove(sessionId, principalId) : 0 };
+  }
+
+  /** To people whose computers were away, or who were not on the team yet. */
+  async deliverWaiting(): Promise<void> {
+    const { env, orgId } = this.#options;
+    const waiting = readSentInvites(env).filter(
+      (invite) => invite.orgId === orgId && invite.state === "waiting",
+    );
+    if (waiting.length === 0) return;
+    const people = teammates(this.#options);
+    for (const invite of waiting) {
+      const member = people.find((one) => isSamePerson(invite, one));
+      if (member) await this.#deliver(invite, member);
+    }
+  }
+
+  receive(
+    { principalId, name }: TeamDevice,
+    { inviteId, sessionId, title, live }: Extract<RelayMessage, { type: "session.invite" }>,
+  ): void {
+    const { env, orgId, userId } = this.#options;
+    const from = { principalId, name };
+    const about = { inviteId, orgId, userId, sessionId, title: title ?? null, live };
+    saveReceivedInvite({ ...about, from, openedAt: null }, env);
+  }
+
+  async #inviteToTeam({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {
+    const { env, orgId, userId, now } = this.#options;
+    const email = who.trim();
+    if (!EMAIL.test(email)) {
+      throw new ActionError("not_found", `Nobody on your team is called ${email}.`, 404);
+    }
+    const asked = { userId: null, email };
+    const replayed =
+      readSentInvites(env).some((one) => one.orgId === orgId && isSamePerson(one, asked)) ||
+      (readTeamMembersCache(orgId, userId, env)?.invitations ?? []).some((one) =>
+        isSamePerson({ userId: null, email: one.email }, asked),
+      );
+    if (!replayed) {
+      const api = openHostedApi({ env, workspace: orgId });
+      await api?.client.mutate("workspace.invite", { email }).catch((cause: Error) => {
+        throw new ActionError("refused", cause.message, 400, { cause });
+      });
+    }
+    saveSentInvite({ ...this.#newInvite(sessionId, title), ...asked, name: email }, env, now);
+    return { kind: "workspace", email, replayed };
+  }
+
+  #newInvite(sessionId: string, title: string | undefined) {
+    const at = new Date(this.#options.now()).toISOString();
+    const { orgId } = this.#options;
+    const state = "waiting" as const;
+    return {
+      inviteId: randomUUID(),
+      orgId,
+      sessionId,
+      title: title?.trim() || undefined,
+      at,
+      state,
+    };
+  }
+
+  /** Answers whether one of the person's computers took it. */
+  async #deliver(invite: SentInvite, { principalId }: TeamMember): Promise<boolean> {
+    const { env, now, own, devices, send } = this.#options;
+    const theirs = devices().filter((device) => device.principalId === principalId);
+    if (theirs.length === 0) return false;
+    const { inviteId, sessionId, title, at } = invite;
+    const session = (await own.recent()).find((one) => one.sessionId === sessionId);
+    const message = {
+      type: "session.invite",
+      inviteId,
+      sessionId,
+      ...(title && { title }),
+      ...(session?.harness && { harness: session.harness }),
+      live: session?.open ?? false,
+      at,
+    } as const;
+    const taken = await Promise.all(theirs.map(({ id }) => send(id, message)));
+    if (!taken.includes(true)) return false;
+    saveSentInvite({ ...invite, state: "told" }, env, now);
+    return true;
+  }
+
+  #invitesTo(sessionId: string): SentInvite[] {
+    return readSentInvites(this.#options.env).filter(
+      (invite) => invite.sessionId === sessionId && invite.state !== "removed",
+    );
+  }
+}

@@ -1,0 +1,93 @@
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
+import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
+import type { StoreGuest } from "../threads/local-stores.ts";
+import type { OwnSessions, ToldSession } from "./own-sessions.ts";
+import { MESSAGE_BYTES } from "./relay/sealed-post.ts";
+import type { TeamDevice } from "./relay/team-relay.ts";
+import { rightIn } from "./session-rights.ts";
+import type { SharedRepositories } from "./shared-repositories.ts";
+import type { TeamOfPerson } from "./team-people.ts";
+
+/** What was told holds for so long; it is told again in good time. */
+const HOLDS_MS = 5 * 60_000;
+const AGAIN_MS = 2 * 60_000;
+/** The rest of a message is small. */
+const MOST_BYTES = MESSAGE_BYTES - 1024;
+
+export interface PresenceTellerOptions extends TeamOfPerson {
+  me: StoreGuest;
+  own: OwnSessions;
+  shared: SharedRepositories;
+  devices(): TeamDevice[];
+  send(device: string, message: RelayMessage): Promise<boolean>;
+  now(): number;
+}
+
+/** Tells teammates' computers which of this person's sessions they may follow. */
+export class PresenceTeller {
+  readonly #options: PresenceTellerOptions;
+  /** By device: what it knows. */
+  readonly #told = new Map<string, { text: string; at: number }>();
+
+  constructor(options: PresenceTellerOptions) {
+    this.#options = options;
+  }
+
+  /** Only what is new to somebody travels. */
+  async tell(): Promise<void> {
+    const { devices, me, own, shared } = this.#options;
+    const others = devices().filter(({ principalId }) => principalId !== me.principalId);
+    if (others.length === 0) return;
+    const sessions = await Promise.all(
+      (await own.recent()).map(async (session) => ({
+        session,
+        isShared: await shared.holds(session.sessionId, session.harness),
+      })),
+    );
+    const isFor = (principalId: string, sessionId: string, isShared: boolean) =>
+      rightIn(sessionId, principalId, { ...this.#options, isShared }) !== "none";
+    await Promise.all(
+      others.map(({ id, principalId }) => {
+        const theirs = sessions.filter(({ session, isShared }) =>
+          isFor(principalId, session.sessionId, isShared),
+        );
+        return this.#tellDevice(
+          id,
+          theirs.map(({ session }) => session),
+        );
+      }),
+    );
+  }
+
+  /** It comes anew, or not at all. */
+  forget(device: string): void {
+    this.#told.delete(device);
+  }
+
+  async #tellDevice(device: string, sessions: ToldSession[]): Promise<void> {
+    const now = this.#options.now();
+    // How long a session has run changes all the time, and follows from its start.
+    const text = JSON.stringify(sessions.map((session) => ({ ...session, elapsedMs: 0 })));
+    const known = this.#told.get(device);
+    if (known?.text === text && now - known.at < AGAIN_MS) return;
+    this.#told.set(device, { text, at: now });
+    const { principalId, name } = this.#options.me;
+    const presence: AttentionPresence = {
+      v: 1,
+      at: new Date(now).toISOString(),
+      expiresAt: new Date(now + HOLDS_MS).toISOString(),
+      person: { id: principalId, name },
+      sessions: asManyAsFit(sessions),
+    };
+    const isTaken = await this.#options.send(device, { type: "team.attention", presence });
+    if (!isTaken) this.forget(device);
+  }
+}
+
+function asManyAsFit(sessions: readonly ToldSession[]): ToldSession[] {
+  let room = MOST_BYTES;
+  return sessions.filter((session) => {
+    room -= Buffer.byteLength(JSON.stringify(session)) + 1;
+    return room > 0;
+  });
+}

@@ -1,0 +1,51 @@
+import { authedFetch } from "@quillmere/api-client/authed-fetch.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { RelayEndpoint } from "@quillmere/schema/events/devices.ts";
+import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
+import { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { z } from "zod";
+import { ActionError } from "../../actions/action.ts";
+
+/** Under the service's address. The workspace header names the team. */
+export const RELAY_TEAM_PATH = "/v1/relay/team";
+
+/** What a service tells the members of a team: where its relay is, and who takes part. */
+export const RelayTeam = z.object({
+  endpoint: RelayEndpoint,
+  /** Principals are those of the team's own log. */
+  roster: RelayRoster,
+  people: RelayTeamPeople,
+  policy: TeamPolicy,
+});
+export type RelayTeam = z.infer<typeof RelayTeam>;
+
+export interface RelayTeamSource {
+  env: Environment;
+  apiUrl: string;
+  orgId: string;
+}
+
+/** Fails with an `ActionError`: "off" for what stays so, "unavailable" for what passes. */
+export async function fetchRelayTeam(
+  { env, apiUrl, orgId }: RelayTeamSource,
+  signal: AbortSignal,
+): Promise<RelayTeam> {
+  const tokens = createCredentialTokenSource({ env, apiUrl });
+  const fetch = authedFetch({ tokens, workspace: orgId });
+  const response = await fetch(`${apiUrl}${RELAY_TEAM_PATH}`, { signal }).catch(unreachable);
+  if (response.ok) return RelayTeam.parse(await response.json());
+  await response.body?.cancel();
+  if (response.status === 404) {
+    throw new ActionError("off", "This service has no relay, so live sessions cannot be shared.");
+  }
+  if (response.status === 401 || response.status === 403) {
+    throw new ActionError("off", "You are not on this team any more.");
+  }
+  return unreachable(new Error(`The service answered ${response.status}.`));
+}
+
+function unreachable(cause: unknown): never {
+  const sentence = "Quillmere could not be reached. Check the connection and try again.";
+  throw new ActionError("unavailable", sentence, 503, { cause });
+}

@@ -1,0 +1,80 @@
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import type { Sql } from "@quillmere/backend/store/sql.ts";
+import type { RelayTeam } from "@quillmere/daemon/team/relay/relay-team.ts";
+import type { RelayDeviceRecord } from "@quillmere/schema/relay/devices.ts";
+import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import type { Directory, Person, Workspace } from "./directory.ts";
+import { RelayDevices } from "./relay-devices.ts";
+
+const OPEN_POLICY: TeamPolicy = { repos: {}, crossTeamMessaging: false, allowedHarnesses: null };
+
+export interface RelayTeamsOptions {
+  directory: Directory;
+  /** The log of a workspace. */
+  logOf(workspace: Workspace): Promise<Sql>;
+}
+
+/** Who takes part in each Local team's relay: the registered devices of its members. */
+export class RelayTeams {
+  /** What a team's admins decided; a team that is missing here allows everything. */
+  readonly policies = new Map<string, TeamPolicy>();
+  readonly #options: RelayTeamsOptions;
+  readonly #registered = new Map<Workspace, RelayDevices>();
+  readonly #versions = new Map<string, { version: number; text: string }>();
+
+  constructor(options: RelayTeamsOptions) {
+    this.#options = options;
+  }
+
+  /** A team is known to its devices by its tenant id. */
+  teamOf(tenantId: string): Workspace | undefined {
+    const teams = this.#options.directory.workspaces.filter(({ isLocalTeam }) => isLocalTeam);
+    return teams.find((team) => team.tenantId === tenantId);
+  }
+
+  async read(team: Workspace): Promise<Omit<RelayTeam, "endpoint">> {
+    const { directory } = this.#options;
+    const members = team.members.flatMap(({ userId }) => directory.person(userId) ?? []);
+    const principalOf = ({ userId }: Person) => teamPrincipalId(team.orgId, userId);
+    const devices = await Promise.all(
+      members.map(async (person) =>
+        (await this.#devicesOf(person)).map((device) => ({
+          ...device,
+          principalId: principalOf(person),
+        })),
+      ),
+    );
+    const people = members.map((person) => ({
+      principalId: principalOf(person),
+      name: person.name,
+    }));
+    const policy = this.policies.get(team.orgId) ?? OPEN_POLICY;
+    const version = this.#versionOf(team, JSON.stringify([devices, people, policy]));
+    return {
+      roster: { v: 1, team: team.tenantId, version, devices: devices.flat() },
+      people: { team: team.tenantId, people },
+      policy,
+    };
+  }
+
+  /** A computer registers once, in the workspace that its person signed in to. */
+  async #devicesOf(person: Person): Promise<RelayDeviceRecord[]> {
+    const { directory, logOf } = this.#options;
+    const everywhere = directory.workspacesOf(person.userId).map(async (workspace) => {
+      const registered = this.#registered.get(workspace) ?? new RelayDevices();
+      this.#registered.set(workspace, registered);
+      return registered.read(await logOf(workspace));
+    });
+    const devices = (await Promise.all(everywhere)).flat();
+    return devices.filter(({ principalId }) => principalId === person.principalId);
+  }
+
+  /** Rises with every change. */
+  #versionOf({ orgId }: Workspace, text: string): number {
+    const known = this.#versions.get(orgId);
+    if (known?.text === text) return known.version;
+    const version = (known?.version ?? 0) + 1;
+    this.#versions.set(orgId, { version, text });
+    return version;
+  }
+}
