@@ -60,6 +60,7 @@ export function createDesktopHost(options: HostOptions) {
     windows,
     theme,
     notifications,
+    onScreenGone: () => process.kill(process.pid, "SIGTERM"),
   });
   const system = new DesktopSystem({ host: options, facts, bus, theme, windows, browser });
 

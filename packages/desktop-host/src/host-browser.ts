@@ -23,6 +23,8 @@ export interface HostBrowserOptions {
   windows: AppWindows;
   theme: DesktopTheme;
   notifications: DesktopNotifications;
+  /** No window can be shown any more: the person has logged out. */
+  onScreenGone(): void;
 }
 
 /** The browser behind the host, and the X server beside it. */
@@ -46,6 +48,7 @@ export class HostBrowser {
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
     if (!unseen && platform === "linux" && env.DISPLAY) {
       this.#xServer = XServer.connect(env.DISPLAY).catch(() => undefined);
+      void this.#xServer.then((server) => server?.ended.then(this.#options.onScreenGone));
     }
     this.#keeper = new BrowserKeeper({
       browser: {
@@ -70,6 +73,7 @@ export class HostBrowser {
 
   /** Ends the browser of a host that goes on, as in tests. */
   async stop(): Promise<void> {
+    (await this.#xServer)?.close();
     await this.#keeper?.stop();
   }
 

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { processesWith } from "./test-processes.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
@@ -19,11 +20,15 @@ afterEach(async () => {
 });
 
 function startApp(folder: string, ...args: string[]) {
+  return startAppIn({ PATH: process.env.PATH, HOME: profile }, folder, ...args);
+}
+
+function startAppIn(env: NodeJS.ProcessEnv, folder: string, ...args: string[]) {
   const app = spawn(
     process.execPath,
     [`${import.meta.dirname}/test-app/main.ts`, folder, ...args],
     {
-      env: { PATH: process.env.PATH, HOME: profile },
+      env,
       stdio: ["ignore", "pipe", "inherit"],
     },
   );
@@ -67,6 +72,18 @@ test.each([30, 150, 300, 500])(
     app.kill("SIGKILL");
     await exitOf(app);
     await nothingIsLeft();
+  },
+);
+
+test.skipIf(!canStartDisplay(process.env))(
+  "an app ends with the screen that shows it",
+  async () => {
+    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile });
+    const { app, nextNews } = startAppIn(display.env, profile);
+    expect(await nextNews()).toEqual(["loaded", []]);
+    await display.stop();
+    await exitOf(app);
+    expect(app.signalCode).toBe("SIGTERM");
   },
 );
 

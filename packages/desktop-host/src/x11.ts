@@ -23,11 +23,14 @@ const VALUE_TYPES = {
 /** A connection to the X server, for what the browser can't do with its own windows. */
 export class XServer {
   readonly widthPixels: number;
+  /** The server is gone, as after a logout. Never settles after `close`. */
+  readonly ended: Promise<void>;
   readonly #library: Library;
   readonly #client: XClient;
   readonly #root: number;
   readonly #atoms = new Map<string, Promise<number>>();
   readonly #listeners = new Listeners<[XEvent]>();
+  #isClosed = false;
 
   /** Nothing when there is no server, or when it refuses. */
   static async connect(display: string): Promise<XServer | undefined> {
@@ -52,6 +55,9 @@ export class XServer {
     this.#root = screen.root;
     this.widthPixels = screen.pixel_width;
     client.on("event", (event) => this.#listeners.tell(event));
+    this.ended = new Promise((resolve) => {
+      client.on("end", () => this.#isClosed || resolve());
+    });
   }
 
   onEvent(listener: (event: XEvent) => void): Off {
@@ -159,6 +165,7 @@ export class XServer {
   }
 
   close(): void {
+    this.#isClosed = true;
     this.#client.terminate();
   }
 

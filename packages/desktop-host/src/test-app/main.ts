@@ -17,7 +17,7 @@ const { system, windows } = createDesktopHost({
 system.profileFolder = profile;
 try {
   if (!(await system.claimInstance((argv) => tell("second", argv.slice(3))))) system.exit(0);
-  await system.start({ unseen: true });
+  await system.start({ unseen: !process.env.DISPLAY });
   const window = windows.create({
     page: "index.html",
     title: "Quillmere",
