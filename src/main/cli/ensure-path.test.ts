@@ -76,6 +76,13 @@ test.each<{ profile: string; outcome: Partial<PathOutcome>; sentence: RegExp }>(
   expect(existsSync(at(".bashrc"))).toBe(false);
 });
 
+test("the terminal that the app was started in stays the app's", async () => {
+  const textOf = (name: string) => readFileSync(at(name), "utf8").trim();
+  writeFileSync(at(".bash_profile"), "ps -o sid= -p $$ > ~/session; echo $$ > ~/shell\n");
+  await ensure();
+  expect(textOf("session")).toBe(textOf("shell"));
+});
+
 test("a start-up file that names the folder in any way is left alone", async () => {
   const text = `# path+=(${installDir(home.env)})\n`;
   writeFileSync(at(".bashrc"), text);

@@ -1,5 +1,5 @@
+import { askLoginShell } from "@quillmere/api-client/login-shell.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { runFile } from "./run.ts";
 
 const MARKER = "__quillmere_lookup__";
 
@@ -30,15 +30,10 @@ export async function loginShellLookup(
   folder: string,
   env: Environment,
 ): Promise<ShellLookup | undefined> {
-  if (!shell) return undefined;
-  const { stdout } = await runFile(shell, ["-l", "-i", "-c", QUESTIONS], {
-    env: { ...env, PATH: LAUNCH_PATH },
-    timeoutMs: 5_000,
-    // An interactive shell ignores gentler ones.
-    killSignal: "SIGKILL",
-  });
+  const surroundings = { ...env, PATH: LAUNCH_PATH };
+  const printed = await askLoginShell(QUESTIONS, { env: surroundings, shell, timeoutMs: 5_000 });
   // A start-up file may have printed anything before.
-  const [, answers] = stdout.split(MARKER);
+  const answers = printed?.split(MARKER)[1];
   if (answers === undefined) return undefined;
   const field = (key: string) => new RegExp(`^${key}=(.*)$`, "m").exec(answers)?.[1]?.trim() ?? "";
   const found = field("found");

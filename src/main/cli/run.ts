@@ -24,19 +24,17 @@ export interface RunFileResult {
 interface RunFileOptions {
   env: Environment;
   timeoutMs?: number;
-  /** What ends it at its time-out. */
-  killSignal?: NodeJS.Signals;
 }
 
 /** Runs any program, without a shell and without input. Never rejects. */
 export function runFile(
   file: string,
   args: string[],
-  { timeoutMs = 30_000, ...settings }: RunFileOptions,
+  { env, timeoutMs = 30_000 }: RunFileOptions,
 ): Promise<RunFileResult> {
-  const limits = { timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
+  const settings = { env, timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
   return new Promise((resolve) => {
-    const child = execFile(file, args, { ...settings, ...limits }, (error, stdout) => {
+    const child = execFile(file, args, settings, (error, stdout) => {
       const code = error ? error.code : 0;
       resolve({ code: typeof code === "number" ? code : undefined, stdout });
     });
