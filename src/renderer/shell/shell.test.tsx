@@ -128,6 +128,8 @@ test("Escape closes one layer after the other", () => {
   press("KeyK");
   press("Slash");
   expect(layers()).toEqual(["Search or jump to", "Keyboard shortcuts"]);
+  // The arrow keys scroll only what has the focus itself.
+  expect(document.activeElement).toHaveProperty("tabIndex", 0);
   press("Escape", { key: "Escape", ctrlKey: false });
   expect(layers()).toEqual(["Search or jump to"]);
   press("Escape", { key: "Escape", ctrlKey: false });

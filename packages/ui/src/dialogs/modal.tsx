@@ -68,12 +68,16 @@ export function Modal(props: ModalProps) {
   );
 }
 
-/** A dialog begins at its first field; one without fields at its first button. */
+/** Where a dialog begins: at its first field, else its first button, else the text that scrolls. */
+const BEGINNINGS = [
+  "input:enabled, textarea:enabled, select:enabled",
+  "button, a[href]",
+  "[tabindex='0']",
+];
+
 function focusFirst(panel: HTMLElement): void {
-  const first =
-    panel.querySelector<HTMLElement>("input:enabled, textarea:enabled, select:enabled") ??
-    panel.querySelector<HTMLElement>("button, a[href]");
-  (first ?? panel).focus({ preventScroll: true });
+  const found = BEGINNINGS.map((kind) => panel.querySelector<HTMLElement>(kind));
+  (found.find(Boolean) ?? panel).focus({ preventScroll: true });
 }
 
 /** Those on screen, the upper ones last. */
