@@ -106,6 +106,19 @@ test("two listeners hear each push until they are removed", () => {
   expect(heard).toEqual(["both", "both", "one"]);
 });
 
+test("a link that comes before the first screen opens on it, once", () => {
+  const { quillmere, push } = page();
+  push(IPC.navigate, { kind: "inbox" });
+  push(IPC.navigate, { kind: "issues" });
+  const heard: unknown[] = [];
+  const off = quillmere.navigation.onNavigate((route) => heard.push(route));
+  expect(heard).toEqual([{ kind: "issues" }]);
+  off();
+  quillmere.navigation.onNavigate((route) => heard.push(route));
+  push(IPC.navigate, { kind: "home" });
+  expect(heard).toEqual([{ kind: "issues" }, { kind: "home" }]);
+});
+
 test("a stream hears its own frames up to the last one", () => {
   const { quillmere, sent, listeners, push } = page();
   const frames: unknown[] = [];
@@ -118,7 +131,8 @@ test("a stream hears its own frames up to the last one", () => {
   push(IPC.apiStreamFrame, id, { kind: "end" });
   end();
   expect(frames).toEqual([{ kind: "data", value: 1 }, { kind: "end" }]);
-  expect({ sent: sent.length, listeners: listeners.size }).toEqual({ sent: 1, listeners: 0 });
+  const left = [...listeners].filter((each) => each.channel === IPC.apiStreamFrame);
+  expect({ sent: sent.length, left }).toEqual({ sent: 1, left: [] });
 });
 
 test("a stream that the page ends is cancelled once", () => {

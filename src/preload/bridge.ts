@@ -43,9 +43,9 @@ export function appBridge(scope: BridgeScope, newStreamId: () => string): Bridge
       stream: openStreams(scope, newStreamId),
     },
     navigation: {
-      onNavigate: pushesOf(IPC.navigate),
+      onNavigate: pushesFromStart(scope, IPC.navigate),
       initialRoute: () => request(IPC.initialRoute),
-      onCommand: pushesOf(IPC.command),
+      onCommand: pushesFromStart(scope, IPC.command),
     },
     updates: {
       getStatus: () => request(IPC.updatesGet),
@@ -167,6 +167,28 @@ export function preferencesBridge({ on, request }: BridgeScope): PreferencesBrid
     onConfig: (listener) => {
       on("prefs:config", listener);
     },
+  };
+}
+
+/**
+ * A link or a menu command may come while the page still draws its first screen. The latest one
+ * waits for the first listener.
+ */
+function pushesFromStart<Value>(
+  { on }: Pick<BridgeScope, "on">,
+  channel: string,
+): Subscribe<Value> {
+  let early: { value: Value } | undefined;
+  const endWaiting = on(channel, (value: Value) => {
+    early = { value };
+  });
+  return (listener) => {
+    endWaiting();
+    const waited = early;
+    early = undefined;
+    const off = on(channel, (value: Value) => listener(value));
+    if (waited) listener(waited.value);
+    return off;
   };
 }
 
