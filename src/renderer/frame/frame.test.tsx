@@ -130,8 +130,12 @@ test("the notice about the command stays until it is closed, whatever workspace 
   const background = openWindow(localState({ localPerTeam: true }), { cli: { takeNotice } });
   await screen.findByText(notice.text);
   act(() => void background.publish({ localWorkspace: harbour }));
-  fireEvent.click(screen.getByTestId("cli-notice-close"));
+  const close = screen.getByTestId("cli-notice-close");
+  screen.getByTestId("new-session").focus();
+  close.focus();
+  fireEvent.click(close);
   expect(screen.queryByText(notice.text)).toBeNull();
+  expect(document.activeElement).toBe(screen.getByTestId("new-session"));
 });
 
 test("the focus stays on the button that brought another workspace", async () => {

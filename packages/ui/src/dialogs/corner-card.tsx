@@ -1,5 +1,11 @@
 import { X } from "lucide-react";
-import type { ComponentProps, ReactNode } from "react";
+import {
+  type ComponentProps,
+  type FocusEvent,
+  type ReactNode,
+  useLayoutEffect,
+  useRef,
+} from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "../controls/icon-button.tsx";
 import styles from "./corner-card.module.css";
@@ -21,6 +27,7 @@ export function CornerCard(props: CornerCardProps) {
       aria-label={label}
       className={`${styles.card} ${className ?? ""}`}
       data-testid={testId}
+      {...useFocusGivenBack()}
       {...rest}
     >
       {icon}
@@ -38,6 +45,23 @@ export function CornerCard(props: CornerCardProps) {
     </section>,
     corner(),
   );
+}
+
+/** A card that goes with the focus in it leaves it where it was before. */
+function useFocusGivenBack() {
+  const ref = useRef<HTMLElement>(null);
+  const before = useRef<EventTarget>(null);
+  useLayoutEffect(() => {
+    const card = ref.current;
+    return () => {
+      const hasFocus = card?.contains(document.activeElement);
+      if (hasFocus && before.current instanceof HTMLElement) before.current.focus();
+    };
+  }, []);
+  const onFocus = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (!currentTarget.contains(relatedTarget)) before.current = relatedTarget;
+  };
+  return { ref, onFocus };
 }
 
 let shared: HTMLElement | undefined;
