@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { DevTools } from "./devtools.ts";
+import { notWritable } from "./profile-folder.ts";
 
 export interface BrowserOptions {
   executable: string;
@@ -120,7 +121,7 @@ function prepareProfile({ profile, ownSchemes }: BrowserOptions): void {
     if (existsSync(file)) return;
     writeFileSync(file, JSON.stringify(firstPreferences(ownSchemes)), { mode: 0o600 });
   } catch (error) {
-    throw new Error(`Quillmere can't write to its profile folder ${profile}.`, { cause: error });
+    throw notWritable(profile, error);
   }
 }
 

@@ -90,10 +90,13 @@ test.skipIf(!canStartDisplay(process.env))(
 test("a profile folder that can't be written gives one clear sentence", async () => {
   const inTheWay = `${profile}/file`;
   await writeFile(inTheWay, "");
-  const { app, nextNews } = startApp(`${inTheWay}/profile`);
-  expect(await nextNews()).toEqual([
-    "failed",
-    `Quillmere can't write to its profile folder, ${inTheWay}/profile.`,
-  ]);
-  expect(await exitOf(app)).toBe(1);
+  // Nobody can make a file in /proc.
+  for (const folder of [`${inTheWay}/profile`, "/proc"]) {
+    const { app, nextNews } = startApp(folder);
+    expect(await nextNews()).toEqual([
+      "failed",
+      `Quillmere can't write to its profile folder, ${folder}.`,
+    ]);
+    expect(await exitOf(app)).toBe(1);
+  }
 });

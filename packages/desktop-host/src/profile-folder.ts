@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import { userInfo } from "node:os";
 import path from "node:path";
 
@@ -10,11 +9,6 @@ export function systemProfileFolder(name: string, platform: NodeJS.Platform): st
   return path.join(home, ".config", name);
 }
 
-/** Only this account may read it: it holds the socket through which links come in. */
-export function makePrivateFolder(folder: string): void {
-  try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-  } catch (error) {
-    throw new Error(`Quillmere can't write to its profile folder, ${folder}.`, { cause: error });
-  }
+export function notWritable(folder: string, cause: unknown): Error {
+  return new Error(`Quillmere can't write to its profile folder, ${folder}.`, { cause });
 }
