@@ -19,6 +19,11 @@ writeFileSync(`${folder}/text`, "no program");
 
 test.each([
   { env: { QUILLMERE_BROWSER: ` ${chosen} ` }, platform: "linux", found: chosen },
+  {
+    env: { QUILLMERE_BROWSER: "chosen", PATH: `/none:${folder}` },
+    platform: "linux",
+    found: chosen,
+  },
   // A wrong choice is told, not replaced by another browser.
   { env: { QUILLMERE_BROWSER: `${folder}/text` }, platform: "linux", found: undefined },
   { env: { QUILLMERE_BROWSER: folder }, platform: "linux", found: undefined },

@@ -33,11 +33,26 @@ const WINDOWS = [
   "BraveSoftware\\Brave-Browser\\Application\\brave.exe",
 ];
 
-/** The browser that shows the app's windows; `QUILLMERE_BROWSER` goes before all others. */
+/**
+ * The browser that shows the app's windows. `QUILLMERE_BROWSER` goes before all others: the path of
+ * a program, or the name of a command.
+ */
 export function findBrowser(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string | undefined {
-  const chosen = env.QUILLMERE_BROWSER?.trim();
-  if (chosen) return isProgram(chosen) ? chosen : undefined;
-  return candidates(env, platform).find(isProgram);
+  const chosen = chosenBrowser(env);
+  if (!chosen) return candidates(env, platform).find(isProgram);
+  return [chosen, ...(chosen === path.basename(chosen) ? inPath(chosen, env) : [])].find(isProgram);
+}
+
+/** What to tell a person for whom `findBrowser` finds nothing. */
+export function missingBrowser(env: NodeJS.ProcessEnv): string {
+  const chosen = chosenBrowser(env);
+  return chosen
+    ? `QUILLMERE_BROWSER names no program: ${chosen}.`
+    : "Quillmere needs a Chromium-family browser to show its windows: install Chromium, or name one in QUILLMERE_BROWSER.";
+}
+
+export function chosenBrowser(env: NodeJS.ProcessEnv): string | undefined {
+  return env.QUILLMERE_BROWSER?.trim() || undefined;
 }
 
 function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
@@ -48,11 +63,12 @@ function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[]
     const roots = [env.ProgramFiles, env["ProgramFiles(x86)"], env.LOCALAPPDATA];
     return roots.flatMap((root) => (root ? WINDOWS.map((app) => path.join(root, app)) : []));
   }
+  return [...LINUX, ...LINUX_COMMANDS.flatMap((name) => inPath(name, env))];
+}
+
+function inPath(name: string, env: NodeJS.ProcessEnv): string[] {
   const folders = (env.PATH ?? "").split(path.delimiter).filter(path.isAbsolute);
-  return [
-    ...LINUX,
-    ...LINUX_COMMANDS.flatMap((name) => folders.map((folder) => path.join(folder, name))),
-  ];
+  return folders.map((folder) => path.join(folder, name));
 }
 
 function isProgram(file: string): boolean {

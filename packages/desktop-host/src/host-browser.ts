@@ -5,7 +5,7 @@ import { BrowserWindows } from "./browser-windows.ts";
 import type { Companion } from "./companion.ts";
 import { readDisplays } from "./displays.ts";
 import { downloadFolder } from "./download-folder.ts";
-import { findBrowser } from "./find-browser.ts";
+import { findBrowser, missingBrowser } from "./find-browser.ts";
 import type { HostOptions } from "./host.ts";
 import type { DesktopNotifications } from "./notifications.ts";
 import type { Pages } from "./pages.ts";
@@ -42,7 +42,7 @@ export class HostBrowser {
     const { host, platform, pages, windows, theme } = this.#options;
     const { env, name, scheme } = host;
     const executable = findBrowser(env, platform);
-    if (!executable) throw new Error(noBrowser(env.QUILLMERE_BROWSER));
+    if (!executable) throw new Error(missingBrowser(env));
     theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
@@ -124,10 +124,4 @@ export class HostBrowser {
       drawsFrame: env.QUILLMERE_FRAME !== "system",
     });
   }
-}
-
-function noBrowser(chosen: string | undefined): string {
-  return chosen
-    ? `QUILLMERE_BROWSER names no program: ${chosen}.`
-    : "Quillmere shows its windows with Chromium, Chrome, Edge or Brave, and found none of them.";
 }
