@@ -10,7 +10,7 @@ import { callerOf, type HostedCaller } from "./callers.ts";
 import type { Directory, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
-import { memberships } from "./memberships.ts";
+import { type MembershipsOptions, memberships } from "./memberships.ts";
 
 /** Long questions travel in the address. */
 export const MAX_HEADER_BYTES = 65_536;
@@ -19,6 +19,7 @@ export interface BackendServerOptions {
   issuerUrl: string;
   issuer: Issuer;
   directory: Directory;
+  connectedIn: MembershipsOptions["connectedIn"];
   now: () => number;
   onFault: (error: unknown, path: string) => void;
 }
@@ -45,7 +46,7 @@ export class BackendServer {
   }
 
   static async start(options: BackendServerOptions): Promise<BackendServer> {
-    const { issuerUrl, issuer, directory, now, onFault } = options;
+    const { issuerUrl, issuer, directory, connectedIn, now, onFault } = options;
     const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
     const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
     const signInOrgs = new WeakMap<Caller, string>();
@@ -53,7 +54,11 @@ export class BackendServer {
       ports: {
         clock: now,
         signIn,
-        memberships: memberships(directory, (caller) => signInOrgs.get(caller)),
+        memberships: memberships({
+          directory,
+          signInOrgOf: (caller) => signInOrgs.get(caller),
+          connectedIn,
+        }),
       },
     });
     const admit = async (credentials: Credentials) => {

@@ -3,14 +3,20 @@ import type { Memberships } from "@quillmere/backend/ports.ts";
 import { notFound, Refusal } from "@quillmere/backend/refusal.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 
-/**
- * Answers the procedures about accounts, memberships and invitations. `signInOrgOf` tells which
- * workspace a caller picked when signing in.
- */
-export function memberships(
-  directory: Directory,
-  signInOrgOf: (caller: Caller) => string | undefined,
-): Memberships {
+export interface MembershipsOptions {
+  directory: Directory;
+  /** The workspace that a caller picked when signing in. */
+  signInOrgOf(caller: Caller): string | undefined;
+  /** The accounts that have a computer in a team's relay. */
+  connectedIn(workspace: Workspace): Promise<ReadonlySet<string>>;
+}
+
+/** Answers the procedures about accounts, memberships and invitations. */
+export function memberships({
+  directory,
+  signInOrgOf,
+  connectedIn,
+}: MembershipsOptions): Memberships {
   const lookUp = ({ caller, workspace }: { caller: Caller; workspace: StoredWorkspace }) => {
     const person = directory.people.find(({ principalId }) => principalId === caller.principalId);
     const place = directory.workspaces.find(
@@ -36,13 +42,15 @@ export function memberships(
         })),
       };
     },
-    "workspace.members": (_input, from) => {
+    "workspace.members": async (_input, from) => {
       const { person, workspace } = lookUp(from);
+      const connected = await connectedIn(workspace);
       const members = workspace.members.flatMap(({ userId, role, joinedAt }) => {
         const member = directory.person(userId);
         if (!member) return [];
         const { principalId, name, email } = member;
-        return [{ userId, principalId, name, email, role, joinedAt, connected: false }];
+        const isConnected = connected.has(userId);
+        return [{ userId, principalId, name, email, role, joinedAt, connected: isConnected }];
       });
       const isAdmin = roleOf(workspace, person) === "admin";
       return { members, ...(isAdmin && { invitations: workspace.invitations }) };

@@ -2,6 +2,7 @@ import { randomBytes, timingSafeEqual } from "node:crypto";
 import type { DeviceKey } from "@quillmere/daemon/team/relay/device-key.ts";
 import { relayProof } from "@quillmere/daemon/team/relay/relay-proof.ts";
 import {
+  RELAY_MAX_BODY_CHARS,
   RelayClientFrame,
   type RelayEnvelope,
   type RelayErrorCode,
@@ -13,6 +14,8 @@ import type { Workspace } from "./directory.ts";
 /** A device pings more often. */
 const IDLE_MS = 60_000;
 const VERSIONS = [1];
+/** A full body with the rest of its frame. */
+const MOST_CHARS = RELAY_MAX_BODY_CHARS + 2048;
 
 /** What a seat asks the relay. */
 export interface RelayDesk {
@@ -68,6 +71,7 @@ export class RelaySeat {
   }
 
   async #hear(text: string): Promise<void> {
+    if (text.length > MOST_CHARS) return this.refuse("too_large");
     const said = JSON.parse(text);
     if (said?.t === "hello" && !VERSIONS.includes(said.v)) return this.refuse("version");
     const frame = RelayClientFrame.parse(said);

@@ -57,6 +57,15 @@ export class RelayTeams {
     };
   }
 
+  /** The accounts that have a computer in the team's relay. */
+  async connectedPeople(team: Workspace): Promise<ReadonlySet<string>> {
+    const { roster } = await this.read(team);
+    const present = roster.devices.filter(({ revokedAt }) => revokedAt === null);
+    const principals = new Set(present.map(({ principalId }) => principalId));
+    const isConnected = (userId: string) => principals.has(teamPrincipalId(team.orgId, userId));
+    return new Set(team.members.map(({ userId }) => userId).filter(isConnected));
+  }
+
   /** A computer registers once, in the workspace that its person signed in to. */
   async #devicesOf(person: Person): Promise<RelayDeviceRecord[]> {
     const { directory, logOf } = this.#options;

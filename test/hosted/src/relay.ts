@@ -18,8 +18,8 @@ import { RelayTeams, type RelayTeamsOptions } from "./relay-teams.ts";
 
 const PLACE = "/relay";
 const LOOK_MS = 250;
-/** A full body with the rest of its frame. */
-const MOST_BYTES = RELAY_MAX_BODY_CHARS + 2048;
+/** Far beyond any frame: such a connection is cut without a word. */
+const MOST_BYTES = 4 * RELAY_MAX_BODY_CHARS;
 
 export interface RelayOptions extends RelayTeamsOptions {
   directory: Directory;

@@ -113,6 +113,7 @@ export class HostedService {
       issuerUrl: this.url,
       issuer: this.issuer,
       directory: this.directory,
+      connectedIn: async (team) => (await this.relay?.teams.connectedPeople(team)) ?? new Set(),
       now: this.#now,
       onFault: (error) => this.backendFaults.push(error),
     });

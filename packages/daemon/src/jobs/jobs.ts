@@ -50,7 +50,11 @@ export class Jobs {
     this.#schedule = new Schedule(log);
     this.#presence = new AppPresence(now);
     this.#linear = new Linear(options);
-    this.#layers = new TeamLayers(options);
+    this.#layers = new TeamLayers({
+      ...options,
+      onTeamChange: () =>
+        void this.#refreshMembers().catch((error: Error) => log(`Team members: ${error.message}`)),
+    });
     this.#families = {
       team: teamActions({
         env,

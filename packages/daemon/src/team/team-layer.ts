@@ -26,6 +26,8 @@ export interface TeamLayerOptions extends TeamOfPerson {
   name: string | null;
   apiUrl: string;
   stores: LocalStores;
+  /** Its people are to be read anew. */
+  onTeamChange(): void;
   now(): number;
   log(line: string): void;
 }

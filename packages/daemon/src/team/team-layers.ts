@@ -12,6 +12,8 @@ import { teamsOf } from "./team-people.ts";
 export interface TeamLayersOptions {
   env: Environment;
   stores: LocalStores;
+  /** Somebody joined a team or left it. */
+  onTeamChange(): void;
   now(): number;
   log(line: string): void;
 }

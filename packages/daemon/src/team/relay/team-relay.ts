@@ -43,6 +43,8 @@ export interface TeamRelayOptions extends RelayTeamSource {
   ownDevice(): Promise<RelayDevice>;
   onMessage(from: TeamDevice, message: RelayMessage): void;
   onLeaving(deviceId: string): void;
+  /** Somebody joined the team, left it or has a new computer. */
+  onTeamChange(): void;
   now(): number;
   log(line: string): void;
 }
@@ -136,7 +138,7 @@ export class TeamRelay {
     const { env } = this.#options;
     const { signal } = this.#stopping;
     const team = await fetchRelayTeam(this.#options, signal);
-    this.#team = team;
+    this.#keep(team);
     const device = await this.#options.ownDevice();
     if (signal.aborted) return false;
     const { connection, post } = this.#connect(team, device);
@@ -195,14 +197,19 @@ export class TeamRelay {
     return { connection, post };
   }
 
-  /** Somebody joined the team, left it or has a new computer. */
   async #readRoster(): Promise<void> {
     const { signal } = this.#stopping;
     const team = await fetchRelayTeam(this.#options, signal).catch(() => undefined);
     if (!team || team.roster.version < (this.#team?.roster.version ?? 0)) return;
     const known = this.devices;
-    this.#team = team;
+    this.#keep(team);
     for (const { id } of known) if (!this.#recordOf(id)) this.#leave(id);
+  }
+
+  #keep(team: RelayTeam): void {
+    const isNew = team.roster.version !== this.#team?.roster.version;
+    this.#team = team;
+    if (isNew) this.#options.onTeamChange();
   }
 
   #leave(id: string): void {

@@ -1,0 +1,194 @@
+import { randomUUID } from "node:crypto";
+import { mkdtempSync, rmSync } from "node:fs";
+import { join as pathOf } from "node:path";
+import { createApiClient } from "@quillmere/api-client/client.ts";
+import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
+import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import {
+  ensureDeviceConfig,
+  LOCAL_API_URL,
+  localPaths,
+  localToken,
+} from "@quillmere/api-client/local-device.ts";
+import {
+  ensureLocalTeamWorkspace,
+  mutateLocalWorkspaces,
+} from "@quillmere/api-client/local-workspaces.ts";
+import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { staticTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
+import { Positions } from "@quillmere/capture/positions.ts";
+import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
+import { HostedService } from "@quillmere/hosted/service.ts";
+import { signIn } from "@quillmere/hosted/signed-in.ts";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { Daemon } from "../daemon.ts";
+import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
+
+const PATIENCE = { timeout: 30_000, interval: 50 };
+const undo: (() => unknown)[] = [];
+
+async function newComputer(service: HostedService, account: Person, { orgId, name }: Workspace) {
+  const home = mkdtempSync("/tmp/qm-team-");
+  const env = {
+    HOME: home,
+    PATH: process.env.PATH ?? "",
+    QUILLMERE_DEVICE_KEYSTORE: "file",
+    QUILLMERE_BACKEND: "local",
+  };
+  undo.push(() => rmSync(home, { recursive: true }));
+  ensureDeviceConfig("laptop", env);
+  signIn(service, env, account);
+  await registerDeviceAtLogin({ env });
+  const { principalId, tenantId, workspaceId } = ensureLocalTeamWorkspace({ orgId, name }, env);
+  const daemon = await Daemon.start({ env, version: "1.4.0" });
+  undo.push(() => daemon?.stop());
+  const root = pathOf(home, "code");
+  mutateLocalWorkspaces(env, ({ repositories }) => {
+    const since = new Date().toISOString();
+    repositories[root] = { orgId, workspaces: [orgId], since };
+    return { write: true, result: undefined };
+  });
+  const store = machineClient(env, orgId);
+  const workspace = { tenantId, workspaceId, principalId };
+  return {
+    principalId,
+    share: (isOn: boolean) => saveSharingAnswer(root, isOn, env, Date.now),
+    ask: <Name extends keyof TeamActions>(action: Name, body: TeamActions[Name]["body"]) =>
+      localTeamCall(action, body, { env, workspace: orgId }),
+    /** A session that an agent runs now. */
+    work: async (title: string) => {
+      const sessionId = randomUUID();
+      const harness = "claude-code";
+      const positions = new Positions(pathOf(localPaths(env).dir, "capture"), Date.now);
+      positions.note(sessionId, { harness, folder: root, repository: root, root: sessionId });
+      positions.close();
+      const of = { session: sessionId, harness, root: sessionId };
+      const created = { title, agent: harness, cwd: root };
+      const steered = { harness, via: ["stop" as const] };
+      const drafts = [
+        draftOf(of, "quillmere.session.created", "created", Date.now(), created),
+        draftOf(of, "quillmere.session.steering_enabled", "steered", Date.now(), steered),
+      ];
+      const events = drafts.map((draft) => eventFor(draft, workspace));
+      await store.mutate("log.append", { events, from: "capture" });
+      await store.mutate("capture.heartbeat", { host: "laptop", alive: [sessionId], gone: [] });
+      return sessionId;
+    },
+    client: createApiClient({
+      url: LOCAL_API_URL,
+      fetch: socketFetch(localPaths(env).socket),
+      tokens: staticTokenSource(localToken(env)),
+      workspace: orgId,
+    }),
+  };
+}
+
+type Computer = Awaited<ReturnType<typeof newComputer>>;
+
+let service: HostedService;
+let team: Workspace;
+let ana: Computer;
+let ben: Computer;
+beforeAll(async () => {
+  service = await HostedService.start({ hasRelay: true });
+  undo.push(() => service.stop());
+  const people = ["Ana Ruiz", "Ben Ek"].map((name) => service.directory.addPerson(name));
+  team = service.directory.addWorkspace("Harbor", people, { isLocalTeam: true });
+  const computers = await Promise.all(people.map((one) => newComputer(service, one, team)));
+  if (computers[0]) ana = computers[0];
+  if (computers[1]) ben = computers[1];
+});
+afterAll(async () => {
+  for (const step of undo.reverse()) await step();
+});
+
+const join = (sessionId: string) => ben.ask("join", { to: ana.principalId, sessionId });
+const watching = (sessionId: string) => ben.ask("watching", { sessionId, after: 0 });
+
+test("an invite opens one session of a repository that is not shared, until it is taken back", async () => {
+  const sessionId = await ana.work("Tides");
+  await vi.waitFor(async () => {
+    await expect(join(sessionId)).rejects.toThrow("Ana Ruiz did not let you join this session.");
+  }, PATIENCE);
+  expect((await ben.ask("live", {})).sessions).toEqual([]);
+
+  const invited = await ana.ask("invite", { sessionId, who: "ben", title: "Tides" });
+  expect(invited).toEqual({ name: "Ben Ek", delivered: true });
+  const invites = async () => (await ben.ask("invites", {})).invites;
+  await vi.waitFor(async () => {
+    expect(await invites()).toMatchObject([
+      {
+        sessionId,
+        fromName: "Ana Ruiz",
+        from: { principalId: ana.principalId },
+        title: "Tides",
+        live: true,
+        openedAt: null,
+      },
+    ]);
+  }, PATIENCE);
+  const guests = () => ana.ask("guests", { sessionId });
+  expect(await guests()).toEqual({ guests: [{ name: "Ben Ek", state: "invited", steer: true }] });
+  await ben.ask("invite-opened", { inviteId: (await invites())[0]?.inviteId ?? "" });
+  expect(await invites()).toMatchObject([{ openedAt: expect.any(String) }]);
+
+  expect(await join(sessionId)).toEqual({ canSteer: true, title: "Tides" });
+  expect(await guests()).toEqual({ guests: [{ name: "Ben Ek", state: "joined", steer: true }] });
+  expect(await ana.ask("remove", { sessionId, who: "Ben Ek" })).toEqual({ name: "Ben Ek", cut: 1 });
+  await vi.waitFor(
+    () => expect(watching(sessionId)).rejects.toThrow("Ana Ruiz took you out of this session."),
+    PATIENCE,
+  );
+  await expect(join(sessionId)).rejects.toThrow("did not let you join");
+  expect(await guests()).toEqual({ guests: [] });
+});
+
+test("a shared session is heard of until it becomes private or the team forbids it", async () => {
+  ana.share(true);
+  const sessionId = await ana.work("Lighthouse");
+  const heard = async () => (await ben.ask("live", {})).sessions.map(({ title }) => title);
+  const isHeard = (isThere: boolean) =>
+    vi.waitFor(async () => expect((await heard()).includes("Lighthouse")).toBe(isThere), PATIENCE);
+  await isHeard(true);
+  const { policies } = service.relay?.teams ?? {};
+  policies?.set(team.orgId, { repos: {}, crossTeamMessaging: false, allowedHarnesses: ["codex"] });
+  await isHeard(false);
+  policies?.clear();
+  await isHeard(true);
+
+  expect(await join(sessionId)).toMatchObject({ canSteer: false });
+  await ana.client.mutate("sessions.setVisibility", { sessionId, scope: "restricted" });
+  await vi.waitFor(
+    () => expect(watching(sessionId)).rejects.toThrow("does not let you follow this session"),
+    PATIENCE,
+  );
+  await isHeard(false);
+  await expect(join(sessionId)).rejects.toThrow("Ana Ruiz did not let you join this session.");
+  await expect(ana.ask("invite", { sessionId, who: "Ben" })).rejects.toThrow(
+    "This session is private.",
+  );
+});
+
+test("who is not on the team is invited to it, and the session waits for them", async () => {
+  const sessionId = await ana.work("Harbor lights");
+  const invite = (who: string) => ana.ask("invite", { sessionId, who });
+  await expect(invite("Cleo")).rejects.toThrow("Nobody on your team is called Cleo.");
+  const cleo = service.directory.addPerson("Cleo Day");
+  const asked = { kind: "workspace", email: cleo.email };
+  expect(await invite(cleo.email)).toEqual({ ...asked, replayed: false });
+  expect(await invite(cleo.email)).toEqual({ ...asked, replayed: true });
+  expect(team.invitations).toHaveLength(1);
+  const waiting = { name: cleo.email, state: "workspace", steer: true };
+  expect(await ana.ask("guests", { sessionId })).toEqual({ guests: [waiting] });
+
+  service.directory.join(team, cleo.userId);
+  const hers = await newComputer(service, cleo, team);
+  await vi.waitFor(async () => {
+    expect((await hers.ask("invites", {})).invites).toMatchObject([{ sessionId, live: true }]);
+  }, PATIENCE);
+  expect(await hers.ask("join", { to: ana.principalId, sessionId })).toMatchObject({
+    canSteer: true,
+  });
+});
