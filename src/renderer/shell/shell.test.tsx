@@ -122,6 +122,16 @@ test("the menu and the keys do the same", () => {
   expect(screen.queryByRole("complementary")).toBeNull();
 });
 
+test("the focus on a tab that closes goes to the next one", () => {
+  openWindow({ tabs: tabSet("home* inbox") });
+  const focused = () => document.activeElement?.getAttribute("aria-label");
+  openTabs().getByRole("button", { name: "Home" }).focus();
+  press("KeyW");
+  expect(focused()).toBe("Inbox");
+  press("KeyW");
+  expect(focused()).toBe("Open a new tab");
+});
+
 test("Escape closes one layer after the other", () => {
   openWindow({ features: [palette], tabs: tabSet("home*") });
   const layers = () => screen.queryAllByRole("dialog").map((one) => one.getAttribute("aria-label"));

@@ -1,13 +1,8 @@
 import { X } from "lucide-react";
-import {
-  type ComponentProps,
-  type FocusEvent,
-  type ReactNode,
-  useLayoutEffect,
-  useRef,
-} from "react";
+import { type ComponentProps, type FocusEvent, type ReactNode, useRef } from "react";
 import { createPortal } from "react-dom";
 import { IconButton } from "../controls/icon-button.tsx";
+import { useLostFocus } from "../keyboard/lost-focus.ts";
 import styles from "./corner-card.module.css";
 
 export interface CornerCardProps extends ComponentProps<"section"> {
@@ -51,13 +46,9 @@ export function CornerCard(props: CornerCardProps) {
 function useFocusGivenBack() {
   const ref = useRef<HTMLElement>(null);
   const before = useRef<EventTarget>(null);
-  useLayoutEffect(() => {
-    const card = ref.current;
-    return () => {
-      const hasFocus = card?.contains(document.activeElement);
-      if (hasFocus && before.current instanceof HTMLElement) before.current.focus();
-    };
-  }, []);
+  useLostFocus(ref, () => {
+    if (before.current instanceof HTMLElement) before.current.focus();
+  });
   const onFocus = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (!currentTarget.contains(relatedTarget)) before.current = relatedTarget;
   };

@@ -13,17 +13,19 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
   const tabs = useTabs();
   const platform = usePlatform();
   const strip = useRef<HTMLElement>(null);
-  const needsFocus = useRef(false);
+  const newTab = useRef<HTMLButtonElement>(null);
+  const hasLostFocus = useRef(false);
   const [draggedId, setDraggedId] = useState<string>();
   const activeId = tabs?.state.activeId;
   const count = tabs?.state.tabs.length;
 
   useEffect(() => {
-    if (!activeId || !count) return;
+    if (count === undefined) return;
     const active = strip.current?.querySelector<HTMLElement>("[aria-current]");
-    active?.scrollIntoView({ block: "nearest", inline: "nearest" });
-    if (needsFocus.current) active?.focus();
-    needsFocus.current = false;
+    const next = activeId ? active : newTab.current;
+    next?.scrollIntoView({ block: "nearest", inline: "nearest" });
+    if (hasLostFocus.current) next?.focus();
+    hasLostFocus.current = false;
   }, [activeId, count]);
 
   if (!tabs) return null;
@@ -37,8 +39,8 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
             tabs={tabs}
             draggedId={draggedId}
             onDrag={setDraggedId}
-            onFocusGone={() => {
-              needsFocus.current = true;
+            onLostFocus={() => {
+              hasLostFocus.current = true;
             }}
           />
         ))}
@@ -46,6 +48,7 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
       </nav>
       <div className={styles.end}>
         <IconButton
+          ref={newTab}
           label="Open a new tab"
           title={`New tab (${keyLabel("newTab", "desktop", platform)})`}
           onClick={onNewTab}

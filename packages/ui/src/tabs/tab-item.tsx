@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
-import { type DragEvent, type MouseEvent, useState } from "react";
+import { type DragEvent, type MouseEvent, useRef, useState } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
+import { useLostFocus } from "../keyboard/lost-focus.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { keyLabel, type Platform } from "../keyboard/shortcuts.ts";
 import { PlaceIcon } from "../marks/place-icon.tsx";
@@ -19,12 +20,14 @@ export interface TabItemProps {
   /** The tab that is being dragged, if any. */
   draggedId: string | undefined;
   onDrag: (id: string | undefined) => void;
-  /** Its close button was pressed with the keyboard, and goes with the focus on it. */
-  onFocusGone: () => void;
+  /** The tab went with the focus in it. */
+  onLostFocus: () => void;
 }
 
-export function TabItem({ tab, tabs, draggedId, onDrag, onFocusGone }: TabItemProps) {
+export function TabItem({ tab, tabs, draggedId, onDrag, onLostFocus }: TabItemProps) {
   const platform = usePlatform();
+  const element = useRef<HTMLDivElement>(null);
+  useLostFocus(element, onLostFocus);
   const [isOver, setOver] = useState(false);
   const label = tabLabel(tab);
   const isActive = tab.id === tabs.state.activeId;
@@ -47,6 +50,7 @@ export function TabItem({ tab, tabs, draggedId, onDrag, onFocusGone }: TabItemPr
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: its buttons and its menu do the same by key */}
       <div
+        ref={element}
         className={styles.tab}
         data-active={isActive || undefined}
         data-dragged={draggedId === tab.id || undefined}
@@ -87,10 +91,7 @@ export function TabItem({ tab, tabs, draggedId, onDrag, onFocusGone }: TabItemPr
             className={styles.close}
             aria-label={`Close ${label}`}
             title={`Close (${keyLabel("closeTab", "desktop", platform)})`}
-            onClick={(event) => {
-              if (event.detail === 0) onFocusGone();
-              tabs.close(tab.id);
-            }}
+            onClick={() => tabs.close(tab.id)}
           >
             <X size={12} strokeWidth={1.75} aria-hidden />
           </PlainButton>
