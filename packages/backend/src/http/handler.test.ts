@@ -95,6 +95,20 @@ test.each([
     message: "That request could not be read.",
   },
   {
+    what: "a body that is no JSON is refused in words",
+    path: "terminal.postMessage",
+    body: "{bad",
+    status: 400,
+    message: "That request could not be read.",
+  },
+  {
+    what: "a body above the limit says so",
+    path: "terminal.postMessage",
+    body: "x".repeat(17 * 1024 * 1024),
+    status: 413,
+    message: "That is too large to send at once. Send less.",
+  },
+  {
     what: "what is not there and what may not be seen sound alike",
     path: "sessions.rename",
     body: sessionInput({ name: "Mine" }),

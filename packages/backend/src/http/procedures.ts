@@ -6,6 +6,7 @@ import { hasHandler } from "../routers/routers.ts";
 
 const FAULT = "Quillmere could not do that. Try again in a moment.";
 const UNREADABLE = "That request could not be read.";
+const TOO_LARGE = "That is too large to send at once. Send less.";
 
 /** How the calls of one request reach the backend. */
 export interface RequestContext {
@@ -59,10 +60,25 @@ export function protocolError(cause: unknown): TRPCError {
   return new TRPCError({ code: "INTERNAL_SERVER_ERROR", message: FAULT, cause });
 }
 
-/** What the person reads. A rule of a record speaks for itself when it was written as a sentence. */
-function sentenceOf(error: TRPCError): string {
-  if (error.code === "INTERNAL_SERVER_ERROR") return FAULT;
-  if (!(error.cause instanceof ZodError)) return error.message;
-  const message = error.cause.issues[0]?.message ?? "";
-  return /^[A-Z].*\.$/s.test(message) ? message : UNREADABLE;
+/** What the person reads. The protocol's own words are for programs. */
+function sentenceOf({ code, cause, message }: TRPCError): string {
+  if (cause instanceof Refusal) return message;
+  if (cause instanceof ZodError) return ruleOf(cause);
+  switch (code) {
+    case "INTERNAL_SERVER_ERROR":
+      return FAULT;
+    case "PAYLOAD_TOO_LARGE":
+      return TOO_LARGE;
+    case "NOT_FOUND":
+      // A window knows by these words that a backend is too old for it.
+      return message;
+    default:
+      return UNREADABLE;
+  }
+}
+
+/** A rule of a record speaks for itself when it was written as a sentence. */
+function ruleOf({ issues }: ZodError): string {
+  const rule = issues[0]?.message ?? "";
+  return /^[A-Z].*\.$/s.test(rule) ? rule : UNREADABLE;
 }
