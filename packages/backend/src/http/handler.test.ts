@@ -183,17 +183,32 @@ test("a ticket opens one stream of what an agent does, with the whole state firs
       backend.dana,
     );
   await report("thinking");
-  const channel = JSON.stringify({ channel: `session:${sessionId}` });
-  const { body } = await ask("/trpc/realtime.ticket", { method: "POST", body: channel });
-  const address = `${server.url}/realtime/stream?ticket=${body.result.data.ticket}&only=activity`;
-  const stream = await fetch(address);
-  const frames = stream.body?.pipeThrough(new TextDecoderStream()).getReader();
+  const { address, frames } = await openStream(sessionId);
   expect((await frames?.read())?.value).toContain('"state":"thinking"');
   await report("waiting");
   expect((await frames?.read())?.value).toMatch(/^event: activity\ndata: .*"state":"waiting"/);
   await frames?.cancel();
   expect((await fetch(address)).status).toBe(401);
 });
+
+test("a stream ends before it tells anything to somebody who lost access", async () => {
+  const sessionId = await newSession();
+  const { frames } = await openStream(sessionId, "lee");
+  expect((await frames?.read())?.value).toContain('"status":null');
+  const restricted = { sessionId, scope: "restricted" } as const;
+  await backend.backend.call("sessions.setVisibility", restricted, backend.dana);
+  const status = { state: "thinking", since: "2026-11-04T09:00:00.000Z", source: "hook" } as const;
+  await backend.backend.call("capture.activity", { sessionId, status }, backend.dana);
+  expect(await frames?.read()).toEqual({ done: true });
+});
+
+async function openStream(sessionId: string, as = "dana") {
+  const channel = JSON.stringify({ channel: `session:${sessionId}` });
+  const { body } = await ask("/trpc/realtime.ticket", { as, method: "POST", body: channel });
+  const address = `${server.url}/realtime/stream?ticket=${body.result.data.ticket}&only=activity`;
+  const stream = await fetch(address);
+  return { address, frames: stream.body?.pipeThrough(new TextDecoderStream()).getReader() };
+}
 
 async function newSession(): Promise<string> {
   const sessionId = randomUUID();

@@ -18,14 +18,17 @@ export async function streamActivity(
     return;
   }
   const context = await backend.contextFor(pass);
+  if (response.destroyed) return;
   openEventStream(response);
-  const stop = backend.activity.subscribe(sessionId, (frame) => {
-    response.write(`event: activity\ndata: ${JSON.stringify(frame)}\n\n`);
-  });
-  const heartbeat = setInterval(() => {
-    if (canOpenSession(context, sessionId)) response.write(":\n\n");
+  const send = (text: string) => {
+    if (response.writableEnded) return;
+    if (canOpenSession(context, sessionId)) response.write(text);
     else response.end();
-  }, HEARTBEAT_MS);
+  };
+  const stop = backend.activity.subscribe(sessionId, (frame) =>
+    send(`event: activity\ndata: ${JSON.stringify(frame)}\n\n`),
+  );
+  const heartbeat = setInterval(() => send(":\n\n"), HEARTBEAT_MS);
   response.once("close", () => {
     clearInterval(heartbeat);
     stop();
