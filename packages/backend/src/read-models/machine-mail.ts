@@ -41,6 +41,16 @@ export function mailFor(sql: Sql, runtimeId: string, after: number, limit: numbe
     WHERE runtime_id = ${runtimeId} AND arrival > ${after} ORDER BY arrival LIMIT ${limit}`;
 }
 
+/** Stops that came after the latest run of a session was asked for. */
+export function stopsOfRun(sql: Sql, runtimeId: string, sessionId: string): Mail[] {
+  return sql.all<Mail>`
+    SELECT arrival, kind, session_id FROM machine_mail
+    WHERE runtime_id = ${runtimeId} AND session_id = ${sessionId} AND kind = 'stop'
+      AND arrival > (SELECT max(arrival) FROM machine_mail
+        WHERE runtime_id = ${runtimeId} AND session_id = ${sessionId} AND kind = 'request')
+    ORDER BY arrival`;
+}
+
 function kindOf(event: StoredEvent): MailKind | undefined {
   switch (event.type) {
     case "quillmere.session.run_requested":

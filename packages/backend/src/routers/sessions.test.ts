@@ -60,6 +60,18 @@ function now<Type extends EventType>(type: Type, payload: ActPayload<Type>): New
   return captured(home.dana, type, payload, time.slice(11, 19));
 }
 
+function runStarted(sessionId: string, runId: string): NewEvent {
+  return now("quillmere.session.run_started", {
+    sessionId,
+    runId,
+    tier: "local",
+    provider: "local-supervisor",
+    placement: { kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd: "/app" },
+    harness: "codex",
+    leaseTtlMs: 20_000,
+  });
+}
+
 test("a restricted session shows nowhere to those who were not let in", async () => {
   const { backend, dana, lee } = home;
   const sessionId = await capturedSession("Zebra plans");
@@ -199,15 +211,7 @@ test("a run is asked for once, runs while its lease is renewed, and its question
   const runId = "run-of-dana";
   await append(
     [
-      now("quillmere.session.run_started", {
-        sessionId,
-        runId,
-        tier: "local",
-        provider: "local-supervisor",
-        placement: { kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd: "/app" },
-        harness: "codex",
-        leaseTtlMs: 20_000,
-      }),
+      runStarted(sessionId, runId),
       now("quillmere.session.permission_requested", {
         sessionId,
         runId,
@@ -271,6 +275,25 @@ test("a run is asked for once, runs while its lease is renewed, and its question
       resume: { after: expect.any(String), messageEventId: expect.any(String) },
     }),
   ]);
+});
+
+test("a run that is stopped while it waits never starts, or hears of it first", async () => {
+  const { backend, dana } = home;
+  const wanted = { ...draft, idempotencyKey: "withdrawn" };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const poll = (input: { accepting?: boolean; runs: string[] }) =>
+    backend.call("runtimes.poll", { runtimeId: RUNTIME, ...input }, dana);
+  const waiting = async () =>
+    (await poll({ accepting: true, runs: [] })).requests.map((event) => event.sessionId);
+  expect(await waiting()).toContain(sessionId);
+  await backend.call("sessions.stop", { sessionId, idempotencyKey: "withdraw" }, dana);
+  expect(await waiting()).not.toContain(sessionId);
+  const { sessions } = await backend.call("sessions.list", {}, dana);
+  expect(sessions.find((session) => session.sessionId === sessionId)?.neverStarted).toBe(true);
+
+  const runId = "started-just-then";
+  await append([runStarted(sessionId, runId)], "runtime");
+  expect((await poll({ runs: [runId] })).stops).toHaveLength(1);
 });
 
 test("a fork has the messages up to the chosen one, and leaves its source alone", async () => {

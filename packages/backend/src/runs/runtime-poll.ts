@@ -2,7 +2,7 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { RuntimeWork } from "@quillmere/schema/procedures/machine/runtimes.ts";
 import type { WriteContext } from "../context.ts";
 import { noteAlive } from "../read-models/liveness.ts";
-import { type Mail, type MailKind, mailFor } from "../read-models/machine-mail.ts";
+import { type Mail, type MailKind, mailFor, stopsOfRun } from "../read-models/machine-mail.ts";
 import { machineOf, noteSeen } from "../read-models/machines.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
@@ -56,7 +56,10 @@ function renewLease(context: WriteContext, runId: string): string[] {
   return [row.session_id];
 }
 
-/** Without a cursor: the requests that still wait, and messages that were not handed over yet. */
+/**
+ * Without a cursor: the requests that still wait, and for the runs that go on the messages that were
+ * not handed over yet, and whether somebody stopped them while they began.
+ */
 function mailAtStart(
   { sql }: WriteContext,
   runtimeId: string,
@@ -68,7 +71,12 @@ function mailAtStart(
   const messages = [...sessions].flatMap((session_id) =>
     undelivered(sql, session_id).map((arrival): Mail => ({ arrival, kind: "message", session_id })),
   );
-  return [...waiting.filter(({ session_id }) => stillWaits(sql, session_id)), ...messages];
+  const stops = [...sessions].flatMap((sessionId) => stopsOfRun(sql, runtimeId, sessionId));
+  return [
+    ...waiting.filter(({ session_id }) => stillWaits(sql, session_id)),
+    ...messages,
+    ...stops,
+  ];
 }
 
 function stillWaits(sql: WriteContext["sql"], sessionId: string): boolean {

@@ -13,7 +13,10 @@ interface Stop {
   idempotencyKey: string;
 }
 
-/** Asks the run's machine to stop it, or some of its background jobs. */
+/**
+ * Asks the run's machine to stop it, or some of its background jobs. One that no machine has begun
+ * is withdrawn at once: its machine may be away for days.
+ */
 export function stopRun(context: WriteContext, { sessionId, jobs, idempotencyKey }: Stop): null {
   const state = openSession(context, sessionId);
   const key = `${sessionId}:${idempotencyKey}:stop`;
@@ -25,10 +28,16 @@ export function stopRun(context: WriteContext, { sessionId, jobs, idempotencyKey
     );
   }
   const run = openRun(state);
-  if (!run && !requestWaits(state)) {
+  const request = !jobs && requestWaits(state) ? state.request?.value : undefined;
+  if (!run && !request) {
     throw new Refusal("BAD_REQUEST", "Nothing is running in this session.");
   }
   const runId = run?.runId ?? null;
   context.append("quillmere.session.stop_requested", { sessionId, runId, jobs }, { key });
+  if (request) {
+    const { requestId, runtimeId } = request;
+    const why = { reason: "cancelled", detail: "Cancelled before it started." } as const;
+    context.append("quillmere.session.run_declined", { sessionId, requestId, runtimeId, ...why });
+  }
   return null;
 }
