@@ -103,7 +103,8 @@ function SubmenuItem({ entry }: { entry: MenuSubmenu }) {
       <parts.Portal>
         <parts.SubContent
           className={`${styles.popup} ${styles.list} ${styles.submenu}`}
-          sideOffset={4}
+          // The menu's edge is 4 away from the row.
+          sideOffset={8}
           alignOffset={-4}
           collisionPadding={8}
         >
