@@ -3,9 +3,9 @@ import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 
-/** Who started a session, and who wrote, answered or steered in it. */
+/** Who started a session, and who wrote, answered or steered in it, not only in what it copied. */
 export const participants: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE participants (
       session_id TEXT NOT NULL,
@@ -56,7 +56,8 @@ function newestActs(events: readonly StoredEvent[]): Iterable<Act> {
   return acts.values();
 }
 
-function roleIn({ type }: StoredEvent): Act["role"] | undefined {
+function roleIn({ type, from }: StoredEvent): Act["role"] | undefined {
+  if (from === "fork") return undefined;
   switch (type) {
     case "quillmere.session.created":
       return "starter";

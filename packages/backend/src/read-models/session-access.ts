@@ -1,5 +1,6 @@
 import type { ReadContext } from "../context.ts";
 import { notFound } from "../refusal.ts";
+import type { Sql } from "../store/sql.ts";
 
 /** Whether the caller may open a session. A subagent's is as visible as the session on top. */
 export function canOpenSession(
@@ -13,6 +14,15 @@ export function canOpenSession(
     WHERE asked.session_id = ${sessionId} AND (
       root.scope = 'workspace' OR root.starter_id = ${principalId}
       OR (root.scope = 'restricted' AND ${isAdmin ? 1 : 0}) OR instr(root.readers, ${principalId}))`;
+  return row !== undefined;
+}
+
+/** Whether every member of the workspace may open a session. */
+export function isOpenToAll(sql: Sql, sessionId: string): boolean {
+  const row = sql.get`
+    SELECT 1 FROM session_rows AS asked
+    JOIN session_rows AS root ON root.session_id = coalesce(asked.root_id, asked.session_id)
+    WHERE asked.session_id = ${sessionId} AND root.scope = 'workspace'`;
   return row !== undefined;
 }
 

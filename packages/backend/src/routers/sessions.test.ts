@@ -313,3 +313,41 @@ test("a fork has the messages up to the chosen one, and leaves its source alone"
     (await backend.call("sessions.sharing", { sessionId: intoSessionId }, lee)).startedBy,
   ).toEqual({ principalId: lee.caller.principalId, name: "Lee" });
 });
+
+test("a fork is no more open than its source, and its source's people have no part in it", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = await capturedSession("Salaries");
+  const said = { sessionId, text: "Who earns what?", target: "room" } as const;
+  await backend.call("terminal.postMessage", said, lee);
+  await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
+  const { intoSessionId } = await backend.call("sessions.fork", { sessionId }, dana);
+  const read = (who = dana) =>
+    backend.call("terminal.page", { sessionId: intoSessionId }, who).then(
+      ({ messages }) => messages.length,
+      ({ code }) => code,
+    );
+  expect([await read(), await read(lee)]).toEqual([1, "NOT_FOUND"]);
+  const { sessions } = await backend.call("sessions.list", {}, dana);
+  const fork = sessions.find((session) => session.sessionId === intoSessionId);
+  expect(fork?.participants.map(({ name }) => name)).toEqual(["Dana"]);
+  const elsewhere = { sessionId, atEventId: "01JBXYZ0000000000000000000" };
+  await expect(backend.call("sessions.fork", elsewhere, dana)).rejects.toThrow(
+    "That message is not in this session.",
+  );
+});
+
+test.each([
+  { source: "codex", fork: "codex@quillmere" },
+  { source: "claude-agent-sdk", fork: "claude-agent-sdk" },
+  { source: "chatgpt", fork: "claude-agent-sdk" },
+  { source: "codex", into: "gemini", fork: "gemini@quillmere" },
+])("a fork of $source is a session that Quillmere can run", async ({ source, into, fork }) => {
+  const { backend, dana } = home;
+  const sessionId = randomUUID();
+  const created = { sessionId, title: "Work", agent: source };
+  await append([captured(dana, "quillmere.session.created", created)]);
+  const { intoSessionId } = await backend.call("sessions.fork", { sessionId, agent: into }, dana);
+  expect(
+    await backend.call("terminal.resolveSession", { idOrPrefix: intoSessionId }, dana),
+  ).toMatchObject({ agent: fork, kind: "native" });
+});

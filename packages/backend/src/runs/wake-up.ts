@@ -1,6 +1,6 @@
-import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.ts";
+import { HARNESSES } from "@quillmere/session-runtime/harnesses.ts";
 import { machine, machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { isNative, repositoryOf } from "../read-models/session-row.ts";
@@ -41,7 +41,7 @@ function lastSettings(sql: Sql, { standing }: SessionState): RunSettings | undef
 /** A fork never ran: a machine of its starter that has the repository takes it up. */
 function firstSettings(sql: Sql, state: SessionState): RunSettings | undefined {
   const fullName = repositoryIdentity(repositoryOf(state))?.fullName;
-  const harness = harnessOfAgent(state.created?.agent);
+  const harness = HARNESSES.find(({ agentStamp }) => agentStamp === state.created?.agent)?.id;
   if (!state.created || !fullName || !harness) return undefined;
   const runtime = machinesOf(sql, state.created.starterId).find(
     ({ accepting, repositories }) =>

@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { harnessOfAgent, launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
+import { harnessOfAgent, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
+import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
+import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { eventIdMaker } from "../store/event-ids.ts";
-import { eventAt, messagePlaces } from "../store/event-log.ts";
+import { eventAt, eventWithId, messagePlaces } from "../store/event-log.ts";
 
 const SLICE = 500;
 
@@ -18,21 +21,32 @@ interface Fork {
   agent?: string;
 }
 
-/** Copies a session's messages into a new one of the caller. The source stays as it is. */
+/**
+ * Copies a session's messages into a new one of the caller, which is no more open than its source.
+ * The source stays as it is.
+ */
 export function forkSession(
   context: WriteContext,
   { sessionId: fromSessionId, atEventId, agent }: Fork,
 ): { intoSessionId: string; messageCount: number } {
+  const { sql } = context;
   const state = openSession(context, fromSessionId);
+  if (atEventId && eventWithId(sql, atEventId)?.sessionId !== fromSessionId) {
+    throw new Refusal("BAD_REQUEST", "That message is not in this session.");
+  }
   const intoSessionId = randomUUID();
-  const harness = harnessOfAgent(state.created?.agent);
+  const harness = harnessById(harnessOfAgent(agent ?? state.created?.agent));
   context.append("quillmere.session.created", {
     sessionId: intoSessionId,
     title: state.name?.value ?? state.title?.value ?? "Untitled session",
     goal: state.created?.goal,
-    agent: agent ?? (harness && launchedAgentStamp(harness)),
+    agent: harness?.agentStamp ?? NATIVE_SESSION_AGENT,
     cwd: state.created?.cwd,
   });
+  if (!isOpenToAll(sql, fromSessionId)) {
+    const restricted = { sessionId: intoSessionId, scope: "restricted" } as const;
+    context.append("quillmere.session.visibility_set", restricted);
+  }
   const repository = repositoryOf(state);
   if (repository) {
     const observed = { sessionId: intoSessionId, repository };
