@@ -6,8 +6,8 @@ import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { EMAIL } from "@quillmere/schema/ids.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { ActionError } from "../actions/action.ts";
-import type { Guests } from "./guests.ts";
-import type { OwnSessions } from "./own-sessions.ts";
+import type { Guests } from "./hosting/guests.ts";
+import type { OwnSessions } from "./hosting/own-sessions.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
 import {
   isSamePerson,

@@ -5,8 +5,8 @@ import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { repositoryKeyName } from "../git-share/repository-config.ts";
 import { readSealed, sharedTrees } from "../git-share/shared-tree.ts";
 import { isKeyName, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
+import type { SharedRepositories } from "./hosting/shared-repositories.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
-import type { SharedRepositories } from "./shared-repositories.ts";
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 

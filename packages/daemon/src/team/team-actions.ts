@@ -1,5 +1,6 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
@@ -35,7 +36,14 @@ export function teamActions({ env, layers, now, refresh }: TeamActionsOptions): 
       const { heard, isOnline, me } = layer;
       return { sessions: heard.rows(), joinable: isOnline, me: me.principalId };
     },
-    join: async ({ workspace, body }) => (await layers.of(workspace)).joined.join(Join.parse(body)),
+    join: async ({ workspace, body }) => {
+      const join = Join.parse(body);
+      const { joined } = await layers.of(workspace);
+      const isAnew = joined.holds(join.sessionId);
+      const answer = await joined.join(join);
+      if (!isAnew) countFeature("sessionsJoined", { env });
+      return answer;
+    },
     watching: async ({ workspace, body }) => {
       const { sessionId, after } = Watching.parse(body);
       const { joined, isOnline } = await layers.of(workspace);
@@ -52,6 +60,7 @@ export function teamActions({ env, layers, now, refresh }: TeamActionsOptions): 
     },
     map: async (request) =>
       teamMap(request, env) ?? { people: (await layers.of(request.workspace)).people },
+    devices: async ({ workspace }) => (await layers.of(workspace)).devices,
     refresh,
     guests: async ({ body }) => {
       const { sessionId } = InSession.parse(body);

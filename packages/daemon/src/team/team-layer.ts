@@ -3,16 +3,17 @@ import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { Schedule } from "../jobs/schedule.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
-import { Guests } from "./guests.ts";
-import { HeardSessions } from "./heard-sessions.ts";
+import { HeardSessions } from "./following/heard-sessions.ts";
+import { JoinedSessions } from "./following/joined-sessions.ts";
+import { Guests } from "./hosting/guests.ts";
+import { OwnSessions } from "./hosting/own-sessions.ts";
+import { PresenceTeller } from "./hosting/presence-teller.ts";
+import { SharedRepositories } from "./hosting/shared-repositories.ts";
 import { Invitations } from "./invitations.ts";
-import { JoinedSessions } from "./joined-sessions.ts";
 import { KeyExchange } from "./key-exchange.ts";
-import { OwnDevice } from "./own-device.ts";
-import { OwnSessions } from "./own-sessions.ts";
-import { PresenceTeller } from "./presence-teller.ts";
+import { declined } from "./relay/declined.ts";
+import { OwnDevice } from "./relay/own-device.ts";
 import { type TeamDevice, TeamRelay } from "./relay/team-relay.ts";
-import { SharedRepositories } from "./shared-repositories.ts";
 import type { TeamOfPerson } from "./team-people.ts";
 
 /** The app waits for 8 seconds. */
@@ -47,10 +48,12 @@ export class TeamLayer {
   readonly #shared: SharedRepositories;
   readonly #schedule: Schedule;
   readonly #log: (line: string) => void;
+  readonly #now: () => number;
 
   constructor(options: TeamLayerOptions) {
     const { orgId, userId, name, log, now } = options;
     this.#log = log;
+    this.#now = now;
     this.me = { principalId: teamPrincipalId(orgId, userId), name };
     const device = new OwnDevice(options);
     this.#relay = new TeamRelay({
@@ -87,6 +90,11 @@ export class TeamLayer {
 
   get isOnline(): boolean {
     return this.#relay.isOnline;
+  }
+
+  /** Teammates' computers: a team key that is missing here comes from one of them. */
+  get devices(): { online: number; offline: number } {
+    return this.#relay.countDevicesOfOthers(this.me.principalId);
   }
 
   get people(): { principalId: string; name: string | null }[] {
@@ -129,11 +137,10 @@ export class TeamLayer {
         return this.#keys.answer(from, message);
       case "share.key.grant":
         return this.#keys.take(from, message);
-      case "lookup.request":
-        // Nothing here answers questions of other people's agents.
-        return this.#relay.send(from.id, { type: "denied", requestId: message.requestId });
-      default:
-        return undefined;
+      default: {
+        const answer = declined(message, new Date(this.#now()).toISOString());
+        return answer && this.#relay.send(from.id, answer);
+      }
     }
   }
 

@@ -94,6 +94,14 @@ export class TeamRelay {
     return [...this.#online].flatMap((id) => this.#deviceOf(id) ?? []);
   }
 
+  /** How many computers of others take part, here now or not. */
+  countDevicesOfOthers(principalId: string): { online: number; offline: number } {
+    const all = this.#team?.roster.devices ?? [];
+    const others = all.filter((one) => one.revokedAt === null && one.principalId !== principalId);
+    const online = others.filter(({ deviceId }) => this.#online.has(deviceId)).length;
+    return { online, offline: others.length - online };
+  }
+
   get people(): RelayTeamPeople["people"] {
     return this.#team?.people.people ?? [];
   }
@@ -200,16 +208,18 @@ export class TeamRelay {
   async #readRoster(): Promise<void> {
     const { signal } = this.#stopping;
     const team = await fetchRelayTeam(this.#options, signal).catch(() => undefined);
-    if (!team || team.roster.version < (this.#team?.roster.version ?? 0)) return;
+    if (!team) return;
     const known = this.devices;
     this.#keep(team);
     for (const { id } of known) if (!this.#recordOf(id)) this.#leave(id);
   }
 
+  /** A roster that is older than the one at hand was overtaken on its way. */
   #keep(team: RelayTeam): void {
-    const isNew = team.roster.version !== this.#team?.roster.version;
-    this.#team = team;
-    if (isNew) this.#options.onTeamChange();
+    const known = this.#team?.roster;
+    const isOlder = known?.team === team.roster.team && team.roster.version < known.version;
+    this.#team = isOlder ? { ...team, roster: known } : team;
+    if (known?.version !== this.#team.roster.version) this.#options.onTeamChange();
   }
 
   #leave(id: string): void {

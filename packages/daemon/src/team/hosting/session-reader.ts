@@ -2,7 +2,7 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { isEventType } from "@quillmere/schema/events/types.ts";
 import type { TailAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { TAIL_EVENTS } from "@quillmere/schema/tail.ts";
-import type { StoreCalls } from "../threads/local-stores.ts";
+import type { StoreCalls } from "../../threads/local-stores.ts";
 
 const PAGE = 200;
 

@@ -8,10 +8,11 @@ import {
 } from "@quillmere/schema/activity.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
+import { payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
-import { ActionError } from "../actions/action.ts";
-import type { StoreGuest } from "../threads/local-stores.ts";
-import type { TeamDevice } from "./relay/team-relay.ts";
+import { ActionError } from "../../actions/action.ts";
+import type { StoreGuest } from "../../threads/local-stores.ts";
+import type { TeamDevice } from "../relay/team-relay.ts";
 
 const ANSWER_MS = 10_000;
 /** Nobody looks at it any more: the app was killed before it could leave. */
@@ -94,6 +95,11 @@ export class JoinedSessions {
       throw new ActionError("not_live", "That session is not live on its owner's computer.");
     }
     throw new ActionError("timeout", `${sentence(name)}'s computer did not answer in time.`);
+  }
+
+  /** A session that was lost is still held: whoever follows it joins it again. */
+  holds(sessionId: string): boolean {
+    return this.#watches.has(sessionId);
   }
 
   /** What came after the events that the caller has. */
@@ -251,8 +257,12 @@ export class JoinedSessions {
     if (seq !== watch.nextSeq) end(watch, "dropped");
     if (watch.end) return;
     watch.nextSeq += 1;
-    watch.events.push(...events);
-    for (const event of events) {
+    // A newer Quillmere may tell of what this one has no record for.
+    const known = events.filter(
+      ({ type, payload }) => payloadSchemaOf(type)?.safeParse(payload).success,
+    );
+    watch.events.push(...known);
+    for (const event of known) {
       if (event.actor.id !== this.#options.me.principalId) continue;
       const said = MessagePostedPayload.safeParse(event.payload).data;
       const steer = watch.steers.find(({ text }) => text === said?.text.trim());

@@ -1,8 +1,8 @@
 import type { TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
-import type { ToldSession } from "./own-sessions.ts";
-import type { TeamDevice } from "./relay/team-relay.ts";
+import type { ToldSession } from "../hosting/own-sessions.ts";
+import type { TeamDevice } from "../relay/team-relay.ts";
 
 type HeardSession = TeamActions["live"]["result"]["sessions"][number];
 

@@ -7,7 +7,7 @@ import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { AttentionPresence, AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
-import type { LocalStores, StoreCalls, StoreGuest } from "../threads/local-stores.ts";
+import type { LocalStores, StoreCalls, StoreGuest } from "../../threads/local-stores.ts";
 
 /** One session as teammates are told of it. */
 export type ToldSession = AttentionPresence["sessions"][number];

@@ -1,6 +1,6 @@
-import { isSamePerson, readSentInvites, type SentInvite } from "./session-invites.ts";
-import { type TeamOfPerson, teammates } from "./team-people.ts";
-import { type WatcherRight, watcherRight } from "./watchers.ts";
+import { isSamePerson, readSentInvites, type SentInvite } from "../session-invites.ts";
+import { type TeamOfPerson, teammates } from "../team-people.ts";
+import { type WatcherRight, watcherRight } from "../watchers.ts";
 
 /**
  * What a teammate may do in one of this person's sessions. An invite opens the session that it

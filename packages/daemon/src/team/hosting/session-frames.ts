@@ -3,7 +3,7 @@ import { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { TOOL_INPUT_MAX } from "@quillmere/schema/file-changes.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
-import { MESSAGE_BYTES } from "./relay/sealed-post.ts";
+import { MESSAGE_BYTES } from "../relay/sealed-post.ts";
 
 const MOST_EVENTS = 50;
 /** The rest of a message is small. */

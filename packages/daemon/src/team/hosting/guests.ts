@@ -1,16 +1,16 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
-import type { LocalStores, StoreCalls, StoreGuest } from "../threads/local-stores.ts";
+import type { LocalStores, StoreCalls, StoreGuest } from "../../threads/local-stores.ts";
+import type { TeamDevice } from "../relay/team-relay.ts";
+import type { TeamOfPerson } from "../team-people.ts";
+import type { WatcherRight } from "../watchers.ts";
 import type { OwnSessions, SessionPlace, ToldSession } from "./own-sessions.ts";
-import type { TeamDevice } from "./relay/team-relay.ts";
 import { followActivity } from "./session-activity.ts";
 import { framesOf } from "./session-frames.ts";
 import { SessionReader } from "./session-reader.ts";
 import { rightIn } from "./session-rights.ts";
 import type { SharedRepositories } from "./shared-repositories.ts";
-import type { TeamOfPerson } from "./team-people.ts";
-import type { WatcherRight } from "./watchers.ts";
 
 /** How soon a guest has what is new. */
 const ROUND_MS = 300;

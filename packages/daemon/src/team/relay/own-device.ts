@@ -5,8 +5,8 @@ import {
   registerDeviceAtLogin,
 } from "@quillmere/api-client/device-key.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { deviceKeyOf } from "./relay/device-key.ts";
-import type { RelayDevice } from "./relay/team-relay.ts";
+import { deviceKeyOf } from "./device-key.ts";
+import type { RelayDevice } from "./team-relay.ts";
 
 /** Whoever signs in registers this computer's key. Two who do so at once would spoil it. */
 const SIGN_IN_MS = 60_000;

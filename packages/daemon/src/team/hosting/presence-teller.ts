@@ -1,12 +1,12 @@
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
-import type { StoreGuest } from "../threads/local-stores.ts";
+import type { StoreGuest } from "../../threads/local-stores.ts";
+import { MESSAGE_BYTES } from "../relay/sealed-post.ts";
+import type { TeamDevice } from "../relay/team-relay.ts";
+import type { TeamOfPerson } from "../team-people.ts";
 import type { OwnSessions, ToldSession } from "./own-sessions.ts";
-import { MESSAGE_BYTES } from "./relay/sealed-post.ts";
-import type { TeamDevice } from "./relay/team-relay.ts";
 import { rightIn } from "./session-rights.ts";
 import type { SharedRepositories } from "./shared-repositories.ts";
-import type { TeamOfPerson } from "./team-people.ts";
 
 /** What was told holds for so long; it is told again in good time. */
 const HOLDS_MS = 5 * 60_000;

@@ -11,7 +11,7 @@ import {
   REPO_POLICY_DEFAULTS,
   type TeamPolicy,
 } from "@quillmere/schema/team-policy.ts";
-import { sharingAnswer } from "../git-share/sharing-answers.ts";
+import { sharingAnswer } from "../../git-share/sharing-answers.ts";
 
 /** How long a repository's remote is taken for the same. */
 const REMOTE_MS = 60_000;
