@@ -42,8 +42,8 @@ export interface Ports {
   memberships?: Memberships;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;
-  /** What teammates' computers last told of their sessions. */
-  teammates?(): AttentionPresence[];
+  /** What the computers of a workspace's other members last told of their sessions. */
+  teammates?(workspace: Workspace): AttentionPresence[];
 }
 
 /** Refuses where no hosted service answers for memberships. */

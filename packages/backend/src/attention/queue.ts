@@ -66,8 +66,8 @@ export function attentionQueue(
 type RelayedSession = AttentionPresence["sessions"][number];
 
 /** What teammates' computers told of their sessions, as long as it holds. */
-function relayedSessions({ ports, now }: MainContext): RelayedSession[] {
-  const told = ports.teammates?.() ?? [];
+function relayedSessions({ ports, workspace, now }: MainContext): RelayedSession[] {
+  const told = ports.teammates?.(workspace) ?? [];
   return told
     .filter(({ expiresAt }) => Date.parse(expiresAt) > now)
     .flatMap(({ sessions }) => sessions);
