@@ -90,10 +90,10 @@ function filesOf({ sql }: MainContext, sessionId: string): string[] {
   return touchedFiles(sql, sessionId, sessionState(sql, sessionId)?.created?.cwd);
 }
 
-function statusOf({ live, needsInput, status, attributes }: SessionRow): AttentionRow["status"] {
+function statusOf({ live, needsInput, status }: SessionRow): AttentionRow["status"] {
   if (live) return needsInput ? "needs_input" : "running";
   if (status?.state === "failed") return "failed";
-  return attributes.endedAt || status?.state === "done" ? "finished" : "idle";
+  return status?.state === "done" ? "finished" : "idle";
 }
 
 function permissionOf({ sql }: MainContext, sessionId: string): AttentionPermission | null {

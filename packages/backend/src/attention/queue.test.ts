@@ -1,13 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { AttentionQueue } from "@quillmere/schema/attention.ts";
+import { type AttentionPresence, AttentionQueue } from "@quillmere/schema/attention.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Admission } from "../backend.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
+/** By workspace: what teammates' computers tell. */
+const told = new Map<string, AttentionPresence[]>();
 
 beforeAll(async () => {
-  home = await startTestBackend();
+  home = await startTestBackend({ teammates: ({ workspaceId }) => told.get(workspaceId) ?? [] });
 });
 
 afterAll(() => home.stop());
@@ -59,4 +61,74 @@ test("each session stands in the first section that fits it, whatever its texts 
     collision: [mine, theirs].sort(),
     running: [],
   });
+});
+
+/** The titles in each section of a queue. */
+async function titles(): Promise<Record<string, (string | null)[]>> {
+  const wanted = { scope: "team", expandRunning: true, windowHours: 1 } as const;
+  const { sections } = await home.backend.call("attention.queue", wanted, home.dana);
+  return Object.fromEntries(
+    sections.map(({ bucket, groups }) => [
+      bucket,
+      groups.flatMap(({ rows }) => rows.map(({ title }) => title)).sort(),
+    ]),
+  );
+}
+
+test("only work that has finished and changed something is ready for review", async () => {
+  const { backend, clock, dana } = home;
+  clock.now += 24 * 60 * 60_000;
+  const at = new Date(clock.now).toISOString();
+  const work = async (title: string, isError: boolean) => {
+    const sessionId = await editing(dana, "dana", `${title}.ts`, title);
+    const content = "No such text";
+    const result = { kind: "tool_result", toolUseId: "1", isError, content } as const;
+    const answer = { ...said(dana, sessionId, "", "09:06", { blocks: [result] }), occurredAt: at };
+    await backend.call("log.append", { events: [answer], from: "capture" }, dana);
+    return sessionId;
+  };
+  const done = await work("Done", false);
+  const vain = await work("In vain", true);
+  await work("Asleep", false);
+  await backend.call("capture.heartbeat", { host: "mini", alive: [], gone: [done, vain] }, dana);
+  expect(await titles()).toMatchObject({ ready_for_review: ["Done"], running: ["Asleep"] });
+  clock.now += 10 * 60_000;
+  await backend.sweep();
+  expect(await titles()).toMatchObject({ ready_for_review: ["Done"], running: [] });
+});
+
+test("a session that teammates' computers tell of too stands in the queue once", async () => {
+  const { clock, dana, lee, workspace } = home;
+  clock.now += 24 * 60 * 60_000;
+  const sessionId = await editing(dana, "dana", "once.ts", "Known here");
+  const row = (title: string, id: string) => ({
+    sessionId: id,
+    bucket: "running" as const,
+    reason: null,
+    status: "running" as const,
+    title,
+    harness: "codex",
+    lastLine: null,
+    files: { count: 0, sample: [] },
+    startedAt: new Date(clock.now).toISOString(),
+    lastEventAt: null,
+    elapsedMs: 0,
+    costUsd: null,
+    goal: { kind: "none" as const, ref: null, title: null },
+    repo: null,
+    person: { id: lee.caller.principalId, name: "Lee", mine: false },
+    permission: null,
+    why: null,
+    editing: [],
+  });
+  told.set(workspace.workspaceId, [
+    {
+      v: 1,
+      at: new Date(clock.now).toISOString(),
+      expiresAt: new Date(clock.now + 60_000).toISOString(),
+      person: { id: lee.caller.principalId, name: "Lee" },
+      sessions: [row("Told", sessionId), row("Lee's own", randomUUID())],
+    },
+  ]);
+  expect(await titles()).toMatchObject({ running: ["Known here", "Lee's own"] });
 });

@@ -37,7 +37,8 @@ export function attentionQueue(
   const since = new Date(context.now - windowHours * HOUR_MS).toISOString();
   const active = activeSessions(context, since, MOST_SESSIONS + 1);
   const sessions = active.slice(0, MOST_SESSIONS);
-  const told = relayedSessions(context);
+  const own = new Set(active.map(({ sessionId }) => sessionId));
+  const told = relayedSessions(context).filter(({ sessionId }) => !own.has(sessionId));
   const entries = entriesOf(context, sessions, told);
   const mine = new Set(entries.filter((entry) => entry.isMine).map(({ sessionId }) => sessionId));
   const touchesMine = ({ collision }: Entry) =>
@@ -109,11 +110,11 @@ function bucketOf(
   session: SessionRow,
   collides: boolean,
 ): AttentionBucket | undefined {
-  const { live, concluded, attributes } = session;
+  const { live, status, sessionId } = session;
   if (reasonOf(session)) return "needs_you";
   if (live) return collides ? "collision" : "running";
-  const isOver = concluded || attributes.endedAt !== undefined;
-  return isOver && hasTouchedFiles(sql, session.sessionId) ? "ready_for_review" : undefined;
+  const isOver = status?.state === "done";
+  return isOver && hasTouchedFiles(sql, sessionId) ? "ready_for_review" : undefined;
 }
 
 /** Rows toward one goal stand together; the most urgent row leads its group, and its group the others. */

@@ -8,6 +8,7 @@ import type {
   SessionRow,
   WaitingOn,
 } from "@quillmere/schema/procedures/session-records.ts";
+import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, SessionUpdate } from "@quillmere/schema/session-status.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import type { SessionState } from "./session-state.ts";
@@ -69,7 +70,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
     participants: sources.participants,
     work: { primary: null },
     repo: repositoryOf(state) ?? null,
-    status: idleStatus(ending, conclusion !== undefined, status),
+    status: idleStatus(state, ending, conclusion !== undefined, status),
     runsOn: latestRun(state)?.started?.place ?? null,
     sharedThroughGit: state.created?.throughGit ?? false,
     visibility: state.visibility?.value ?? "workspace",
@@ -94,7 +95,7 @@ export function jobsPill(jobs: readonly BackgroundJob[]): string {
     : "In the background";
 }
 
-export interface Ending {
+interface Ending {
   at: string;
   reason: string | null;
   detail?: string;
@@ -190,15 +191,20 @@ function liveStatus(
 }
 
 function idleStatus(
-  ending: { reason: string | null; detail?: string } | undefined,
+  state: SessionState,
+  ending: Ending | undefined,
   concluded: boolean,
   rest: Pick<SessionStatus, "pr" | "update">,
 ): SessionStatus | null {
   const status = { waitingFor: null, reason: null, ...rest };
-  if (ending?.reason === "error") {
-    return { ...status, state: "failed", reason: ending.detail?.slice(0, 200) ?? null };
+  const finished = finishedEnding({
+    movedTo: state.moved?.value.to,
+    endedAt: ending?.at,
+    endedReason: ending?.reason,
+  });
+  if (finished?.reason === "error") {
+    return { ...status, state: "failed", reason: ending?.detail?.slice(0, 200) ?? null };
   }
-  const finished = ending !== undefined && ending.reason !== "stopped_reporting";
   return finished || concluded ? { ...status, state: "done" } : null;
 }
 

@@ -21,7 +21,9 @@ export function touchedFiles(
 
 export function hasTouchedFiles(sql: Sql, sessionId: string): boolean {
   const row = sql.get`
-    SELECT 1 WHERE EXISTS (SELECT 1 FROM edit_calls WHERE session_id = ${sessionId})
-      OR EXISTS (SELECT 1 FROM tree_records WHERE session_id = ${sessionId})`;
+    SELECT 1 WHERE EXISTS (
+        SELECT 1 FROM edit_calls WHERE session_id = ${sessionId} AND failed = 0)
+      OR EXISTS (
+        SELECT 1 FROM tree_records WHERE session_id = ${sessionId} AND span <> 'between_turns')`;
   return row !== undefined;
 }
