@@ -13,6 +13,7 @@ import { openAsks } from "../read-models/asks.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { touchedFiles } from "../read-models/touched-files.ts";
+import { oneLine } from "../read-models/transcript-facts.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { LiveWork } from "./collisions.ts";
 
@@ -33,7 +34,10 @@ export function attentionRow(
 ): AttentionRow {
   const { sessionId, startedAt, lastEventAt, live, participants, status } = session;
   const reason = bucket === "needs_you" ? reasonOf(session) : null;
-  const files = filesOf(context, sessionId);
+  const state = sessionState(context.sql, sessionId);
+  const files = touchedFiles(context.sql, sessionId, state?.created?.cwd);
+  const failure = reason === "failed" ? status?.reason : undefined;
+  const prompt = state?.transcript.prompt;
   const starter = participants.find(({ role }) => role === "starter");
   const primary = session.work.primary;
   const until = live ? context.now : Date.parse(lastEventAt ?? startedAt);
@@ -44,7 +48,7 @@ export function attentionRow(
     status: statusOf(session),
     title: cut(cleanSessionTitle(session.displayTitle ?? ""), 500),
     harness: cut(harnessOf(session.attributes.agent), 40),
-    lastLine: cut(reason === "failed" ? status?.reason : session.lastAgentMessage, 500),
+    lastLine: cut(failure ?? session.lastAgentMessage ?? oneLine(prompt?.value ?? "", 500), 500),
     files: { count: files.length, sample: files.slice(0, 5).map((path) => path.slice(0, 1000)) },
     startedAt,
     lastEventAt,
@@ -84,10 +88,6 @@ export function liveWork(context: MainContext, session: SessionRow): LiveWork {
     harness: cut(harnessOf(attributes.agent), 40),
     filesSince: (since) => touchedFiles(context.sql, sessionId, folder, since),
   };
-}
-
-function filesOf({ sql }: MainContext, sessionId: string): string[] {
-  return touchedFiles(sql, sessionId, sessionState(sql, sessionId)?.created?.cwd);
 }
 
 function statusOf({ live, needsInput, status }: SessionRow): AttentionRow["status"] {

@@ -132,3 +132,15 @@ test("a session that teammates' computers tell of too stands in the queue once",
   ]);
   expect(await titles()).toMatchObject({ running: ["Known here", "Lee's own"] });
 });
+
+test("a session whose agent has not spoken yet shows what it was asked", async () => {
+  const { backend, clock, dana } = home;
+  clock.now += 24 * 60 * 60_000;
+  const sessionId = await editing(dana, "dana", "asked.ts");
+  const prompt = said(dana, sessionId, "Count\nthe boats", "09:01", { role: "user" });
+  await backend.call("log.append", { events: [prompt], from: "capture" }, dana);
+  const wanted = { expandRunning: true, windowHours: 1 };
+  const { sections } = await backend.call("attention.queue", wanted, dana);
+  const rows = sections.flatMap(({ groups }) => groups.flatMap((group) => group.rows));
+  expect(rows.find((row) => row.sessionId === sessionId)?.lastLine).toBe("Count the boats");
+});
