@@ -9,7 +9,7 @@ import {
 import { cliNotice, type MenuInstallReport, menuInstallReport } from "./install-notice.ts";
 import { serialQueue } from "./serial-queue.ts";
 
-export interface LaunchInstall {
+interface LaunchInstall {
   notice: InstallNotice | undefined;
   /** This computer need not be treated as new at the next launch. */
   done: boolean;

@@ -16,7 +16,7 @@ const QUESTIONS = [
   "printf '\\n'",
 ].join("; ");
 
-export interface ShellLookup {
+interface ShellLookup {
   onPath: boolean;
   /** The `quillmere` that a terminal runs. */
   found: string | undefined;

@@ -15,7 +15,7 @@ const TOO_LONG = "The quillmere command took too long and was stopped. Try again
 export const UNKNOWN_FORM =
   "The quillmere command answered in a form this app does not know. Update Quillmere.";
 
-export interface RunFileResult {
+interface RunFileResult {
   /** Nothing when the program did not start, took too long or printed too much. */
   code: number | undefined;
   stdout: string;

@@ -1,4 +1,4 @@
-export type SerialQueue = <Result>(task: () => Promise<Result>) => Promise<Result>;
+type SerialQueue = <Result>(task: () => Promise<Result>) => Promise<Result>;
 
 /** Runs one task after the other. Each caller gets its own task's outcome; a failure stops no other. */
 export function serialQueue(): SerialQueue {

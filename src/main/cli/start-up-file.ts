@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
 
-export interface StartUpLine {
+interface StartUpLine {
   /** The file that the person's shell reads for every new terminal. */
   file: string;
   /** What puts the folder on their PATH. */

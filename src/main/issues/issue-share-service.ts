@@ -31,7 +31,7 @@ const Report = z.object({
 });
 type Report = z.infer<typeof Report>;
 
-export interface IssueShareOptions {
+interface IssueShareOptions {
   cli: () => CliCommand | undefined;
   env: Environment;
   now?: () => number;

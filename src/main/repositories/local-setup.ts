@@ -5,7 +5,7 @@ import type { CliInstallOutcome } from "../cli/install-cli.ts";
 import { CONFIRMED_MOVE } from "./enable-repositories.ts";
 import { type Lines, runEnable } from "./run-enable.ts";
 
-export interface LocalSetupOptions {
+interface LocalSetupOptions {
   env: Environment;
   /** Installs the command; absent when this app carries none. */
   install?: () => Promise<CliInstallOutcome>;

@@ -13,7 +13,7 @@ const MARK = /^[✓✗•!]\s*/;
 
 export type Lines = (line: string) => void;
 
-export interface RunEnableOptions {
+interface RunEnableOptions {
   cwd: string;
   onLine?: Lines;
   /** Variables for this one command. */

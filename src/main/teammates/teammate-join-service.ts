@@ -29,7 +29,7 @@ interface JoinEntry {
   reading?: Promise<void>;
 }
 
-export interface TeammateJoinOptions {
+interface TeammateJoinOptions {
   env: Environment;
   now?: () => number;
 }

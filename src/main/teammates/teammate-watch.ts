@@ -12,7 +12,7 @@ const CALL_LIMIT_MS = 20_000;
 /** How often a lost session is looked for. */
 const REJOIN_MS = 2_000;
 
-export interface TeammateWatchOptions {
+interface TeammateWatchOptions {
   env: Environment;
   /** The Local team that the daemon is asked of. */
   workspace: string | null;

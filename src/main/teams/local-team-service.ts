@@ -42,7 +42,7 @@ const Waiting: z.ZodType<WaitingInvitation> = z.object({
 });
 const WaitingInvitations = z.object({ invitations: understoodList(Waiting).catch([]) });
 
-export interface LocalTeamOptions {
+interface LocalTeamOptions {
   cli: () => CliCommand | undefined;
   env: Environment;
   selected: () => SelectedTeam;

@@ -39,7 +39,7 @@ const TeammatesSessions = understoodList(
   z.object({ state: z.literal("teammate"), owner: z.string(), sessionId: z.string() }),
 );
 
-export interface WhyOptions {
+interface WhyOptions {
   cli: () => CliCommand | undefined;
   env: Environment;
   published: Pick<TeammatesService, "register" | "rootOf">;
