@@ -34,13 +34,16 @@ export function allPrincipals(context: ReadContext): Principal[] {
   return [...people, ...agents].sort(byName);
 }
 
-/** Members and people known from their work, with what the reader may see of it. */
+/**
+ * Members and people known from their work, with what the reader may see of it: the reader first,
+ * then whoever was at work last, then the others by name.
+ */
 export function peopleRows(context: ReadContext): PersonRow[] {
   const sessions = visibleSessions(context);
   const started = Map.groupBy(sessions, ({ starter_id }) => starter_id);
   const openItems = openItemCounts(context.sql);
   const lastActs = humansAtWork(context, new Set(sessions.map(({ session_id }) => session_id)));
-  return allPrincipals(context)
+  const rows = allPrincipals(context)
     .filter(({ kind }) => kind === "human")
     .map(({ id, displayName, member }) => {
       const own = started.get(id) ?? [];
@@ -54,6 +57,10 @@ export function peopleRows(context: ReadContext): PersonRow[] {
         lastActiveAt: lastActs.get(id) ?? null,
       };
     });
+  const me = context.caller.principalId;
+  const place = ({ principalId, lastActiveAt }: PersonRow) =>
+    principalId === me ? "~" : (lastActiveAt ?? "");
+  return rows.sort((a, b) => (place(a) < place(b) ? 1 : place(a) > place(b) ? -1 : 0));
 }
 
 /** One row for each harness, the one at work last first. */

@@ -1,0 +1,32 @@
+import { randomUUID } from "node:crypto";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { captured, member, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+let home: TestBackend;
+
+beforeAll(async () => {
+  home = await startTestBackend();
+});
+
+afterAll(() => home.stop());
+
+test("people are listed with the reader first, then by their last work, then by name", async () => {
+  const { backend, dana, lee, workspace } = home;
+  workspace.members.push(member("Zoe"), member("Ana"));
+  for (const [who, at] of [
+    [lee, "09:30"],
+    [dana, "09:10"],
+  ] as const) {
+    const sessionId = randomUUID();
+    const created = { sessionId, title: "Work" };
+    const events = [
+      captured(who, "quillmere.session.created", created),
+      said(who, sessionId, "Done", at),
+    ];
+    await backend.call("log.append", { events, from: "capture" }, who);
+  }
+  const namesFor = async (who = dana) =>
+    (await backend.call("people.list", undefined, who)).map(({ displayName }) => displayName);
+  expect(await namesFor()).toEqual(["Dana", "Lee", "Ana", "Zoe"]);
+  expect(await namesFor(lee)).toEqual(["Lee", "Dana", "Ana", "Zoe"]);
+});
