@@ -136,7 +136,9 @@ export function Pills() {
         <Pill tone="run" outlined>
           Running
         </Pill>
-        <Pill tone="wait">1 needs your answer</Pill>
+        <Pill tone="wait" large>
+          1 needs your answer
+        </Pill>
         <Badge>So far, live</Badge>
       </Row>
     </Group>

@@ -1,9 +1,16 @@
 import type { ReactNode } from "react";
 import styles from "./kit.module.css";
 
-export function Group({ title, children }: { title: string; children: ReactNode }) {
+interface GroupProps {
+  title: string;
+  /** Takes a row of its own. */
+  wide?: boolean;
+  children: ReactNode;
+}
+
+export function Group({ title, wide, children }: GroupProps) {
   return (
-    <section className={styles.group}>
+    <section className={styles.group} data-wide={wide}>
       <h2>{title}</h2>
       {children}
     </section>

@@ -1,3 +1,4 @@
+import { Edits, Panel } from "./changes.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
@@ -6,6 +7,7 @@ import { Marks } from "./marks.tsx";
 import { Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
 import { Texts } from "./texts.tsx";
+import { WindowParts } from "./window.tsx";
 
 /** Every shared component in every state, to look at while working on one. */
 export function Kit() {
@@ -23,7 +25,10 @@ export function Kit() {
       <States />
       <Cards />
       <Settings />
+      <Edits />
       <Copying />
+      <WindowParts />
+      <Panel />
     </main>
   );
 }
