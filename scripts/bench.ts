@@ -17,7 +17,7 @@ const ROUNDS = 5;
 const root = path.resolve(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";
 
-ensureBrowser();
+await ensureBrowser();
 await buildPages();
 for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
   const benchmark: Benchmark = await import(file);

@@ -1,6 +1,5 @@
 import {
-  mkdirSync,
-  mkdtempSync,
+  existsSync,
   readdirSync,
   renameSync,
   rmSync,
@@ -9,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import path from "node:path";
-import { build } from "vite";
+import { alone } from "./alone.mjs";
 
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
@@ -25,11 +24,20 @@ const sources = [
 
 /** Builds the window pages and the bridge script when a source is newer than the last build. */
 export async function buildPages(): Promise<void> {
+  if (isBuilt()) return;
+  await alone(async () => {
+    if (!isBuilt()) await build();
+  });
+}
+
+function isBuilt(): boolean {
   const builtAt = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
-  if (!sources.some((source) => isNewer(path.join(root, source), builtAt))) return;
+  return !sources.some((source) => isNewer(path.join(root, source), builtAt));
+}
+
+async function build(): Promise<void> {
   const startedAt = new Date();
   const mode = process.env.NODE_ENV;
-  mkdirSync(dist, { recursive: true });
   await buildPart("pages", path.join(dist, "renderer"));
   await buildPart("bridge", path.join(dist, "bridge"));
   // A build leaves "production" behind, which the programs that we start next must not take over.
@@ -41,13 +49,15 @@ export async function buildPages(): Promise<void> {
 
 /** The new files take the old ones' place at once, so that an app that starts meanwhile finds them whole. */
 async function buildPart(mode: string, target: string): Promise<void> {
-  const fresh = mkdtempSync(`${target}-`);
+  const { build: buildWithVite } = await import("vite"); // it takes a while to load
+  const fresh = `${target}-new`;
   const configFile = path.join(root, "vite.config.ts");
-  await build({ configFile, mode, logLevel: "warn", build: { outDir: fresh } });
-  const old = mkdtempSync(`${target}-old-`);
-  if (statSync(target, { throwIfNoEntry: false })) renameSync(target, path.join(old, "files"));
+  await buildWithVite({ configFile, mode, logLevel: "warn", build: { outDir: fresh } });
+  const old = `${target}-old`;
+  rmSync(old, { recursive: true, force: true });
+  if (existsSync(target)) renameSync(target, old);
   renameSync(fresh, target);
-  rmSync(old, { recursive: true });
+  rmSync(old, { recursive: true, force: true });
 }
 
 function isNewer(entry: string, than: number): boolean {

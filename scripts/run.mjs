@@ -2,26 +2,14 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import path from "node:path";
+import { alone } from "./alone.mjs";
 
 const root = path.resolve(import.meta.dirname ?? path.dirname(process.argv[1]), "..");
 const [command, ...args] = process.argv.slice(2);
 
-if (!isInstalled()) {
-  console.log("Installing the project's packages.");
-  const how = existsSync(path.join(root, "node_modules")) ? "install" : "ci";
-  const npm = spawnSync(
-    "npm",
-    [how, "--no-audit", "--no-fund", "--no-update-notifier", "--loglevel=error"],
-    {
-      cwd: root,
-      stdio: "inherit",
-      shell: process.platform === "win32",
-    },
-  );
-  if (npm.status !== 0) {
-    console.error("The packages could not be installed. The reason stands above.");
-    process.exit(1);
-  }
+if (!isInstalled() && !(await alone(() => isInstalled() || install()))) {
+  console.error("The packages could not be installed. The reason stands above.");
+  process.exit(1);
 }
 
 const child = spawn(
@@ -31,6 +19,17 @@ const child = spawn(
 );
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
 child.on("exit", (status) => process.exit(status ?? 1));
+
+function install() {
+  console.log("Installing the project's packages.");
+  const how = existsSync(path.join(root, "node_modules")) ? "install" : "ci";
+  const npm = spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], {
+    cwd: root,
+    stdio: "inherit",
+    shell: process.platform === "win32",
+  });
+  return npm.status === 0;
+}
 
 /** Every package of the lock file is there in the version that it names. */
 function isInstalled() {

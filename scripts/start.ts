@@ -3,7 +3,7 @@ import path from "node:path";
 import { ensureBrowser } from "./browser.ts";
 import { buildPages } from "./pages.ts";
 
-ensureBrowser();
+await ensureBrowser();
 await buildPages();
 
 const root = path.resolve(import.meta.dirname, "..");

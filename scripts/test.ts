@@ -7,7 +7,7 @@ import { buildPages } from "./pages.ts";
 const root = path.resolve(import.meta.dirname, "..");
 const report = path.join(root, "dist/tests.json");
 
-ensureBrowser();
+await ensureBrowser();
 await buildPages();
 mkdirSync(path.dirname(report), { recursive: true });
 rmSync(report, { force: true });
