@@ -26,7 +26,7 @@ export async function desktopSignIn(
   api: string,
   options: DesktopSignInOptions,
 ): Promise<SignInOutcome> {
-  const { env } = options;
+  const { env, signal } = options;
   const path = credentialsPath(env);
   const pending = `${path}.pending`;
   const discard = () => rmSync(pending, { force: true });
@@ -44,6 +44,7 @@ export async function desktopSignIn(
     };
   } catch (error) {
     discard();
+    signal.throwIfAborted();
     throw error;
   }
 }
@@ -72,6 +73,7 @@ async function signInTo(
     apiUrl,
     path,
     signal,
+    fetchImpl: fetchUntil(signal),
     input: null,
     // No `log`: its lines are for a person at a terminal and carry the address with its one-time state.
     openBrowser: (url) => {
@@ -80,12 +82,26 @@ async function signInTo(
     ...(chooseAccount && { prompt: "select_account" }),
     ...(ports && { ports }),
   });
+  signal.throwIfAborted();
   const tokens = createCredentialTokenSource({ env, path, apiUrl });
-  const me = await createApiClient({ url: apiUrl, tokens })
-    .query("terminal.me")
-    .catch((cause: unknown) => {
-      const message = `You signed in, but ${host} did not accept it. Usually no workspace was chosen: sign in again and pick your workspace on the consent screen. (${messageOf(cause)})`;
-      throw new Error(message, { cause });
-    });
+  const asked = createApiClient({ url: apiUrl, tokens }).query("terminal.me");
+  const me = await Promise.race([asked, abortOf(signal)]).catch((cause: unknown) => {
+    const message = `You signed in, but ${host} did not accept it. Usually no workspace was chosen: sign in again and pick your workspace on the consent screen. (${messageOf(cause)})`;
+    throw new Error(message, { cause });
+  });
   return { id: userId, name: displayName ?? me.name, email: email ?? null };
+}
+
+/** All sign-ins write to one file: a cancelled one must end before the next one gets that far. */
+function fetchUntil(signal: AbortSignal): typeof fetch {
+  return (input, init) => {
+    const signals = [signal, init?.signal].filter((each) => each instanceof AbortSignal);
+    return fetch(input, { ...init, signal: AbortSignal.any(signals) });
+  };
+}
+
+function abortOf(signal: AbortSignal): Promise<never> {
+  return new Promise((_, reject) => {
+    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
 }
