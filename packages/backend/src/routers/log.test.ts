@@ -56,3 +56,28 @@ test("no captured message opens files to its readers or speaks for somebody else
   });
   expect(JSON.stringify(read)).not.toMatch(/sha256|sentBy/);
 });
+
+test("what this computer reads from a tracker is taken in", async () => {
+  const { backend, dana } = home;
+  const synced = captured(dana, "quillmere.tracker.issue_synced", {
+    provider: "linear",
+    connectionId: randomUUID(),
+    externalId: "issue-1",
+    key: "HAR-1",
+    title: "Tide tables",
+    description: null,
+    statusName: "Todo",
+    statusCategory: "todo",
+    priority: "none",
+    priorityLabel: "No priority",
+    labels: [],
+    assignee: null,
+    scope: "HAR",
+    url: "https://linear.app/harbor/issue/HAR-1",
+    createdAt: "2026-11-04T09:00:00.000Z",
+    updatedAt: "2026-11-04T09:00:00.000Z",
+    project: null,
+  });
+  const answer = await backend.call("log.append", { events: [synced], from: "runtime" }, dana);
+  expect(answer).toEqual({ inserted: 1, duplicate: 0, refused: [] });
+});

@@ -45,6 +45,8 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
 const TOLD_BY_OTHERS =
   /^(?:git\.commit|quillmere\.(?:session|memory|context|person|item|project|entity))\./;
 const TOLD_BY_MACHINES = /^(?:git\.commit|quillmere\.(?:session|memory|context|person))\./;
+/** A hosted workspace asks its trackers itself; on Local the person's computer does. */
+const TOLD_BY_TRACKERS = /^quillmere\.tracker\.\w+_synced$/;
 
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
@@ -53,8 +55,10 @@ const TOLD_BY_MACHINES = /^(?:git\.commit|quillmere\.(?:session|memory|context|p
 function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
   if (from === "git" || from === "relay") return ({ type }) => TOLD_BY_OTHERS.test(type);
   const ownSessions = new Map<string, boolean>();
+  const readsTrackers = context.workspace.side === "local";
   return ({ type, actor, sessionId }) => {
-    if (!TOLD_BY_MACHINES.test(type)) return false;
+    const isTold = TOLD_BY_MACHINES.test(type) || (readsTrackers && TOLD_BY_TRACKERS.test(type));
+    if (!isTold) return false;
     if (actor.kind === "human" && actor.id !== context.caller.principalId) return false;
     if (!sessionId) return actor.kind === "human";
     const isOwn = ownSessions.get(sessionId) ?? isOwnSession(context, sessionId);
@@ -69,8 +73,8 @@ function ownershipCheck(context: WriteContext, from: EventOrigin): (event: Logge
  */
 function withoutGrants(event: LoggedEvent, from: EventOrigin): LoggedEvent {
   if (event.type !== "quillmere.session.message_posted") return event;
+  if (!event.payload.attachments && !event.payload.sentBy) return event;
   const { attachments, sentBy, ...payload } = event.payload;
-  if (!attachments && !sentBy) return event;
   const isTeammates = from === "git" || from === "relay";
   return {
     ...event,
