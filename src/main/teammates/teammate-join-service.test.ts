@@ -122,6 +122,25 @@ test("a watch that begins anew hands nothing on twice and loses nothing", async 
   expect(tail.messages.map(({ text }) => text)).toEqual(["4"]);
 });
 
+test("whoever was taken out and is invited again gets in by opening the session", async () => {
+  const { handle } = await open("Ben");
+  const { join, watching } = daemon.answers;
+  const removed = () => {
+    throw new Refusal("removed", "Ben took you out of this session.");
+  };
+  Object.assign(daemon.answers, { watching: removed, join: removed });
+  await expect(joins.tail(handle, null, null)).rejects.toThrow("Ben took you out of this session.");
+  await expect(open()).rejects.toThrow("Could not join Ben's session: Ben took you out");
+
+  daemon.answers.join = (body) => {
+    Object.assign(daemon.answers, { join, watching });
+    return join?.(body);
+  };
+  ben.says("Welcome back.");
+  await open();
+  expect((await joins.tail(handle, null, null)).messages).toHaveLength(1);
+});
+
 test("the app's end leaves every session, also one that is still being joined", async () => {
   const { handle } = await open();
   await joins.leaveAll();

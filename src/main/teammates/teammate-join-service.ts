@@ -56,6 +56,12 @@ export class TeammateJoinService {
     if (typeof to !== "string" || to === "" || to.length > OWNER_MAX) {
       throw new Error("Name whose session it is.");
     }
+    const known = this.#entries.get(sessionId);
+    if (known?.watch.hasFailed) {
+      await known.watch.join().catch((error: unknown) => {
+        throw joinRefusal(known, error);
+      });
+    }
     const entry = this.#entries.get(sessionId) ?? this.#join(sessionId, to, name, workspace);
     const handle = randomUUID();
     entry.handles.add(handle);

@@ -36,6 +36,7 @@ export class TeammateWatch {
   #canSteer = false;
   #watching = false;
   #quiet = false;
+  #hasFailed = false;
   #ended: { reason: null; occurredAt: string } | null = null;
   #activity: ActivityView = EMPTY_ACTIVITY;
   #joining: Promise<void> | undefined;
@@ -71,6 +72,11 @@ export class TeammateWatch {
     return this.#quiet;
   }
 
+  /** The last read failed. Whoever was taken out of a session gets in again only by a new join. */
+  get hasFailed(): boolean {
+    return this.#hasFailed;
+  }
+
   get ended(): { reason: null; occurredAt: string } | null {
     return this.#ended;
   }
@@ -96,8 +102,10 @@ export class TeammateWatch {
     let heard: HeardWatch | undefined;
     try {
       heard = await this.#hear();
+      this.#hasFailed = false;
     } catch (error) {
-      if (!isLost(error)) throw error;
+      this.#hasFailed = !isLost(error);
+      if (this.#hasFailed) throw error;
     }
     const fresh = this.#unheard(heard?.events ?? []);
     if (heard?.ended === "ended") this.#end(new Date(this.#now()).toISOString());
@@ -138,6 +146,7 @@ export class TeammateWatch {
     this.#title = title ?? this.#title;
     this.#read = 0;
     this.#quiet = false;
+    this.#hasFailed = false;
   }
 
   async #hear(): Promise<HeardWatch | undefined> {
