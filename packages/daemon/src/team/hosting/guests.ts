@@ -8,7 +8,7 @@ import type { WatcherRight } from "../watchers.ts";
 import type { OwnSessions, SessionPlace, ToldSession } from "./own-sessions.ts";
 import { followActivity } from "./session-activity.ts";
 import { framesOf } from "./session-frames.ts";
-import { SessionReader } from "./session-reader.ts";
+import { type SessionNews, SessionReader } from "./session-reader.ts";
 import { rightIn } from "./session-rights.ts";
 import type { SharedRepositories } from "./shared-repositories.ts";
 
@@ -37,9 +37,15 @@ interface Guest {
   place: SessionPlace;
   /** Reads and writes with the teammate's rights. */
   store: StoreCalls;
+  log: SessionReader;
   canSteer: boolean;
   stopping: AbortController;
 }
+
+type Admitted = Omit<Guest, "device" | "sessionId" | "requestId" | "stopping"> & {
+  news: SessionNews;
+};
+type Refusal = Extract<Outcome, { granted: false }>["reason"];
 
 /** Teammates who follow and steer this person's live sessions. Who may is decided here. */
 export class Guests {
@@ -61,46 +67,19 @@ export class Guests {
   }
 
   async join(device: TeamDevice, { requestId, sessionId }: MessageOf<"session.join">) {
+    const admitted = await this.#admit(device, sessionId);
+    // An earlier join of the same computer is over, whatever came of this one.
     this.leave(device.id, sessionId);
-    const answer = (outcome: Outcome) =>
-      this.#options.send(device.id, { type: "session.joined", requestId, sessionId, outcome });
-    const { principalId, name } = device;
-    const reader = { principalId, name };
-    const session = (await this.#options.own.recent()).find((one) => one.sessionId === sessionId);
-    const place = await this.#options.own.placeOf(sessionId, reader);
-    if (!session || !place) {
-      const isPrivate = !place && (await this.#options.own.placeOf(sessionId));
-      await answer({ granted: false, reason: isPrivate ? "denied" : "not_live" });
+    if (typeof admitted === "string") {
+      const outcome = { granted: false, reason: admitted } as const;
+      const answer = { type: "session.joined", requestId, sessionId, outcome } as const;
+      await this.#options.send(device.id, answer);
       return;
     }
-    if (!session.open) {
-      await answer({ granted: false, reason: "not_live" });
-      return;
-    }
-    const right = await this.#rightOf(principalId, session);
-    if (right === "none") {
-      await answer({ granted: false, reason: "denied" });
-      return;
-    }
-    const store = this.#options.stores(place.orgId, reader);
-    const { reach } = await store.query("terminal.state", { sessionId });
-    const { harness, title } = session;
-    const canSteer = right === "steer" && reach.deliversAt !== undefined;
-    const stopping = new AbortController();
-    const guest = {
-      device,
-      sessionId,
-      requestId,
-      harness,
-      title,
-      place,
-      store,
-      canSteer,
-      stopping,
-    };
+    const { news, ...rest } = admitted;
+    const guest = { ...rest, device, sessionId, requestId, stopping: new AbortController() };
     this.#guests.add(guest);
-    if (await this.#tellRight(guest, canSteer)) void this.#serve(guest);
-    else this.#drop(guest);
+    if (await this.#tellRight(guest, guest.canSteer)) void this.#serve(guest, news);
   }
 
   /** Posts the words as the teammate's own. */
@@ -142,26 +121,49 @@ export class Guests {
     for (const guest of this.#guests) this.#drop(guest);
   }
 
-  async #serve(guest: Guest): Promise<void> {
+  /** What a teammate gets of a session, or why it is nothing. */
+  async #admit({ principalId, name }: TeamDevice, sessionId: string): Promise<Admitted | Refusal> {
+    const { own, stores } = this.#options;
+    const reader = { principalId, name };
+    const place = await own.placeOf(sessionId, reader);
+    if (!place) return (await own.placeOf(sessionId)) ? "denied" : "not_live";
+    const session = (await own.recent()).find((one) => one.sessionId === sessionId);
+    if (!session?.open) return "not_live";
+    const right = await this.#rightOf(principalId, session);
+    if (right === "none") return "denied";
+    const store = stores(place.orgId, reader);
+    const log = new SessionReader(store, sessionId);
+    // Read first: then the conversation is there as soon as the teammate is in.
+    const news = await log.read();
+    const { harness, title } = session;
+    return { place, store, log, harness, title, news, canSteer: canSteer(right, news) };
+  }
+
+  async #serve(guest: Guest, first: SessionNews): Promise<void> {
     void this.#tellActivity(guest).catch(() => undefined);
-    const { signal } = guest.stopping;
-    const reader = new SessionReader(guest.store, guest.sessionId);
+    const { sessionId, place, stopping } = guest;
+    let news: SessionNews | undefined = first;
     let seq = 0;
-    while (!signal.aborted) {
-      const right = await this.#rightOf(guest.device.principalId, guest);
-      const news = right === "none" ? undefined : await reader.read().catch(() => undefined);
-      if (signal.aborted) return;
-      if (!news) return this.#dismiss(guest, "revoked");
-      for (const events of framesOf(news.events.map((event) => this.#told(event, guest.place)))) {
-        const { sessionId } = guest;
+    while (news && !stopping.signal.aborted) {
+      for (const events of framesOf(news.events.map((event) => this.#told(event, place)))) {
         await this.#say(guest, { type: "session.frame", sessionId, seq, events });
         seq += 1;
       }
       if (news.ended) return this.#dismiss(guest, "ended");
-      const canSteer = right === "steer" && news.reach.deliversAt !== undefined;
-      if (canSteer !== guest.canSteer) await this.#tellRight(guest, canSteer);
-      await sleep(ROUND_MS, undefined, { signal }).catch(() => undefined);
+      await sleep(ROUND_MS, undefined, { signal: stopping.signal }).catch(() => undefined);
+      news = await this.#readOn(guest);
     }
+    return this.#dismiss(guest, "revoked");
+  }
+
+  /** Nothing when the teammate may not follow the session any more. */
+  async #readOn(guest: Guest): Promise<SessionNews | undefined> {
+    const right = await this.#rightOf(guest.device.principalId, guest);
+    const news = right === "none" ? undefined : await guest.log.read().catch(() => undefined);
+    if (news && canSteer(right, news) !== guest.canSteer) {
+      await this.#tellRight(guest, canSteer(right, news));
+    }
+    return news;
   }
 
   async #tellActivity(guest: Guest): Promise<void> {
@@ -221,4 +223,9 @@ export class Guests {
     if (actor.id !== owner) return event;
     return { ...event, actor: { ...actor, id: this.#options.me.principalId } };
   }
+}
+
+/** An agent that takes no messages cannot be steered by anybody. */
+function canSteer(right: WatcherRight, { reach }: SessionNews): boolean {
+  return right === "steer" && reach.deliversAt !== undefined;
 }
