@@ -28,6 +28,7 @@ test("a name that points out of the folder stays inside", () => {
 
 test.each([
   { file: undefined, sentence: "That file has no name." },
+  { file: "shot.png", sentence: "That file has no name." },
   { file: { name: "", bytes }, sentence: "That file has no name." },
   {
     file: { name: "a.png", bytes: [1] },

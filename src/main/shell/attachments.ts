@@ -11,11 +11,15 @@ import {
 } from "@quillmere/session-runtime/attachments.ts";
 import { z } from "zod";
 
-const AttachedFile = z.object({
-  name: z.string("That file has no name.").min(1, "That file has no name."),
-  mediaType: z.string().catch(""),
-  bytes: z.instanceof(Uint8Array, { error: "That file could not be read. Attach it again." }),
-});
+const NAMELESS = "That file has no name.";
+const AttachedFile = z.object(
+  {
+    name: z.string(NAMELESS).min(1, NAMELESS),
+    mediaType: z.string().catch(""),
+    bytes: z.instanceof(Uint8Array, { error: "That file could not be read. Attach it again." }),
+  },
+  NAMELESS,
+);
 
 /** Files that people attach to messages on Local. They never leave this computer. */
 export function localAttachmentsDir(env: Environment): string {
@@ -27,7 +31,7 @@ export function localAttachmentsDir(env: Environment): string {
  * one step, so that two windows never write one file together.
  */
 export function storeLocalAttachment(input: unknown, root: string): { location: string } {
-  const read = AttachedFile.safeParse(input ?? {});
+  const read = AttachedFile.safeParse(input);
   if (!read.success) throw new Error(read.error.issues[0]?.message);
   const { name, mediaType, bytes } = read.data;
   const refusal = refusalFor({ name, type: mediaType, size: bytes.length }, "local");
