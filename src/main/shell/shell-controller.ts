@@ -1,4 +1,5 @@
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
+import { ORG_ID } from "@quillmere/schema/ids.ts";
 import { type ActionResult, type CallResult, isProcedurePath } from "../../shared/channels.ts";
 import {
   type Backend,
@@ -93,9 +94,9 @@ export class ShellController {
         return this.#shell.state;
       }
     }
-    this.#shell.choices.localWorkspace = orgId;
     this.#deps.persistLocalWorkspace(orgId);
     if (pinned !== "hosted") this.#prefer("local");
+    this.#shell.choices.localWorkspace = orgId;
     return this.#shell.startOver();
   }
 
@@ -104,14 +105,15 @@ export class ShellController {
     const { hostedAccount, hostedWorkspaces, pinned } = this.#shell.compute();
     const workspace = hostedWorkspaces.find((each) => each.orgId === orgId);
     if (orgId !== null && !workspace) {
-      this.#deps.log(`hosted workspace ${orgId}: not one of this sign-in's workspaces`);
+      const name = ORG_ID.test(orgId) ? orgId : "without an id";
+      this.#deps.log(`hosted workspace ${name}: not one of this sign-in's workspaces`);
       return this.#shell.state;
     }
+    if (pinned !== "local") this.#prefer("hosted");
     const isChoice = workspace && !workspace.signIn && hostedAccount;
     this.#shell.chooseHostedWorkspace(
       isChoice ? { orgId: workspace.orgId, userId: hostedAccount.id } : null,
     );
-    if (pinned !== "local") this.#prefer("hosted");
     return this.#shell.startOver();
   }
 
@@ -212,10 +214,10 @@ export class ShellController {
     return this.#look.load();
   }
 
-  /** Saved as the person's own choice. */
+  /** Saved as the person's own choice. One that cannot be saved must not count later by itself. */
   #prefer(backend: Backend): void {
-    this.#shell.choices.preferred = backend;
     this.#deps.persistPreferred(backend, true);
+    this.#shell.choices.preferred = backend;
   }
 
   /** A call was refused for the sign-in: it may have gone from the disk, or the API refuses it. */
