@@ -6,6 +6,7 @@ import { IPC } from "../../shared/channels.ts";
 import { launchMode } from "../launch-mode.ts";
 import { ConfigFile } from "../shell/config-file.ts";
 import { AppWindows } from "./app-windows.ts";
+import { capturePage } from "./capture.ts";
 import { Navigation } from "./navigation.ts";
 
 let folder: string;
@@ -173,4 +174,11 @@ test("a route brings the main window back that was closed", () => {
   navigation.openRoute(INBOX);
   expect(host.windows.all()).toHaveLength(1);
   expect(navigation.takeInitialRoute()).toEqual(INBOX);
+});
+
+test("a picture of a page that never loads is given up", async () => {
+  const { main } = openApp({ env: { QUILLMERE_DESKTOP_CAPTURE: "window.png" } });
+  const picture = expect(capturePage(main, `${folder}/window.png`)).rejects.toThrow("in time");
+  vi.advanceTimersByTime(60_000);
+  await picture;
 });
