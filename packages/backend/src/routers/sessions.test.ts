@@ -94,7 +94,7 @@ test("a restricted session shows nowhere to those who were not let in", async ()
   });
   await backend.call("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] }, dana);
   const open = await seenByLee();
-  expect(open).toMatchObject({ list: 1, search: 1, people: [1, 0], tail: 1, ticket: "open" });
+  expect(open).toMatchObject({ list: 1, search: 1, people: [0, 1], tail: 1, ticket: "open" });
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   expect(await seenByLee()).toEqual({
     list: 0,
