@@ -1,12 +1,15 @@
-import type { StoredEvent } from "../store/event-log.ts";
+import type { EventOrigin, StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
 export type MailKind = "request" | "stop" | "answer" | "message";
 
-/** What concerns a machine that takes runs: requests to it, and words to the sessions it runs. */
+/**
+ * What concerns a machine that takes runs: requests to it, and words to the sessions it runs. What
+ * is only told again, by a fork or a teammate's shared session, asks nothing of anybody.
+ */
 export const machineMail: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE session_machines (
       session_id TEXT PRIMARY KEY,
@@ -51,7 +54,10 @@ export function stopsOfRun(sql: Sql, runtimeId: string, sessionId: string): Mail
     ORDER BY arrival`;
 }
 
+const TOLD_AGAIN = new Set<EventOrigin | undefined>(["fork", "git", "relay"]);
+
 function kindOf(event: StoredEvent): MailKind | undefined {
+  if (TOLD_AGAIN.has(event.from)) return undefined;
   switch (event.type) {
     case "quillmere.session.run_requested":
       return "request";

@@ -35,11 +35,17 @@ export function needOpenSession(
 }
 
 /** Started by the caller, or not known yet: capture and runtimes write into no other. */
-export function isOwnSession(
-  { sql, caller }: Pick<ReadContext, "sql" | "caller">,
-  sessionId: string,
-): boolean {
+export function isOwnSession(context: Pick<ReadContext, "sql" | "caller">, sessionId: string) {
+  const starterId = starterOf(context.sql, sessionId);
+  return !starterId || starterId === context.caller.principalId;
+}
+
+export function startedByCaller(context: Pick<ReadContext, "sql" | "caller">, sessionId: string) {
+  return starterOf(context.sql, sessionId) === context.caller.principalId;
+}
+
+function starterOf(sql: Sql, sessionId: string): string | undefined {
   const row = sql.get<{ starter_id: string | null }>`
     SELECT starter_id FROM session_rows WHERE session_id = ${sessionId}`;
-  return !row?.starter_id || row.starter_id === caller.principalId;
+  return row?.starter_id ?? undefined;
 }

@@ -1,7 +1,7 @@
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { AppendAnswer } from "@quillmere/schema/procedures/machine/log.ts";
 import type { WriteContext } from "../context.ts";
-import { isOwnSession, needOpenSession } from "../read-models/session-access.ts";
+import { isOwnSession, needOpenSession, startedByCaller } from "../read-models/session-access.ts";
 import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
@@ -50,10 +50,13 @@ const TOLD_BY_TRACKERS = /^quillmere\.tracker\.\w+_synced$/;
 
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
- * sessions. What comes through git or a relay is a teammate's.
+ * sessions. What comes through git or a relay is a teammate's, and goes into theirs.
  */
 function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
-  if (from === "git" || from === "relay") return ({ type }) => TOLD_BY_OTHERS.test(type);
+  if (from === "git" || from === "relay") {
+    return ({ type, sessionId }) =>
+      TOLD_BY_OTHERS.test(type) && !(sessionId && startedByCaller(context, sessionId));
+  }
   const ownSessions = new Map<string, boolean>();
   const readsTrackers = context.workspace.side === "local";
   return ({ type, actor, sessionId }) => {
