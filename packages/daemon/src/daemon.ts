@@ -6,6 +6,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { ActionRequest } from "./actions/action.ts";
 import { type ActionAnswer, answerAction } from "./actions/answer-action.ts";
 import { Doorkeeper } from "./doorkeeper.ts";
@@ -53,6 +54,8 @@ export class Daemon {
   readonly #doorkeeper: Doorkeeper;
   readonly #server: SocketServer;
   readonly #waitingNote: WaitingNote;
+  /** By workspace: what teammates' computers told last. */
+  readonly #teammates = new Map<string, AttentionPresence[]>();
   readonly #ended = Promise.withResolvers<void>();
   /** They start once the socket answers. */
   #capture: ServiceThread | undefined;
@@ -70,7 +73,11 @@ export class Daemon {
     const startedAt = new Date(now()).toISOString();
     this.#copy = { v: 1, pid: process.pid, version, startedAt };
     this.#backend = new Backend({
-      ports: { clock: now, readBlob: (root, objectId) => repositoryBlob(root, objectId, env) },
+      ports: {
+        clock: now,
+        readBlob: (root, objectId) => repositoryBlob(root, objectId, env),
+        teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
+      },
       threadEntry: threadEntry("store"),
     });
     this.#doorkeeper = new Doorkeeper(env);
@@ -144,6 +151,7 @@ export class Daemon {
         if (path.endsWith(".postMessage")) this.#lookForMessages();
         return answer;
       },
+      heard: (workspaceId, told) => void this.#teammates.set(workspaceId, told),
     });
   }
 

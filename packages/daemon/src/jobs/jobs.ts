@@ -2,6 +2,7 @@ import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { z } from "zod";
 import type { ActionRequest } from "../actions/action.ts";
 import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions/answer-action.ts";
@@ -29,6 +30,8 @@ const AppOpen = z.object({ idle: z.boolean(), onBattery: z.boolean() });
 export interface JobsOptions {
   env: Environment;
   stores: LocalStores;
+  /** What teammates' computers tell of their sessions now, for one workspace. */
+  heard(workspaceId: string, told: AttentionPresence[]): void;
   now(): number;
   log(line: string): void;
 }

@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { Schedule } from "../jobs/schedule.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
@@ -27,6 +28,8 @@ export interface TeamLayerOptions extends TeamOfPerson {
   name: string | null;
   apiUrl: string;
   stores: LocalStores;
+  /** What teammates' computers tell of their sessions now, for one workspace. */
+  heard(workspaceId: string, told: AttentionPresence[]): void;
   /** Its people are to be read anew. */
   onTeamChange(): void;
   now(): number;
@@ -49,11 +52,13 @@ export class TeamLayer {
   readonly #schedule: Schedule;
   readonly #log: (line: string) => void;
   readonly #now: () => number;
+  readonly #heard: TeamLayerOptions["heard"];
 
   constructor(options: TeamLayerOptions) {
     const { orgId, userId, name, log, now } = options;
     this.#log = log;
     this.#now = now;
+    this.#heard = options.heard;
     this.me = { principalId: teamPrincipalId(orgId, userId), name };
     const device = new OwnDevice(options);
     this.#relay = new TeamRelay({
@@ -119,7 +124,9 @@ export class TeamLayer {
       case "team.attention":
         // A person's own computers are no teammates.
         if (from.principalId === this.me.principalId) return;
-        return this.heard.hear(from, message.presence);
+        this.heard.hear(from, message.presence);
+        this.joined.welcome(from, message.presence);
+        return this.#tellStores();
       case "session.join":
         return this.#guests.join(from, message);
       case "session.steer":
@@ -148,9 +155,16 @@ export class TeamLayer {
 
   #lose(deviceId: string): void {
     this.heard.lose(deviceId);
+    this.#tellStores();
     this.joined.lose(deviceId);
     this.#guests.forget(deviceId);
     this.#teller.forget(deviceId);
+  }
+
+  /** The queue of what needs attention shows teammates' sessions too. */
+  #tellStores(): void {
+    const told = this.heard.told();
+    for (const { workspaceId } of this.own.places()) this.#heard(workspaceId, told);
   }
 
   /** The computer that told of the session, else all that the person has there. */

@@ -4,6 +4,7 @@ import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { ActionError } from "../actions/action.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import { TeamLayer } from "./team-layer.ts";
@@ -12,6 +13,8 @@ import { teamsOf } from "./team-people.ts";
 export interface TeamLayersOptions {
   env: Environment;
   stores: LocalStores;
+  /** What teammates' computers tell of their sessions now, for one workspace. */
+  heard(workspaceId: string, told: AttentionPresence[]): void;
   /** Somebody joined a team or left it. */
   onTeamChange(): void;
   now(): number;

@@ -1,5 +1,8 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import {
+  type LocalTeamWorkspace,
+  readLocalWorkspaces,
+} from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
@@ -16,13 +19,14 @@ export interface TeamOfPerson {
 /** The person's Local teams that this computer knows, first the one that it shares with. */
 export function teamsOf(env: Environment, userId: string): string[] {
   const shared = localTeamOf(env, userId);
-  return [...new Set([...(shared ? [shared.orgId] : []), ...teamsHere(env)])];
+  const here = teamsHere(env).map(({ orgId }) => orgId);
+  return [...new Set([...(shared ? [shared.orgId] : []), ...here])];
 }
 
-/** None while the file is not understood: nothing of this computer is shared then either. */
-function teamsHere(env: Environment): string[] {
+/** Those with a workspace here. None while the file is not understood: then nothing is shared. */
+export function teamsHere(env: Environment): LocalTeamWorkspace[] {
   try {
-    return readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
+    return readLocalWorkspaces(env).teams;
   } catch {
     return [];
   }

@@ -143,6 +143,14 @@ test("an invite opens one session of a repository that is not shared, until it i
   );
   await expect(join(sessionId)).rejects.toThrow("did not let you join");
   expect(await guests()).toEqual({ guests: [] });
+
+  // Whoever still has the page open joins anew, as soon as this session is lost.
+  await ana.ask("invite", { sessionId, who: "ben" });
+  await vi.waitFor(
+    () => expect(watching(sessionId)).rejects.toMatchObject({ code: "not_found" }),
+    PATIENCE,
+  );
+  expect(await join(sessionId)).toMatchObject({ canSteer: true });
 });
 
 test("a shared session is heard of until it becomes private or the team forbids it", async () => {
@@ -157,6 +165,10 @@ test("a shared session is heard of until it becomes private or the team forbids 
   await isHeard(false);
   policies?.clear();
   await isHeard(true);
+  const everything = { scope: "team", expandRunning: true } as const;
+  const queue = await ben.client.query("attention.queue", everything);
+  const rows = queue.sections.flatMap(({ groups }) => groups.flatMap((group) => group.rows));
+  expect(rows).toContainEqual(expect.objectContaining({ sessionId, origin: "relay" }));
 
   expect(await join(sessionId)).toMatchObject({ canSteer: false });
   await ana.client.mutate("sessions.setVisibility", { sessionId, scope: "restricted" });

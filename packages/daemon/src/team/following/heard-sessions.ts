@@ -54,6 +54,19 @@ export class HeardSessions {
     );
   }
 
+  /** What holds now, for the queue of what needs attention. */
+  told(): AttentionPresence[] {
+    const present = [...this.#heard.values()].filter(({ isThere }) => isThere);
+    return present.map(({ presence, at }) => ({
+      ...presence,
+      expiresAt: new Date(at + holdsMs(presence)).toISOString(),
+      // Finished work without a change asks for nobody's attention.
+      sessions: presence.sessions.filter(
+        ({ status, files }) => status !== "finished" || files.count > 0,
+      ),
+    }));
+  }
+
   /** Which computer runs a session. */
   deviceOf(sessionId: string, principalId: string): string | undefined {
     const runsIt = ({ device, presence }: Heard) =>
@@ -93,7 +106,10 @@ function stateOf(
 ): HeardSession["state"] | undefined {
   if (status === "finished" || status === "failed") return "ended";
   if (!(open ?? (status === "running" || status === "needs_input"))) return undefined;
-  // By this computer's clock: the other's may be wrong.
-  const holdsMs = Date.parse(presence.expiresAt) - Date.parse(presence.at);
-  return isThere && now - at < holdsMs ? "live" : "offline";
+  return isThere && now - at < holdsMs(presence) ? "live" : "offline";
+}
+
+/** From when it was heard: the other computer's clock may be wrong. */
+function holdsMs({ at, expiresAt }: AttentionPresence): number {
+  return Date.parse(expiresAt) - Date.parse(at);
 }

@@ -6,6 +6,7 @@ import {
   applyActivityFrame,
   EMPTY_ACTIVITY,
 } from "@quillmere/schema/activity.ts";
+import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
 import { payloadSchemaOf } from "@quillmere/schema/events/types.ts";
@@ -169,6 +170,15 @@ export class JoinedSessions {
   lose(deviceId: string): void {
     for (const watch of this.#watches.values()) {
       if (watch.device.id === deviceId) end(watch, "dropped");
+    }
+  }
+
+  /** The owner lets this person in again: whoever still follows the session joins it anew. */
+  welcome({ id }: TeamDevice, { sessions }: AttentionPresence): void {
+    for (const { sessionId } of sessions) {
+      const watch = this.#watches.get(sessionId);
+      const wasSentAway = watch?.end === "removed" || watch?.end === "revoked";
+      if (wasSentAway && watch.device.id === id) this.#watches.delete(sessionId);
     }
   }
 

@@ -1,13 +1,13 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPerTeamMode } from "@quillmere/api-client/local-routes.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { AttentionPresence, AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { LocalStores, StoreCalls, StoreGuest } from "../../threads/local-stores.ts";
+import { teamsHere } from "../team-people.ts";
 
 /** One session as teammates are told of it. */
 export type ToldSession = AttentionPresence["sessions"][number];
@@ -22,6 +22,7 @@ const ENDED_FOR_MS = 60 * 60 * 1000;
 export interface SessionPlace {
   /** Null is Personal. */
   orgId: string | null;
+  workspaceId: string;
   /** This computer's person in that store. */
   owner: string;
 }
@@ -45,7 +46,7 @@ export class OwnSessions {
 
   /** Those that run now or ended a moment ago. */
   async recent(): Promise<ToldSession[]> {
-    const found = await Promise.all(this.#places().map((place) => this.#recentIn(place)));
+    const found = await Promise.all(this.places().map((place) => this.#recentIn(place)));
     return found.flat();
   }
 
@@ -59,7 +60,7 @@ export class OwnSessions {
    * reader this computer's person asks.
    */
   async placeOf(sessionId: string, reader?: StoreGuest): Promise<SessionPlace | undefined> {
-    for (const place of this.#places()) {
+    for (const place of this.places()) {
       const store = this.#options.stores(place.orgId, reader);
       const isOpen = await store.query("terminal.state", { sessionId }).then(
         () => true,
@@ -71,13 +72,15 @@ export class OwnSessions {
   }
 
   /** Before repositories were given to teams, all of them save to Personal. */
-  #places(): SessionPlace[] {
+  places(): SessionPlace[] {
     const { env, orgId } = this.#options;
-    const team = readLocalWorkspaces(env).teams.find((one) => one.orgId === orgId);
-    const places: SessionPlace[] = team ? [{ orgId, owner: team.principalId }] : [];
-    const owner = readDeviceConfig(env)?.identity.principalId;
+    const team = teamsHere(env).find((one) => one.orgId === orgId);
+    const places: SessionPlace[] = team ? [{ ...team, owner: team.principalId }] : [];
+    const personal = readDeviceConfig(env)?.identity;
     const sharesAll = !localPerTeamMode(env) && localTeamOf(env)?.orgId === orgId;
-    return owner && sharesAll ? [...places, { orgId: null, owner }] : places;
+    if (!personal || !sharesAll) return places;
+    const { workspaceId, principalId: owner } = personal;
+    return [...places, { orgId: null, workspaceId, owner }];
   }
 
   async #recentIn({ orgId, owner }: SessionPlace): Promise<ToldSession[]> {
