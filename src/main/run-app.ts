@@ -5,6 +5,7 @@ import { type App, assembleApp } from "./app.ts";
 import type { Launch } from "./launch.ts";
 import { watchLocalDaemon } from "./local-daemon/watch-local-daemon.ts";
 import { complain, say } from "./log.ts";
+import { endLeftovers } from "./quit/leftovers.ts";
 import { SIGNAL_STAGING_WAIT_MS } from "./quit/quit.ts";
 import { quitOnSignals } from "./quit/quit-on-signals.ts";
 import { tellInvites } from "./services/tell-invites.ts";
@@ -26,6 +27,7 @@ export function prepareApp(launch: Launch): App {
     quit: () => void quit.finish("signal", SIGNAL_STAGING_WAIT_MS),
     exitNow: () => system.exit(0),
   });
+  launch.process.on("exit", endLeftovers);
   system.onQuitRequest(() => quit.request());
   system.onActivate(() => windows.showMain());
   startShell(app);

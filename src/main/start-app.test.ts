@@ -41,6 +41,7 @@ const TOOL = `#!/bin/sh
 echo "$PWD $*" >> "$HOME/ran"
 case "$*" in
   --version) echo "quillmere 1.2.3" ;;
+  "runtime harnesses --json") echo $$ > "$HOME/stuck"; exec sleep 1000 ;;
   watch | runtime) trap 'echo "$1 ended" >> "$HOME/ran"; exit 0' TERM; while :; do sleep 0.02; done ;;
 esac`;
 
@@ -105,6 +106,16 @@ test("the app opens its window, watches its repositories, and ends its programs 
   await eventually(() => expect(host.system.exitStatus).toBe(0));
   expect(ran()).toContain("watch ended");
   expect(ran()).toContain("runtime ended");
+});
+
+test("a command that is stuck does not outlive the app", async () => {
+  const { host, main, signals } = await start();
+  const answer = main().request(IPC.runtimeHarnesses);
+  await eventually(() => expect(existsSync(at("stuck"))).toBe(true));
+  signals.emit("SIGTERM");
+  await eventually(() => expect(host.system.exitStatus).toBe(0));
+  signals.emit("exit");
+  expect(await answer).toEqual([]);
 });
 
 test("the first launch installs the command, and one window tells the person once", async () => {

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ActionResult } from "../../shared/channels.ts";
+import { endWithApp } from "../quit/leftovers.ts";
 
 /** The agents whose own login opens the browser and needs no terminal. */
 const SIGN_IN = new Map([
@@ -23,6 +24,7 @@ export function harnessSignIn(
       stdio: "ignore",
       windowsHide: true,
     });
+    endWithApp(child);
     const timer = setTimeout(() => {
       resolve(refused("Signing in took too long. Try again."));
       child.kill();

@@ -5,6 +5,7 @@ import type { z } from "zod";
 import type { Backend } from "../../shared/shell-state.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { complain, say } from "../log.ts";
+import { endWithApp } from "../quit/leftovers.ts";
 
 export interface RuntimeCommandOptions {
   cliCommand: () => CliCommand | undefined;
@@ -68,6 +69,7 @@ function parseJson(text: string): unknown {
 }
 
 function ending(child: RuntimeProcess, args: string[]): Promise<void> {
+  endWithApp(child);
   return new Promise((resolve, reject) => {
     child.on("error", reject);
     child.on("close", (status) => {
