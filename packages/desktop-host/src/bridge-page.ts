@@ -33,6 +33,7 @@ export interface BridgeSettings {
   event: string;
   startArguments: string[];
   platform: string;
+  canNotify: boolean;
   /** Longer texts go in pieces, so that other messages pass between them. */
   pieceLength: number;
 }
@@ -41,6 +42,7 @@ export interface BridgeSettings {
 export const HOST_CHANNELS = {
   frame: "host:first-frame",
   link: "host:link",
+  note: "host:note",
   theme: "host:theme",
 } as const;
 
@@ -173,6 +175,23 @@ export function bridgePage(
   };
   window.addEventListener("click", followLink);
   window.addEventListener("auxclick", followLink);
+
+  // The browser's own notes would bear its name. A click has brought the window forward already.
+  const notes: Notification[] = [];
+  class Notification extends EventTarget {
+    static readonly permission = settings.canNotify ? "granted" : "denied";
+    static readonly requestPermission = async () => Notification.permission;
+    onclick: ((event: Event) => void) | null = null;
+
+    constructor(title: string, { body, tag, silent }: NotificationOptions = {}) {
+      super();
+      notes.push(this);
+      send(channels.note, notes.length - 1, { title, body, tag, silent });
+      this.addEventListener("click", (event) => this.onclick?.(event));
+    }
+  }
+  Reflect.set(window, "Notification", Notification);
+  on(channels.note, (id) => notes[Number(id)]?.dispatchEvent(new Event("click")));
 
   const isDark = window.matchMedia("(prefers-color-scheme: dark)");
   isDark.addEventListener("change", () => send(channels.theme));

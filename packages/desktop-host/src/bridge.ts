@@ -8,7 +8,7 @@ import {
   type PageMessage,
 } from "./bridge-page.ts";
 import { bridgeValues } from "./bridge-values.ts";
-import type { HostWindow, Sender } from "./host.ts";
+import type { HostWindow, Notifications, Sender } from "./host.ts";
 import { log } from "./log.ts";
 import { PAGE_WORLD, type PageSession, type World } from "./page-session.ts";
 import type { Pages } from "./pages.ts";
@@ -20,6 +20,7 @@ export interface BridgeOptions {
   /** The app's own bridge script, built as one classic script. */
   scriptFile: string;
   platform: string;
+  notifications: Notifications;
   /** A page sees another theme than before. */
   onTheme(): void;
 }
@@ -47,6 +48,7 @@ export class Bridge {
   readonly #pages: Pages;
   readonly #scriptFile: string;
   readonly #platform: string;
+  readonly #notifications: Notifications;
   readonly #onTheme: () => void;
   readonly #answers = new Map<string, Handler>();
   readonly #receivers = new Map<string, Handler>();
@@ -57,6 +59,7 @@ export class Bridge {
     this.#pages = options.pages;
     this.#scriptFile = options.scriptFile;
     this.#platform = options.platform;
+    this.#notifications = options.notifications;
     this.#onTheme = options.onTheme;
   }
 
@@ -98,8 +101,25 @@ export class Bridge {
     if (message.n !== undefined) void this.#reply(from, message.n, message.c, sender, args);
     else if (message.c === HOST_CHANNELS.frame) bridged.onFirstFrame();
     else if (message.c === HOST_CHANNELS.link) followLink(bridged, args);
+    else if (message.c === HOST_CHANNELS.note) this.#showNote(page, bridged.window, args);
     else if (message.c === HOST_CHANNELS.theme) this.#onTheme();
     else void this.#receive(message.c, sender, args);
+  }
+
+  /** Of a page that uses the browser's `Notification`. */
+  #showNote(page: PageSession, window: HostWindow, [id, note]: unknown[]): void {
+    const { title, body, tag, silent } = Object(note);
+    this.#notifications.show({
+      title: String(title),
+      body: String(body ?? ""),
+      tag: tag ? String(tag) : undefined,
+      silent: silent === true,
+      click: () => {
+        if (window.state.minimized) window.restore();
+        window.show();
+        this.push(page, HOST_CHANNELS.note, [id]);
+      },
+    });
   }
 
   /** Nobody waits for an answer, so that a failure is only noted. */
@@ -142,6 +162,7 @@ export class Bridge {
       event: this.#event,
       startArguments,
       platform: this.#platform,
+      canNotify: this.#notifications.supported,
       pieceLength: PIECE_LENGTH,
     };
     const values = [settings, HOST_CHANNELS].map((value) => JSON.stringify(value)).join(", ");

@@ -227,6 +227,24 @@ describe("windows without a screen", () => {
     expect(await inPage(other, `() => quillmere.request("echo", "here")`)).toEqual(["here"]);
   });
 
+  test("a page's notes are the app's, and a click on one brings the window forward", async () => {
+    const window = await host.openWindow();
+    const show = vi.spyOn(host.notifications, "show").mockReturnValue();
+    await inPage(
+      window,
+      `() => {
+        const note = new Notification("Harbor", { body: "It needs you.", tag: "a" });
+        note.onclick = () => { window.clicked = "by hand"; };
+      }`,
+    );
+    const [note] = await eventually(() => show.mock.lastCall ?? expect.fail("no note"));
+    expect(note).toMatchObject({ title: "Harbor", body: "It needs you.", tag: "a", silent: false });
+    note.click?.();
+    await eventually(async () => expect(await inPage(window, `() => clicked`)).toBe("by hand"));
+    expect(window.state.visible).toBe(true);
+    show.mockRestore();
+  });
+
   test("a forced theme holds for open and new pages", async () => {
     const isDark = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
     const open = await host.openWindow();

@@ -30,10 +30,17 @@ export function createDesktopHost(options: HostOptions) {
     devServer: options.devServer,
     onLeave: (frameId, url) => windows.followLink(frameId, url),
   });
+  const notifications = new DesktopNotifications({
+    bus,
+    platform,
+    icon: `data:image/png;base64,${Buffer.from(options.icon).toString("base64")}`,
+    log,
+  });
   const bridge = new Bridge({
     pages,
     scriptFile: options.bridgeScript,
     platform,
+    notifications,
     onTheme: () => void theme.refresh().catch(() => {}),
   });
   const menu = new Frames({
@@ -46,13 +53,6 @@ export function createDesktopHost(options: HostOptions) {
     bridge,
     drawFrame: (page, framed) => menu.attach(page, framed),
   });
-  const notifications = new DesktopNotifications({
-    bus,
-    platform,
-    icon: `data:image/png;base64,${Buffer.from(options.icon).toString("base64")}`,
-    log,
-  });
-
   const browser = new HostBrowser({
     host: options,
     platform,
