@@ -4,7 +4,7 @@ import { Worker } from "node:worker_threads";
 import type { SpellingAnswer, SpellingRequest } from "./spelling-worker.ts";
 
 /** A right-click waits this long for its menu, then comes without suggestions. */
-const LONGEST_CHECK_MS = 600;
+const LONGEST_CHECK_MS = 1000;
 
 /** Checks single words against an English dictionary, which is loaded for the first of them. */
 export class Spelling {
