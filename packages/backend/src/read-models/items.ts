@@ -1,4 +1,5 @@
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
+import type { ReadContext } from "../context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type Latest, latest } from "./latest.ts";
@@ -6,14 +7,16 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The workspace's own issues, as far as sessions and people are told by them. */
 export const items: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
       ref TEXT,
       title TEXT,
+      description TEXT,
       status TEXT,
       assignee_id TEXT,
+      readers TEXT,
       deleted INTEGER NOT NULL,
       state TEXT NOT NULL
     ) STRICT;
@@ -28,28 +31,64 @@ export const items: ReadModel = {
 interface ItemState {
   ref?: string;
   title?: Latest<string>;
+  description?: Latest<string>;
   status?: Latest<string>;
   assigneeId?: Latest<string | null>;
+  creatorId?: string;
+  scope?: Latest<"workspace" | "restricted">;
+  /** People who were let in. */
+  readers?: string[];
   deleted?: true;
 }
 
-export function itemLink(sql: Sql, itemId: string): WorkLink | null {
-  const row = sql.get<{ ref: string; title: string | null }>`
-    SELECT ref, title FROM items WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0`;
-  return row ? { kind: "item", ...row, url: null, entityId: itemId } : null;
+export interface OpenItem {
+  item_id: string;
+  ref: string;
+  title: string | null;
+  description: string | null;
+  /** Whom a restricted issue is open to besides admins; null: to everybody. */
+  readers: string | null;
 }
 
-export function itemWithRef(sql: Sql, ref: string): WorkLink | null {
-  const row = sql.get<{ item_id: string }>`SELECT item_id FROM items WHERE ref = ${ref}`;
-  return row ? itemLink(sql, row.item_id) : null;
+type Reader = Pick<ReadContext, "sql" | "caller">;
+
+/** An issue that is there and that the caller may read. */
+export function openItem({ sql, caller }: Reader, itemId: string): OpenItem | undefined {
+  const item = sql.get<OpenItem>`
+    SELECT item_id, ref, title, description, readers FROM items
+    WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0`;
+  return item && isOpenTo(caller, item) ? item : undefined;
 }
 
-/** Open issues by their assignee. */
-export function openItemCounts(sql: Sql): ReadonlyMap<string, number> {
-  const rows = sql.all<{ assignee_id: string; open: number }>`
-    SELECT assignee_id, count(*) AS open FROM items
-    WHERE assignee_id IS NOT NULL AND deleted = 0 AND status IS NOT 'done' GROUP BY assignee_id`;
-  return new Map(rows.map(({ assignee_id, open }) => [assignee_id, open]));
+export function itemLink(context: Reader, itemId: string): WorkLink | null {
+  const item = openItem(context, itemId);
+  if (!item) return null;
+  return { kind: "item", ref: item.ref, title: item.title, url: null, entityId: itemId };
+}
+
+export function itemWithRef(context: Reader, ref: string): WorkLink | null {
+  const row = context.sql.get<{ item_id: string }>`SELECT item_id FROM items WHERE ref = ${ref}`;
+  return row ? itemLink(context, row.item_id) : null;
+}
+
+/** Open issues that the caller may read, by their assignee. */
+export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, number> {
+  const rows = sql.all<{ assignee_id: string; readers: string | null; open: number }>`
+    SELECT assignee_id, readers, count(*) AS open FROM items
+    WHERE assignee_id IS NOT NULL AND ref IS NOT NULL AND deleted = 0 AND status IS NOT 'done'
+    GROUP BY assignee_id, readers`;
+  const counts = new Map<string, number>();
+  for (const row of rows.filter((one) => isOpenTo(caller, one))) {
+    counts.set(row.assignee_id, (counts.get(row.assignee_id) ?? 0) + row.open);
+  }
+  return counts;
+}
+
+function isOpenTo(
+  { principalId, isAdmin }: Reader["caller"],
+  { readers }: Pick<OpenItem, "readers">,
+): boolean {
+  return readers === null || isAdmin || readers.includes(principalId);
 }
 
 function foldItem(sql: Sql, event: StoredEvent): void {
@@ -58,6 +97,8 @@ function foldItem(sql: Sql, event: StoredEvent): void {
     case "quillmere.item.updated":
     case "quillmere.item.status_changed":
     case "quillmere.item.assigned":
+    case "quillmere.item.visibility_set":
+    case "quillmere.item.access_granted":
     case "quillmere.item.deleted":
       break;
     default:
@@ -67,28 +108,42 @@ function foldItem(sql: Sql, event: StoredEvent): void {
   const row = sql.get<{ state: string }>`SELECT state FROM items WHERE item_id = ${itemId}`;
   const known: ItemState = row ? JSON.parse(row.state) : {};
   const state = withEvent(known, event);
+  const readers =
+    state.scope?.value === "restricted"
+      ? [state.creatorId, ...(state.readers ?? [])].join(" ")
+      : null;
   sql.run`
-    INSERT OR REPLACE INTO items (item_id, ref, title, status, assignee_id, deleted, state)
+    INSERT OR REPLACE INTO items
     VALUES (${itemId}, ${state.ref ?? null}, ${state.title?.value ?? null},
-      ${state.status?.value ?? null}, ${state.assigneeId?.value ?? null}, ${state.deleted ? 1 : 0},
+      ${state.description?.value ?? null}, ${state.status?.value ?? null},
+      ${state.assigneeId?.value ?? null}, ${readers}, ${state.deleted ? 1 : 0},
       ${JSON.stringify(state)})`;
 }
 
 function withEvent(state: ItemState, event: StoredEvent): ItemState {
   switch (event.type) {
     case "quillmere.item.created": {
-      const { ref, title, status, assignee } = event.payload;
+      const { ref, title, description = "", status, assignee, visibility } = event.payload;
       return {
         ...state,
         ref,
         title: latest(state.title, event, title),
+        description: latest(state.description, event, description),
         status: latest(state.status, event, status),
         assigneeId: latest(state.assigneeId, event, assignee?.id ?? null),
+        creatorId: event.actor.id,
+        scope: latest(state.scope, event, visibility ?? "workspace"),
       };
     }
     case "quillmere.item.updated": {
-      const { title } = event.payload;
-      return title === undefined ? state : { ...state, title: latest(state.title, event, title) };
+      const { title, description } = event.payload;
+      return {
+        ...state,
+        ...(title !== undefined && { title: latest(state.title, event, title) }),
+        ...(description !== undefined && {
+          description: latest(state.description, event, description),
+        }),
+      };
     }
     case "quillmere.item.status_changed":
       return { ...state, status: latest(state.status, event, event.payload.status) };
@@ -96,6 +151,10 @@ function withEvent(state: ItemState, event: StoredEvent): ItemState {
       const assigneeId = event.payload.assignee?.id ?? null;
       return { ...state, assigneeId: latest(state.assigneeId, event, assigneeId) };
     }
+    case "quillmere.item.visibility_set":
+      return { ...state, scope: latest(state.scope, event, event.payload.scope) };
+    case "quillmere.item.access_granted":
+      return { ...state, readers: [...(state.readers ?? []), event.payload.principalId] };
     case "quillmere.item.deleted":
       return { ...state, deleted: true };
     default:

@@ -41,7 +41,7 @@ export function allPrincipals(context: ReadContext): Principal[] {
 export function peopleRows(context: ReadContext): PersonRow[] {
   const sessions = visibleSessions(context);
   const started = Map.groupBy(sessions, ({ starter_id }) => starter_id);
-  const openItems = openItemCounts(context.sql);
+  const openItems = openItemCounts(context);
   const lastActs = humansAtWork(context, new Set(sessions.map(({ session_id }) => session_id)));
   const rows = allPrincipals(context)
     .filter(({ kind }) => kind === "human")

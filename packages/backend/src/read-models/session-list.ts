@@ -140,7 +140,7 @@ function rowFinisher(context: RowContext): (listed: ListedSession) => SessionRow
       ...(isLive(listed, context.now) && liveFields(stored, context.now, doing ?? null)),
       participants,
       ...(starter?.name && { humanName: starter.name }),
-      work: { primary: listed.item_id ? itemLink(context.sql, listed.item_id) : null },
+      work: { primary: listed.item_id ? itemLink(context, listed.item_id) : null },
     };
   };
 }

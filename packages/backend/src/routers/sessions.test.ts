@@ -4,7 +4,7 @@ import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ActPayload } from "../store/acts.ts";
-import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+import { captured, member, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const RUNTIME = "rt_danasmachine1";
 
@@ -350,4 +350,54 @@ test.each([
   expect(
     await backend.call("terminal.resolveSession", { idOrPrefix: intoSessionId }, dana),
   ).toMatchObject({ agent: fork, kind: "native" });
+});
+
+/** An issue that a third person keeps to themselves and to those they let in. */
+async function restrictedIssue(ref: string, description = ""): Promise<string> {
+  const { backend, dana, lee } = home;
+  const itemId = randomUUID();
+  const zoe = { ...dana, caller: { ...member("Zoe"), isAdmin: false } };
+  const assignee = { id: lee.caller.principalId, kind: "human" } as const;
+  const issue = { itemId, ref, title: "Walrus", description, status: "backlog", assignee } as const;
+  const scope = "restricted";
+  const events = [
+    captured(zoe, "quillmere.item.created", issue),
+    captured(zoe, "quillmere.item.visibility_set", { itemId, scope }),
+  ];
+  const answer = await backend.call("log.append", { events, from: "git" }, dana);
+  expect(answer.inserted).toBe(2);
+  return itemId;
+}
+
+test("a restricted issue counts, is found and is named only for those who may read it", async () => {
+  const { backend, dana, lee } = home;
+  await restrictedIssue("W-77");
+  const sessionId = await capturedSession("Feed it (see W-77)");
+  await append([said(dana, sessionId, "W-77 is hungry", "09:01")]);
+  const seenBy = async (who: typeof dana) => ({
+    found: (await backend.call("search.universal", { query: "walrus" }, who)).length,
+    key: (await backend.call("search.universal", { query: "w-77" }, who)).length,
+    counted: (await backend.call("people.list", undefined, who)).map((one) => one.openItemCount),
+    named: (
+      await backend.call("sessions.detail", { sessionId, entityId: sessionId }, who)
+    ).session.work.alsoMentioned.map(({ ref }) => ref),
+  });
+  expect(await seenBy(lee)).toEqual({ found: 0, key: 1, counted: [0, 0], named: [] });
+  expect(await seenBy(dana)).toMatchObject({ found: 1, named: ["W-77"] });
+});
+
+test("a run on an issue begins with what the issue says, as much as fits", async () => {
+  const { backend, dana } = home;
+  const issueRef = await restrictedIssue("W-78", "It eats clams.");
+  const promptOf = async (prompt: string) => {
+    const wanted = { ...draft, prompt, issueRef, idempotencyKey: prompt.slice(0, 100) };
+    const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+    const { events } = await backend.call("log.read", { sessionId }, dana);
+    return events.find(({ type }) => type === "quillmere.session.run_requested")?.payload;
+  };
+  expect(await promptOf("Feed it")).toMatchObject({
+    prompt: "W-78: Walrus\n\nIt eats clams.\n\nFeed it",
+  });
+  const long = "x".repeat(64_000);
+  expect(await promptOf(long)).toMatchObject({ prompt: long });
 });

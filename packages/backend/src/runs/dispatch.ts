@@ -1,16 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
-import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
-import { itemLink } from "../read-models/items.ts";
+import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
 import { visibleSessions } from "../read-models/session-list.ts";
 import { Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
+
+/** What a run request takes. */
+const LONGEST_PROMPT = 64_000;
 
 /** Starts a session on a machine: one session for one key, however often the request comes. */
 export function dispatchSession(
@@ -39,8 +41,8 @@ export function dispatchSession(
     { sessionId, title: title.slice(0, 120), agent },
     { key },
   );
-  if (issue?.entityId) {
-    const link = { itemId: issue.entityId, sessionId, agent };
+  if (issue) {
+    const link = { itemId: issue.item_id, sessionId, agent };
     context.append("quillmere.item.session_linked", link);
   }
   context.append("quillmere.session.run_requested", {
@@ -77,8 +79,8 @@ function readyMachine(context: WriteContext, runtimeId: string, harness: string)
   return machine;
 }
 
-function issueOf({ sql }: WriteContext, entityId: string): WorkLink {
-  const issue = itemLink(sql, entityId);
+function issueOf(context: WriteContext, entityId: string): OpenItem {
+  const issue = openItem(context, entityId);
   if (!issue) throw new Refusal("NOT_FOUND", "That issue is not available to you.");
   return issue;
 }
@@ -107,7 +109,11 @@ function repositoryOfIssue(context: WriteContext, itemId: string): string | unde
   return worked?.repository ?? undefined;
 }
 
-function withIssue(prompt: string, { ref, title }: WorkLink): string {
+/** What the issue says comes first, as much of it as fits beside the person's own words. */
+function withIssue(prompt: string, { ref, title, description }: OpenItem): string {
   const heading = `${ref}: ${title}`;
-  return prompt.startsWith(heading) ? prompt : `${heading}\n\n${prompt}`;
+  if (prompt.startsWith(heading)) return prompt;
+  const about = description ? `${heading}\n\n${description}` : heading;
+  const room = LONGEST_PROMPT - prompt.length - 2;
+  return room < heading.length ? prompt : `${about.slice(0, room)}\n\n${prompt}`;
 }

@@ -33,8 +33,8 @@ export function universalSearch(
   return [...first.values()].slice(0, limit);
 }
 
-function issueWithKey({ sql }: ReadContext, text: string): SearchHit[] {
-  const link = itemWithRef(sql, text.toUpperCase());
+function issueWithKey(context: ReadContext, text: string): SearchHit[] {
+  const link = itemWithRef(context, text.toUpperCase());
   if (!link?.entityId) return [];
   const { ref, entityId: id, title } = link;
   return [{ type: "issue", id, title: title ?? ref, ref, score: KEY_SCORE }];
@@ -43,8 +43,10 @@ function issueWithKey({ sql }: ReadContext, text: string): SearchHit[] {
 function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
   const { kind, object_id: id, title, score } = match;
   switch (kind) {
-    case "issue":
-      return { type: "issue", id, title, ref: itemLink(context.sql, id)?.ref, score };
+    case "issue": {
+      const ref = itemLink(context, id)?.ref;
+      return ref ? { type: "issue", id, title, ref, score } : undefined;
+    }
     case "session": {
       if (!canOpenSession(context, id)) return undefined;
       const subtitle = sessionState(context.sql, id)?.created?.agent;

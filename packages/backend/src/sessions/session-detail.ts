@@ -44,7 +44,7 @@ function sessionRecord(context: RowContext, state: SessionState, row: SessionRow
   const { repository } = run?.started ?? {};
   const refs = Object.entries(state.transcript.mentions).sort(([, a], [, b]) => b - a);
   const mentioned = refs
-    .map(([ref]) => itemWithRef(context.sql, ref))
+    .map(([ref]) => itemWithRef(context, ref))
     .filter((link) => link !== null && link.ref !== work.primary?.ref)
     .slice(0, ALSO_MENTIONED);
   return {
