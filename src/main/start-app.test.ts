@@ -33,7 +33,8 @@ afterEach(async () => {
     signals.emit("SIGTERM");
     await eventually(() => expect(host.system.exitStatus).toBe(0));
   }
-  rmSync(home, { recursive: true, force: true });
+  // A daemon that was just started may still write its line.
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** A tool that notes what it was asked; `watch` and `runtime` stay until they are ended. */
