@@ -41,6 +41,13 @@ export function memoriesOf(sql: Sql, sessionId: string): Remembered[] {
     ORDER BY event_id`;
 }
 
+/** A statement that was not forgotten. */
+export function memoryAt(sql: Sql, eventId: string): { session_id: string | null } | undefined {
+  return sql.get<{ session_id: string | null }>`
+    SELECT session_id FROM memories
+    WHERE event_id = ${eventId} AND event_id NOT IN (SELECT event_id FROM forgotten_memories)`;
+}
+
 function forget(sql: Sql, eventId: string): void {
   sql.run`INSERT INTO forgotten_memories VALUES (${eventId}) ON CONFLICT DO NOTHING`;
 }

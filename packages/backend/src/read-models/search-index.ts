@@ -42,18 +42,18 @@ export interface IndexMatch {
   score: number;
 }
 
-/** The best matches for all words; the last one counts as a beginning. */
-export function searchMatches(sql: Sql, words: readonly string[], limit: number): IndexMatch[] {
+/** What holds all words, the best first; the last word counts as a beginning. */
+export function searchMatches(sql: Sql, words: readonly string[]): Iterable<IndexMatch> {
   if (words.length === 0) return [];
   const terms = words.map((word) => `"${word.replaceAll('"', '""')}"`);
   const query = `${terms.join(" ")}*`;
   const oldest = sql.get<{ place: number }>`
     SELECT rowid AS place FROM search_index WHERE search_index MATCH ${query}
     ORDER BY rowid DESC LIMIT 1 OFFSET ${RANKED}`;
-  return sql.all<IndexMatch>`
+  return sql.each<IndexMatch>`
     SELECT kind, object_id, title, -bm25(search_index, 0, 0, 5, 1) AS score FROM search_index
     WHERE search_index MATCH ${query} AND rowid > ${oldest?.place ?? 0}
-    ORDER BY score DESC LIMIT ${limit}`;
+    ORDER BY score DESC`;
 }
 
 /** What an event may have given other words. Most events of a session leave its title alone. */

@@ -1,6 +1,7 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import type { ReadContext } from "../context.ts";
 import { itemLink, itemWithRef } from "../read-models/items.ts";
+import { memoryAt } from "../read-models/memories.ts";
 import { agentRows, allPrincipals, harnessLabel } from "../read-models/rosters.ts";
 import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
@@ -19,10 +20,9 @@ export function universalSearch(
 ): SearchHit[] {
   const text = query.slice(0, QUERY_LENGTH).trim();
   const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const matches = searchMatches(context.sql, words, limit * 4);
   const hits = [
     ...issueWithKey(context, text),
-    ...matches.flatMap((match) => hitOf(context, match) ?? []),
+    ...openHits(context, searchMatches(context.sql, words), limit),
     ...nameHits(context, words),
   ];
   const first = new Map<string, SearchHit>();
@@ -40,6 +40,16 @@ function issueWithKey(context: ReadContext, text: string): SearchHit[] {
   return [{ type: "issue", id, title: title ?? ref, ref, score: KEY_SCORE }];
 }
 
+/** The best matches that the caller may open. */
+function openHits(context: ReadContext, matches: Iterable<IndexMatch>, limit: number): SearchHit[] {
+  const hits: SearchHit[] = [];
+  for (const match of matches) {
+    const hit = hitOf(context, match);
+    if (hit && hits.push(hit) >= limit) break;
+  }
+  return hits;
+}
+
 function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
   const { kind, object_id: id, title, score } = match;
   switch (kind) {
@@ -48,22 +58,23 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
       return ref ? { type: "issue", id, title, ref, score } : undefined;
     }
     case "session": {
-      if (!canOpenSession(context, id)) return undefined;
+      if (!isListed(context, id) || !canOpenSession(context, id)) return undefined;
       const subtitle = sessionState(context.sql, id)?.created?.agent;
       return { type: "session", id, title, subtitle, sessionId: id, score };
     }
     case "decision": {
-      const sessionId = sessionOfMemory(context, id);
-      if (sessionId && !canOpenSession(context, sessionId)) return undefined;
+      const memory = memoryAt(context.sql, id);
+      const sessionId = memory?.session_id ?? undefined;
+      if (!memory || (sessionId && !canOpenSession(context, sessionId))) return undefined;
       return { type: "decision", id, title, sessionId, score };
     }
   }
 }
 
-function sessionOfMemory({ sql }: ReadContext, eventId: string): string | undefined {
-  const row = sql.get<{ session_id: string | null }>`
-    SELECT session_id FROM memories WHERE event_id = ${eventId}`;
-  return row?.session_id ?? undefined;
+/** Subagents' sessions show inside their parent, and those of a Local team in that team. */
+function isListed({ sql }: ReadContext, sessionId: string): boolean {
+  const row = sql.get`SELECT 1 FROM session_rows WHERE session_id = ${sessionId} AND listed = 1`;
+  return row !== undefined;
 }
 
 function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {

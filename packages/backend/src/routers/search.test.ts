@@ -1,0 +1,73 @@
+import { randomUUID } from "node:crypto";
+import type { PayloadOf } from "@quillmere/schema/events/types.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { captured, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+let home: TestBackend;
+
+beforeAll(async () => {
+  home = await startTestBackend();
+});
+
+afterAll(() => home.stop());
+
+async function session(
+  title: string,
+  more: Partial<PayloadOf<"quillmere.session.created">> = {},
+): Promise<string> {
+  const sessionId = randomUUID();
+  const created = { sessionId, title, ...more };
+  const events = [captured(home.dana, "quillmere.session.created", created)];
+  await home.backend.call("log.append", { events, from: "capture" }, home.dana);
+  return sessionId;
+}
+
+async function titlesFor(query: string, who = home.dana): Promise<string[]> {
+  const hits = await home.backend.call("search.universal", { query, limit: 2 }, who);
+  return hits.map(({ title }) => title);
+}
+
+test("what a reader may not open takes no place among the best matches", async () => {
+  for (let number = 0; number < 12; number += 1) {
+    const sessionId = await session("Zebra");
+    const restricted = { sessionId, scope: "restricted" } as const;
+    await home.backend.call("sessions.setVisibility", restricted, home.dana);
+  }
+  await session("A walk to see the last zebra of the harbor zoo");
+  expect(await titlesFor("zebra")).toEqual(["Zebra", "Zebra"]);
+  expect(await titlesFor("zebra", home.lee)).toEqual([
+    "A walk to see the last zebra of the harbor zoo",
+  ]);
+});
+
+test("only what lists and pages show is found", async () => {
+  const { backend, dana } = home;
+  const sessionId = await session("Ferry times");
+  await session("Look up the ferry", {
+    parent: {
+      sessionId,
+      rootSessionId: sessionId,
+      spawnToolUseId: "1",
+      agentType: "Explore",
+      harnessAgentId: "a1",
+    },
+  });
+  const remembered = captured(dana, "quillmere.memory.remembered", {
+    statement: "The ferry leaves at nine",
+    sessionId,
+  });
+  const append = (event: typeof remembered) =>
+    backend.call("log.append", { events: [event], from: "capture" }, dana);
+  await append(remembered);
+  expect((await titlesFor("ferry")).toSorted()).toEqual([
+    "Ferry times",
+    "The ferry leaves at nine",
+  ]);
+  const anchor = {
+    type: "Fact",
+    statement: "The ferry leaves at nine",
+    citations: [remembered.id],
+  };
+  await append(captured(dana, "quillmere.memory.curated", { action: "deprecated", anchor }));
+  expect(await titlesFor("ferry")).toEqual(["Ferry times"]);
+});
