@@ -29,6 +29,7 @@ export interface Browser {
 class ProfileInUse extends Error {}
 
 const LONGEST_ENDING_MS = 5000;
+const LONGEST_START_MS = 60_000;
 
 /**
  * Starts the browser without a window. It ends by itself, with its storage saved, when this
@@ -55,7 +56,7 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     env: browserEnvironment(options),
     stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
   });
-  const lastWords = collectLastWords(child);
+  const firstWords = collectFirstWords(child);
   const [, , , toBrowser, fromBrowser] = child.stdio;
   if (!toBrowser || !("write" in toBrowser) || !fromBrowser || !("read" in fromBrowser)) {
     throw new Error("The browser could not be started.");
@@ -65,13 +66,19 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     child.once("exit", resolve);
     child.once("error", reject);
   });
-  await Promise.race([
-    devtools.browser.send("Browser.getVersion").catch(() => ended),
-    ended.then((status) => {
-      if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
-      throw new Error(`The browser ended while it started (${status}): ${lastWords()}`);
-    }),
-  ]);
+  // A browser of another family runs, but says nothing.
+  const patience = setTimeout(() => child.kill(), LONGEST_START_MS);
+  try {
+    await Promise.race([
+      devtools.browser.send("Browser.getVersion").catch(() => ended),
+      ended.then((status) => {
+        if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
+        throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
+      }),
+    ]);
+  } finally {
+    clearTimeout(patience);
+  }
   return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
 }
 
@@ -136,10 +143,18 @@ function firstPreferences(ownSchemes: string[]): object {
   };
 }
 
-function collectLastWords(child: ChildProcess): () => string {
+/** What it says first, without the process and the place in its code that begin each line. */
+function collectFirstWords(child: ChildProcess): () => string {
   let words = "";
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
-    words = (words + text).slice(-500);
+    if (words.length < 4000) words += text;
   });
-  return () => words.trim();
+  return () => {
+    // Without a bus it complains, and goes on.
+    const lines = words.split("\n").filter((line) => line !== "" && !line.includes("dbus"));
+    return lines
+      .slice(0, 2)
+      .map((line) => line.replace(/^\[[^\]]*\] ?/, ""))
+      .join(" ");
+  };
 }

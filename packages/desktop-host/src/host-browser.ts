@@ -46,8 +46,9 @@ export class HostBrowser {
     theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
-    if (!unseen && platform === "linux" && env.DISPLAY) {
-      this.#xServer = XServer.connect(env.DISPLAY).catch(() => undefined);
+    const display = !unseen && platform === "linux" ? env.DISPLAY : undefined;
+    if (display) {
+      this.#xServer = XServer.connect(display).catch(() => undefined);
       void this.#xServer.then((server) => server?.ended.then(this.#options.onScreenGone));
     }
     this.#keeper = new BrowserKeeper({
@@ -68,7 +69,12 @@ export class HostBrowser {
         windows.pause();
       },
     });
-    await this.#keeper.start();
+    try {
+      await this.#keeper.start();
+    } catch (error) {
+      if (!display || (await this.#xServer)) throw error;
+      throw new Error(`No screen answers at ${display}, which DISPLAY names.`, { cause: error });
+    }
   }
 
   /** Ends the browser of a host that goes on, as in tests. */

@@ -100,3 +100,14 @@ test("a profile folder that can't be written gives one clear sentence", async ()
     expect(await exitOf(app)).toBe(1);
   }
 });
+
+test.each([
+  { env: { DISPLAY: ":9999" }, told: "No screen answers at :9999, which DISPLAY names." },
+  {
+    env: { QUILLMERE_BROWSER: "/bin/cat" },
+    told: expect.stringMatching(/^\/bin\/cat did not start as a browser\. /),
+  },
+])("what a start lacks is told: $env", async ({ env, told }) => {
+  const { nextNews } = startAppIn({ PATH: process.env.PATH, HOME: profile, ...env }, profile);
+  expect(await nextNews()).toEqual(["failed", told]);
+});
