@@ -39,19 +39,27 @@ function netChange(changes: readonly FileChange[]): FileChange | undefined {
   };
   const before = wasThere ? first.old : "";
   const after = isThere ? last.new : "";
-  if (before === undefined || after === undefined) return { ...net, ...withoutTexts(first, last) };
+  if (before === undefined || after === undefined) {
+    return { ...net, ...withoutTexts(first, last, { wasThere, isThere }) };
+  }
   if (before === after && !isMoved) return undefined;
   const change: FileChange = { ...net, fidelity: "full", old: before, new: after };
   return { ...change, lines: countChangedLines(changeHunks(change, 0)) };
 }
 
-/** The lines are unknown then; git's own objects may still tell them. */
-function withoutTexts(first: FileChange, last: FileChange): Pick<FileChange, "fidelity" | "blobs"> {
+/** The lines are unknown then; git's own objects may still tell them, when both sides are there. */
+function withoutTexts(
+  first: FileChange,
+  last: FileChange,
+  { wasThere, isThere }: { wasThere: boolean; isThere: boolean },
+): Pick<FileChange, "fidelity" | "blobs"> {
   if (first.fidelity === "binary" || last.fidelity === "binary") return { fidelity: "binary" };
   const root = last.blobs?.root ?? first.blobs?.root;
+  const [old, fresh] = [first.blobs?.old, last.blobs?.new];
+  const isWhole = (old || !wasThere) && (fresh || !isThere);
   return {
     fidelity: "truncated",
-    ...(root && { blobs: { root, old: first.blobs?.old, new: last.blobs?.new } }),
+    ...(root && isWhole && { blobs: { root, old, new: fresh } }),
   };
 }
 
