@@ -107,3 +107,46 @@ test("a file too large to record is read from the repository by its stored ids",
   const answer = await home.backend.call("sessions.fileFromRepository", file, home.dana);
   expect(answer.change).toMatchObject({ fidelity: "full", old: "/app aa", new: "/app bb" });
 });
+
+test("a net change is read from the repository only when git has both of its sides", async () => {
+  const grown: WorktreeFileChange = {
+    path: "/app/log.txt",
+    status: "modified",
+    added: 90_000,
+    removed: 1,
+    truncated: true,
+    oldBlob: TREE,
+    newBlob: BLOB,
+  };
+  const sessionId = await sessionWith((id) => [
+    turn(id, "09:00", [modified("log.txt", "one\n", "two\n")]),
+    turn(id, "09:10", [grown]),
+  ]);
+  const file = { sessionId, path: "log.txt" };
+  const read = (view: "net" | "turns") =>
+    home.backend.call("sessions.fileFromRepository", { ...file, view }, home.dana);
+  expect(await read("net")).toEqual({ ok: false });
+  expect(await read("turns")).toMatchObject({ ok: true, change: { old: "/app aa" } });
+});
+
+test("files that a record or an answer has no room for are counted", async () => {
+  const folder = "a-long-name/".repeat(20);
+  const many = (turnNumber: number) =>
+    Array.from({ length: 500 }, (_, place) =>
+      modified(`${folder}${turnNumber}-${place}.ts`, "a\n", "b\n"),
+    );
+  const sessionId = await sessionWith((id) =>
+    Array.from({ length: 10 }, (_, place) => {
+      const record = turn(id, `09:${place * 5 + 5}`.replace(/:(\d)$/, ":0$1"), many(place));
+      return { ...record, payload: { ...Object(record.payload), omittedFiles: place } };
+    }),
+  );
+  const read = (view?: "turns") =>
+    home.backend.call("sessions.changes", { sessionId, view }, home.dana);
+  const answer = await read("turns");
+  expect(answer.totalFiles).toBe(5009);
+  expect(answer.files.length + answer.omittedFiles).toBe(5009);
+  expect(answer.omittedFiles).toBeGreaterThan(9);
+  expect(JSON.stringify(answer).length).toBeLessThan(2_000_000);
+  expect(await read()).toMatchObject({ totalFiles: 5009, added: 5000 });
+});

@@ -10,13 +10,14 @@ import type { ReadContext } from "../context.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { treeRecordsOf } from "../read-models/tree-records.ts";
-import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { recordedChanges, sessionChanges } from "./session-changes.ts";
 
 /** Bytes of contents that one answer carries, for all files and for a single one. */
 const ANSWER_BUDGET = 1_500_000;
 const FILE_BUDGET = 4_000_000;
+/** What a file takes beside its path and contents. */
+const FILE_SIZE = 250;
 
 type View = "net" | "turns";
 
@@ -30,17 +31,15 @@ export function changesAnswer(
   const agent = state.created?.agent ?? null;
   const found = sessionChanges(sql, sessionId, state, view ?? "net");
   const all = accumulate(found.changes);
-  const files = withinBudget(all, view ? ANSWER_BUDGET : 0);
+  const listed = listedFiles(all, found.unlistedFiles, { budget: ANSWER_BUDGET, view });
   const sum = (field: "truncatedEdits" | "pendingEdits" | "binaryEdits") =>
     all.reduce((total, file) => total + file[field], 0);
   const totals = sessionLineTotals(all);
-  const carried = files.reduce((count, { changes }) => count + changes.length, 0);
+  const carried = listed.files.reduce((count, { changes }) => count + changes.length, 0);
   return {
     agent,
     harnessReportsEdits: harnessReportsEdits(agent),
-    files,
-    totalFiles: all.length,
-    omittedFiles: 0,
+    ...listed,
     omittedEdits: totals.edits - carried,
     truncatedEdits: sum("truncatedEdits"),
     failedEdits: totals.failedEdits,
@@ -53,7 +52,7 @@ export function changesAnswer(
     view: view ?? "net",
     gitRecords: found.gitRecords,
     netGaps: found.netGaps,
-    commits: commitsOf(sql, sessionId, state, view ? ANSWER_BUDGET : 0),
+    commits: commitsOf(sql, sessionId, state, view),
     readsRepository: workspace.side === "local",
   };
 }
@@ -75,7 +74,7 @@ export function fileChanges(
   const changes = commit
     ? treeRecordsOf(sql, sessionId)
         .filter(({ commit_sha }) => commit_sha === commit)
-        .flatMap((record) => recordedChanges(sql, record, state.created?.agent))
+        .flatMap((record) => recordedChanges(sql, record, state.created?.agent)?.changes ?? [])
     : sessionChanges(sql, sessionId, state, view).changes;
   const ofFile = accumulate(changes).filter((file) => file.path === path);
   return { file: withinBudget(ofFile, FILE_BUDGET)[0] ?? null };
@@ -85,22 +84,39 @@ function commitsOf(
   sql: Sql,
   sessionId: string,
   state: SessionState,
-  budget: number,
+  view: View | undefined,
 ): CommitChanges[] {
   const records = treeRecordsOf(sql, sessionId).filter(({ span }) => span === "commit");
   return records.flatMap((record) => {
-    const event = eventAt(sql, record.arrival);
-    if (event?.type !== "quillmere.session.files_changed" || !event.payload.commit) return [];
-    const { commit, files: listed, omittedFiles = 0 } = event.payload;
-    const files = accumulate(recordedChanges(sql, record, state.created?.agent));
+    const found = recordedChanges(sql, record, state.created?.agent);
+    if (!found?.commit) return [];
+    const { changes, omittedFiles, commit } = found;
+    const budget = ANSWER_BUDGET / records.length;
     return {
       sha: commit.sha,
       subject: commit.subject,
-      totalFiles: listed.length + omittedFiles,
-      files: withinBudget(files, budget / records.length),
-      omittedFiles,
+      ...listedFiles(accumulate(changes), omittedFiles, { budget, view }),
     };
   });
+}
+
+/** As many files as fit, then as much of their contents; without a view no contents at all. */
+function listedFiles(
+  all: readonly FileSummary[],
+  unlistedFiles: number,
+  { budget, view }: { budget: number; view: View | undefined },
+): Pick<SessionChangesAnswer, "files" | "totalFiles" | "omittedFiles"> {
+  let left = budget;
+  const listed = all.filter(({ path }) => {
+    left -= FILE_SIZE + path.length;
+    return left >= 0;
+  });
+  const totalFiles = all.length + unlistedFiles;
+  return {
+    files: withinBudget(listed, view ? Math.max(left, 0) : 0),
+    totalFiles,
+    omittedFiles: totalFiles - listed.length,
+  };
 }
 
 /** Takes contents away, the last ones first, until the rest fits. Counts stay. */

@@ -1,5 +1,6 @@
 import { withSessionPaths } from "@quillmere/changes/session-paths.ts";
 import { worktreeFileChanges } from "@quillmere/changes/worktree-changes.ts";
+import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { changesOfCall, editCalls } from "../read-models/edits.ts";
 import type { SessionState } from "../read-models/session-state.ts";
@@ -11,6 +12,8 @@ import { netChanges } from "./net-changes.ts";
 export interface SessionChanges {
   /** Oldest first. */
   changes: FileChange[];
+  /** Files that changed beside these, which git's records only count. */
+  unlistedFiles: number;
   /** Turns that git recorded, and turns with edits that it did not. */
   gitRecords: number;
   netGaps: number;
@@ -32,11 +35,14 @@ export function sessionChanges(
   if (turns.length === 0) {
     const reported = calls.flatMap((call) => changesOfCall(sql, call));
     const changes = reported.map((change) => withSessionPaths(change, state.created?.cwd));
-    return { changes, gitRecords: 0, netGaps: 0 };
+    return { changes, unlistedFiles: 0, gitRecords: 0, netGaps: 0 };
   }
-  const recorded = turns.flatMap((record) => recordedChanges(sql, record, agent));
+  const records = turns.flatMap((turn) => recordedChanges(sql, turn, agent) ?? []);
+  const recorded = records.flatMap(({ changes }) => changes);
   return {
     changes: view === "net" ? netChanges(recorded) : recorded,
+    // Two turns may have changed the same ones.
+    unlistedFiles: Math.max(0, ...records.map(({ omittedFiles }) => omittedFiles)),
     gitRecords: turns.length,
     netGaps: gapsBetween(
       turns,
@@ -45,16 +51,28 @@ export function sessionChanges(
   };
 }
 
+interface RecordedChanges {
+  changes: FileChange[];
+  /** Files that the record only counts. */
+  omittedFiles: number;
+  commit?: FilesChangedPayload["commit"];
+}
+
 /** What git saw change in one turn or commit. */
 export function recordedChanges(
   sql: Sql,
   record: TreeRecord,
   agent: string | undefined,
-): FileChange[] {
+): RecordedChanges | undefined {
   const event = eventAt(sql, record.arrival);
-  if (event?.type !== "quillmere.session.files_changed") return [];
+  if (event?.type !== "quillmere.session.files_changed") return undefined;
+  const { omittedFiles = 0, commit } = event.payload;
   const changes = worktreeFileChanges({ ...event.payload, eventId: event.id }, agent);
-  return changes.map((change) => withSessionPaths(change, record.root));
+  return {
+    changes: changes.map((change) => withSessionPaths(change, record.root)),
+    omittedFiles,
+    commit,
+  };
 }
 
 /** Edits outside of every record, counted once for each stretch between two records. */
