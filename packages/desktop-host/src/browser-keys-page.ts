@@ -14,7 +14,8 @@ export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
     if (/^F\d+$/.test(code)) return !(code === "F10" && shiftKey);
     if (/^(Browser|Launch)/.test(code) || (code === "Escape" && shiftKey)) return true;
     if (isMac ? metaKey : ctrlKey) {
-      return altKey || !(EDITING.includes(code) || MOVING.test(code));
+      const clearsHistory = shiftKey && code === (isMac ? "Backspace" : "Delete");
+      return altKey || clearsHistory || !(EDITING.includes(code) || MOVING.test(code));
     }
     return !isMac && (altKey || metaKey);
   };

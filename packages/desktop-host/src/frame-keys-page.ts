@@ -40,9 +40,16 @@ export function frameKeys(
     if (!event.defaultPrevented && isBrowserKey(event)) event.preventDefault();
   }
 
+  /** The browser would zoom by the wheel, past the steps of the menu. */
+  function keepSize(event: WheelEvent): void {
+    if (event.ctrlKey) event.preventDefault();
+  }
+
   window.addEventListener(
     "keydown",
     (event) => {
+      // Only while the key is down: a listener that may prevent the wheel slows all scrolling.
+      if (event.key === "Control") window.addEventListener("wheel", keepSize, { passive: false });
       // Editing steps that the host asks for arrive as a press without a key, also while the next
       // menu is open.
       if (event.isComposing || event.code === "") return;
@@ -67,6 +74,7 @@ export function frameKeys(
   window.addEventListener(
     "keyup",
     (event) => {
+      if (event.key === "Control") window.removeEventListener("wheel", keepSize);
       if (event.key !== "Alt" || !isAltAlone || isMac) return;
       isAltAlone = false;
       stop(event);

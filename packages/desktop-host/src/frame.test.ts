@@ -136,6 +136,7 @@ test("a registered key runs its item, a shown one goes to the page, the browser 
   await press("KeyN", "ctrl");
   await press("KeyN", "ctrl", "shift");
   await press("KeyT", "ctrl");
+  await press("Delete", "ctrl", "shift");
   await press("KeyA", "ctrl");
   await press("KeyB");
   await eventually(() => expect(newSession).toHaveBeenCalledOnce());
@@ -144,11 +145,23 @@ test("a registered key runs its item, a shown one goes to the page, the browser 
     expect(await seen()).toEqual([
       ["KeyN", "prevented"],
       ["KeyT", "prevented"],
+      ["Delete", "prevented"],
       ["KeyA", "free"],
       ["KeyB", "free"],
     ]),
   );
   expect(await text()).toBe("b");
+});
+
+test("the wheel scrolls, and never zooms past the menu's steps", async () => {
+  const { read } = await open([]);
+  const isPrevented = (keyType: string) =>
+    read(`{
+      dispatchEvent(new KeyboardEvent("${keyType}", { key: "Control", code: "ControlLeft" }));
+      return !dispatchEvent(new WheelEvent("wheel", { ctrlKey: true, cancelable: true }));
+    }`);
+  expect(await isPrevented("keydown")).toBe(true);
+  expect(await isPrevented("keyup")).toBe(false);
 });
 
 test("the page finds nothing of the host's drawing", async () => {
