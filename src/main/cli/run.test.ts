@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { endLeftovers } from "../quit/leftovers.ts";
 import type { CliCommand } from "./command.ts";
 import { runCliJson, runFile, runQuillmereJson } from "./run.ts";
 
@@ -67,6 +68,14 @@ test("a command whose whole output is JSON gives its value, and fails with its o
   await expect(runCliJson(tool("exec sleep 60"), ["why"], { timeoutMs: 50 })).rejects.toThrow(
     "quillmere why timed out after 50ms",
   );
+});
+
+test("a question ends with the app, a change is finished", async () => {
+  const question = runCliJson(tool("exec sleep 60"), ["why"]);
+  const change = runQuillmereJson(tool(`sleep 0.2; echo '{"v":1}'`), ["team"]);
+  endLeftovers();
+  await expect(question).rejects.toThrow("quillmere why failed (exit null)");
+  expect(await change).toMatchObject({ ok: true });
 });
 
 test.each([

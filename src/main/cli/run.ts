@@ -4,6 +4,7 @@ import { basename } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import type { ActionResult } from "../../shared/channels.ts";
+import { endWithApp } from "../quit/leftovers.ts";
 import type { CliCommand } from "./command.ts";
 import { cliFailure } from "./printed-lines.ts";
 
@@ -47,7 +48,10 @@ export interface RunOptions {
   timeoutMs?: number;
 }
 
-/** Runs a command whose whole output is one JSON value. Rejects on any failure. */
+/**
+ * Runs a command whose whole output is one JSON value. Rejects on any failure. It is a question that
+ * only the app asks, and ends with it.
+ */
 export async function runCliJson(
   cli: CliCommand | undefined,
   args: string[],
@@ -56,7 +60,7 @@ export async function runCliJson(
   if (!cli) throw new Error(NO_COMMAND);
   const line = `quillmere ${args.join(" ")}`;
   const laidOver = { ...cli, env: { ...cli.env, ...env } };
-  const ending = await runToEnd(laidOver, args, { cwd, timeoutMs });
+  const ending = await runToEnd(laidOver, args, { cwd, timeoutMs, endsWithApp: true });
   if (!ending) throw new Error(`${line} timed out after ${timeoutMs}ms`);
   const { status, stdout, stderr } = ending;
   if (status !== 0) {
@@ -109,6 +113,8 @@ interface RunToEndOptions {
   cwd?: string;
   stdin?: string;
   timeoutMs: number;
+  /** Without it a command that changes something finishes, also when the person quits meanwhile. */
+  endsWithApp?: boolean;
   /** Hears both streams as they come. */
   hear?: (printed: string) => void;
 }
@@ -124,7 +130,7 @@ interface Ending {
 export function runToEnd(
   cli: CliCommand,
   args: string[],
-  { cwd, stdin, timeoutMs, hear = () => {} }: RunToEndOptions,
+  { cwd, stdin, timeoutMs, endsWithApp = false, hear = () => {} }: RunToEndOptions,
 ): Promise<Ending | undefined> {
   return new Promise((resolve, reject) => {
     const child = spawn(cli.command, [...cli.args, ...args], {
@@ -133,6 +139,7 @@ export function runToEnd(
       stdio: [stdin === undefined ? "ignore" : "pipe", "pipe", "pipe"],
       windowsHide: true,
     });
+    if (endsWithApp) endWithApp(child);
     const printed = { stdout: "", stderr: "" };
     child.stdout?.setEncoding("utf8").on("data", (chunk) => {
       printed.stdout += chunk;
