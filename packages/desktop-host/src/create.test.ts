@@ -177,9 +177,10 @@ describe("windows without a screen", () => {
         await fetch("https://example.com").catch(() => "refused"),
         (await fetch("/..%2f..%2fpackage.json")).status,
         (await fetch("/look.css")).status,
+        (await fetch("/favicon.ico")).headers.get("content-type"), // the icon in taskbars
       ]`,
     );
-    expect(reached).toEqual([null, "refused", 404, 200]);
+    expect(reached).toEqual([null, "refused", 404, 200, "image/png"]);
   });
 
   test("another frame has no bridge and no binding", async () => {

@@ -28,6 +28,7 @@ export function createDesktopHost(options: HostOptions) {
   const pages = new Pages({
     folder: options.pages,
     devServer: options.devServer,
+    icon: options.icon,
     onLeave: (frameId, url) => windows.followLink(frameId, url),
   });
   const notifications = new DesktopNotifications({

@@ -28,6 +28,8 @@ const CONTENT_POLICY = [
 export interface PagesOptions {
   folder: string;
   devServer?: string;
+  /** PNG */
+  icon: Uint8Array;
   /** A page tries to leave the app. It was stopped and shows what it showed before. */
   onLeave(frameId: string, url: string): void;
 }
@@ -39,6 +41,8 @@ export class Pages {
 
   constructor(options: PagesOptions) {
     this.#options = options;
+    // What a page without an icon of its own asks for; taskbars show it.
+    this.#made.set("/favicon.ico", { mediaType: "image/png", body: Buffer.from(options.icon) });
   }
 
   /** Of every window's page. */
