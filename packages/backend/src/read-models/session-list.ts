@@ -44,8 +44,10 @@ export function listSessions(
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
   const page = rows.slice(0, limit);
   const last = rows.length > limit ? page.at(-1) : undefined;
+  const sessions = page.map(rowFinisher(context));
   return {
-    sessions: page.map(rowFinisher(context)),
+    // An issue may be gone, or none of the caller's business.
+    sessions: attached ? sessions.filter(({ work }) => work.primary) : sessions,
     nextCursor: last ? cursorOf(last.sort_at, last.session_id) : null,
   };
 }
