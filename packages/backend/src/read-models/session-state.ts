@@ -51,6 +51,11 @@ export interface SessionState {
   pullRequests: SessionPullRequest[];
 }
 
+/** What people call a session: the name that somebody gave it, else its newest title. */
+export function titleOf({ name, title }: SessionState): string | null {
+  return name?.value ?? title?.value ?? null;
+}
+
 export function emptySession(): SessionState {
   return {
     terminals: {},

@@ -14,7 +14,7 @@ import { openRun } from "./run-facts.ts";
 import { canOpenSession } from "./session-access.ts";
 import { sessionEnding } from "./session-row.ts";
 import { sessionState } from "./session-rows.ts";
-import { emptySession, type SessionState } from "./session-state.ts";
+import { emptySession, type SessionState, titleOf } from "./session-state.ts";
 
 /** What one answer holds at most. More would hold up the other polls; the next one goes on. */
 const TAIL = { events: 2000, bytes: 2_000_000 };
@@ -160,7 +160,7 @@ function senderFor(context: ReadContext, { sessionId, agent }: MessageSentBy): A
         ? {
             sessionId,
             entityId: sessionId,
-            title: state.name?.value ?? state.title?.value ?? null,
+            title: titleOf(state),
             agent: state.created?.agent ?? agent ?? null,
           }
         : null,

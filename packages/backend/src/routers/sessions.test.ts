@@ -401,3 +401,37 @@ test("a run on an issue begins with what the issue says, as much as fits", async
   const long = "x".repeat(64_000);
   expect(await promptOf(long)).toMatchObject({ prompt: long });
 });
+
+test("sessions with an issue are those whose issue is there", async () => {
+  const { backend, dana } = home;
+  const [kept, gone] = [await restrictedIssue("W-79"), await restrictedIssue("W-80")];
+  for (const issueRef of [kept, gone]) {
+    await backend.call("sessions.dispatch", { ...draft, issueRef, idempotencyKey: issueRef }, dana);
+  }
+  const refs = async () => {
+    const { sessions } = await backend.call("sessions.list", { attached: true, limit: 200 }, dana);
+    return sessions.map(({ work }) => work.primary?.ref);
+  };
+  expect(await refs()).toEqual(expect.arrayContaining(["W-79", "W-80"]));
+  const deleted = captured(dana, "quillmere.item.deleted", { itemId: gone, ref: "W-80" });
+  await backend.call("log.append", { events: [deleted], from: "git" }, dana);
+  const left = await refs();
+  expect([left.includes("W-79"), left.includes("W-80"), left.includes(undefined)]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
+test("telling a session's sharing, name or readers again writes nothing", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = await capturedSession("Told twice");
+  const reader = { sessionId, principalId: lee.caller.principalId };
+  const tell = async () => {
+    await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
+    await backend.call("sessions.grantAccess", reader, dana);
+    await backend.call("sessions.rename", { sessionId, name: "Once" }, dana);
+    return (await backend.call("log.read", { sessionId }, dana)).events.length;
+  };
+  expect(await tell()).toBe(await tell());
+});

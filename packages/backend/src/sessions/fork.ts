@@ -6,6 +6,7 @@ import type { WriteContext } from "../context.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
+import { titleOf } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { eventIdMaker } from "../store/event-ids.ts";
@@ -38,7 +39,7 @@ export function forkSession(
   const harness = harnessById(harnessOfAgent(agent ?? state.created?.agent));
   context.append("quillmere.session.created", {
     sessionId: intoSessionId,
-    title: state.name?.value ?? state.title?.value ?? "Untitled session",
+    title: titleOf(state) ?? "Untitled session",
     goal: state.created?.goal,
     agent: harness?.agentStamp ?? NATIVE_SESSION_AGENT,
     cwd: state.created?.cwd,

@@ -4,7 +4,7 @@ import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import type { SessionState } from "../read-models/session-state.ts";
+import { type SessionState, titleOf } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 
 interface OneReader {
@@ -35,7 +35,7 @@ export function sharingView(context: ReadContext, sessionId: string): SessionSha
         ]
       : granted,
     canChange: !rootId && (starter?.starterId === caller.principalId || caller.isAdmin),
-    inheritsFrom: rootId ? { sessionId: rootId, title: root.title?.value ?? null } : null,
+    inheritsFrom: rootId ? { sessionId: rootId, title: titleOf(root) } : null,
     startedBy: starter ? named(starter.starterId) : null,
   };
 }
@@ -44,14 +44,18 @@ export function setVisibility(
   context: WriteContext,
   { sessionId, scope }: { sessionId: string; scope: "workspace" | "restricted" },
 ): null {
-  needRightToShare(context, sessionId);
-  context.append("quillmere.session.visibility_set", { sessionId, scope });
+  const state = needRightToShare(context, sessionId);
+  if ((state.visibility?.value ?? "workspace") !== scope) {
+    context.append("quillmere.session.visibility_set", { sessionId, scope });
+  }
   return null;
 }
 
 export function grantAccess(context: WriteContext, { sessionId, principalId }: OneReader): null {
   needRightToShare(context, sessionId);
-  context.append("quillmere.session.access_granted", { sessionId, principalId });
+  if (!isGranted(context, sessionId, principalId)) {
+    context.append("quillmere.session.access_granted", { sessionId, principalId });
+  }
   return null;
 }
 
@@ -60,8 +64,14 @@ export function revokeAccess(context: WriteContext, { sessionId, principalId }: 
   if (state.created?.starterId === principalId) {
     throw new Refusal("BAD_REQUEST", "The person who started a session always has access.");
   }
-  context.append("quillmere.session.access_revoked", { sessionId, principalId });
+  if (isGranted(context, sessionId, principalId)) {
+    context.append("quillmere.session.access_revoked", { sessionId, principalId });
+  }
   return null;
+}
+
+function isGranted({ sql }: WriteContext, sessionId: string, principalId: string): boolean {
+  return grantedReaders(sql, sessionId).some((reader) => reader.principal_id === principalId);
 }
 
 function needRightToShare(context: WriteContext, sessionId: string): SessionState {
