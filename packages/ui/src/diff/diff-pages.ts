@@ -6,6 +6,9 @@ export const PAGE = 300;
 /** A section ends behind this many lines, as soon as it can. */
 const SECTION_LINES = 40;
 
+/** A longer run of changed lines is a section of its own. */
+export const LONG_RUN = 500;
+
 /** Lines of a hunk, under its header when they are the first. */
 export interface HunkPiece {
   hunk: DiffHunk;
@@ -26,28 +29,33 @@ export interface DiffSection {
 
 export function diffSections(hunks: readonly DiffHunk[]): DiffSection[] {
   const sections: DiffSection[] = [];
-  let end = 0;
+  let start = 0;
   for (const hunk of hunks) {
-    let piece: HunkPiece | undefined;
-    for (const [index, line] of hunk.lines.entries()) {
+    for (const [index, run] of runsOf(hunk.lines).entries()) {
       let section = sections.at(-1);
-      const isInsideRun =
-        line.kind !== "context" && index > 0 && hunk.lines[index - 1]?.kind !== "context";
-      if (!section || (section.length >= SECTION_LINES && !isInsideRun)) {
-        section = { start: end, length: 0, pieces: [] };
+      if (!section || section.length >= SECTION_LINES || run.length > LONG_RUN) {
+        section = { start, length: 0, pieces: [] };
         sections.push(section);
-        piece = undefined;
       }
-      if (!piece) {
-        piece = { hunk, lines: [], isFirst: index === 0 };
-        section.pieces.push(piece);
-      }
-      piece.lines.push(line);
-      section.length += 1;
-      end += 1;
+      const piece = section.pieces.at(-1);
+      if (piece?.hunk === hunk) piece.lines.push(...run);
+      else section.pieces.push({ hunk, lines: run, isFirst: index === 0 });
+      section.length += run.length;
+      start += run.length;
     }
   }
   return sections;
+}
+
+/** Each line of context by itself, and the changed lines between them together. */
+function runsOf(lines: readonly DiffLine[]): DiffLine[][] {
+  const runs: DiffLine[][] = [];
+  for (const [index, line] of lines.entries()) {
+    const goesOn = line.kind !== "context" && index > 0 && lines[index - 1]?.kind !== "context";
+    if (goesOn) runs.at(-1)?.push(line);
+    else runs.push([line]);
+  }
+  return runs;
 }
 
 /** The number of diff lines, of every kind. */

@@ -1,14 +1,12 @@
-import { intraline } from "@quillmere/changes/intraline.ts";
-import { type CSSProperties, memo, useDeferredValue, useMemo } from "react";
+import { type CSSProperties, memo, useMemo } from "react";
 import { type DiffLayout, diffRows } from "./diff-layout.ts";
 import type { DiffSection } from "./diff-pages.ts";
 import { DiffRowCells, type RowContext } from "./diff-rows.tsx";
 import styles from "./diff-table.module.css";
+import { markedPieces } from "./marked-pieces.ts";
 
 /** Rows of one table. The browser leaves tables far from the screen out of its layout. */
 const TABLE_ROWS = 40;
-/** A longer section shows its lines first, and their changed words when there is time. */
-const LONG_SECTION = 400;
 
 interface SectionTablesProps extends RowContext {
   section: DiffSection;
@@ -19,11 +17,7 @@ interface SectionTablesProps extends RowContext {
 
 export const SectionTables = memo(function SectionTables(props: SectionTablesProps) {
   const { section, shown, layout, ...context } = props;
-  const isMarked = useDeferredValue(true, section.length <= LONG_SECTION);
-  const pieces = useMemo(
-    () => (isMarked ? intraline(section.pieces) : section.pieces),
-    [section, isMarked],
-  );
+  const pieces = useMemo(() => markedPieces(section), [section]);
   const rows = useMemo(() => diffRows(pieces, shown, layout), [pieces, shown, layout]);
   const tables = Array.from({ length: Math.ceil(rows.length / TABLE_ROWS) }, (_, index) =>
     rows.slice(index * TABLE_ROWS, (index + 1) * TABLE_ROWS),
