@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import type { TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
-import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { EMAIL } from "@quillmere/schema/ids.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
@@ -17,7 +17,8 @@ import {
   saveSentInvite,
 } from "./session-invites.ts";
 import { type TeamOfPerson, teammateCalled, teammates } from "./team-people.ts";
-import { watcherRight } from "./watchers.ts";
+import { readWatchers } from "./watchers.ts";
+import { UNREACHABLE } from "./words.ts";
 
 type Bodies = { [Name in keyof TeamActions]: TeamActions[Name]["body"] };
 type Results = { [Name in keyof TeamActions]: TeamActions[Name]["result"] };
@@ -39,14 +40,15 @@ export class Invitations {
   }
 
   async invite({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {
-    const { own, env, orgId, now } = this.#options;
+    const { own, env, now } = this.#options;
     if (!(await own.isOpenToAll(sessionId))) {
       throw new ActionError("private", "This session is private. Nobody can be invited into it.");
     }
     const member = teammateCalled(who, teammates(this.#options));
     if (!member) return this.#inviteToTeam({ sessionId, who, title });
-    const { userId, email, name, principalId } = member;
-    if (principalId && watcherRight(principalId, orgId, env) === "none") {
+    const { userId, email, name } = member;
+    const watcher = readWatchers(env).find((one) => one.userId === userId);
+    if (watcher?.right === "none") {
       const command = `quillmere team watchers allow ${name} --steer`;
       throw new ActionError("denied", `You turned joining off for ${name}. Run ${command} first.`);
     }
@@ -124,25 +126,30 @@ export class Invitations {
   }
 
   async #inviteToTeam({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {
-    const { env, orgId, userId, now } = this.#options;
+    const { env, now } = this.#options;
     const email = who.trim();
     if (!EMAIL.test(email)) {
       throw new ActionError("not_found", `Nobody on your team is called ${email}.`, 404);
     }
-    const asked = { userId: null, email };
-    const replayed =
-      readSentInvites(env).some((one) => one.orgId === orgId && isSamePerson(one, asked)) ||
-      (readTeamMembersCache(orgId, userId, env)?.invitations ?? []).some((one) =>
-        isSamePerson({ userId: null, email: one.email }, asked),
-      );
-    if (!replayed) {
-      const api = openHostedApi({ env, workspace: orgId });
-      await api?.client.mutate("workspace.invite", { email }).catch((cause: Error) => {
-        throw new ActionError("refused", cause.message, 400, { cause });
-      });
-    }
-    saveSentInvite({ ...this.#newInvite(sessionId, title), ...asked, name: email }, env, now);
+    const replayed = await this.#addToTeam(email).catch((cause: Error) => {
+      const isAway = signInFailure(cause) === "network";
+      throw new ActionError("refused", isAway ? UNREACHABLE : cause.message, 400, { cause });
+    });
+    const invited = { userId: null, email, name: email };
+    saveSentInvite({ ...this.#newInvite(sessionId, title), ...invited }, env, now);
     return { kind: "workspace", email, replayed };
+  }
+
+  /** Answers whether the address was invited already. */
+  async #addToTeam(email: string): Promise<boolean> {
+    const { env, orgId } = this.#options;
+    const api = openHostedApi({ env, workspace: orgId });
+    if (!api) throw new Error(UNREACHABLE);
+    // Only admins are told who is invited, and only they can invite.
+    const { invitations = [] } = await api.client.query("workspace.members");
+    if (invitations.some((one) => one.email.toLowerCase() === email.toLowerCase())) return true;
+    await api.client.mutate("workspace.invite", { email });
+    return false;
   }
 
   #newInvite(sessionId: string, title: string | undefined) {

@@ -74,8 +74,8 @@ export class TeamLayer {
     this.own = new OwnSessions(parts);
     this.#shared = new SharedRepositories(parts);
     const sharing = { ...parts, own: this.own, shared: this.#shared };
-    this.#guests = new Guests(sharing);
     this.#teller = new PresenceTeller(sharing);
+    this.#guests = new Guests({ ...sharing, onDismiss: (id) => this.#teller.forget(id) });
     this.#keys = new KeyExchange(sharing);
     this.invitations = new Invitations({ ...sharing, guests: this.#guests });
     this.heard = new HeardSessions(now);

@@ -4,6 +4,7 @@ import { join as pathOf } from "node:path";
 import { createApiClient } from "@quillmere/api-client/client.ts";
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import {
   ensureDeviceConfig,
   LOCAL_API_URL,
@@ -29,7 +30,12 @@ import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
 const PATIENCE = { timeout: 30_000, interval: 50 };
 const undo: (() => unknown)[] = [];
 
-async function newComputer(service: HostedService, account: Person, { orgId, name }: Workspace) {
+/** With `savesTo` Personal, the computer shares what was never given to a team. */
+async function newComputer(
+  account: Person,
+  { orgId, name }: Workspace,
+  savesTo: "personal" | "team" = "team",
+) {
   const home = mkdtempSync("/tmp/qm-team-");
   const env = {
     HOME: home,
@@ -38,22 +44,25 @@ async function newComputer(service: HostedService, account: Person, { orgId, nam
     QUILLMERE_BACKEND: "local",
   };
   undo.push(() => rmSync(home, { recursive: true }));
-  ensureDeviceConfig("laptop", env);
+  const { identity } = ensureDeviceConfig("laptop", env);
   signIn(service, env, account);
   await registerDeviceAtLogin({ env });
-  const { principalId, tenantId, workspaceId } = ensureLocalTeamWorkspace({ orgId, name }, env);
+  const team = ensureLocalTeamWorkspace({ orgId, name }, env);
+  const localTeam = { orgId, name, chosenAt: "", how: "chosen" } as const;
+  changeWorkspacesFile(env, (file) => ({ ...file, localTeam }));
   const daemon = await Daemon.start({ env, version: "1.4.0" });
   undo.push(() => daemon?.stop());
   const root = pathOf(home, "code");
+  const isTeams = savesTo === "team";
   mutateLocalWorkspaces(env, ({ repositories }) => {
     const since = new Date().toISOString();
-    repositories[root] = { orgId, workspaces: [orgId], since };
+    if (isTeams) repositories[root] = { orgId, workspaces: [orgId], since };
     return { write: true, result: undefined };
   });
-  const store = machineClient(env, orgId);
-  const workspace = { tenantId, workspaceId, principalId };
+  const store = machineClient(env, isTeams ? orgId : null);
+  const workspace = isTeams ? team : identity;
   return {
-    principalId,
+    principalId: team.principalId,
     share: (isOn: boolean) => saveSharingAnswer(root, isOn, env, Date.now),
     ask: <Name extends keyof TeamActions>(action: Name, body: TeamActions[Name]["body"]) =>
       localTeamCall(action, body, { env, workspace: orgId }),
@@ -66,10 +75,12 @@ async function newComputer(service: HostedService, account: Person, { orgId, nam
       positions.close();
       const of = { session: sessionId, harness, root: sessionId };
       const created = { title, agent: harness, cwd: root };
+      const said = { messageId: "1", text: title, role: "user" as const };
       const steered = { harness, via: ["stop" as const] };
       const drafts = [
         draftOf(of, "quillmere.session.created", "created", Date.now(), created),
         draftOf(of, "quillmere.session.steering_enabled", "steered", Date.now(), steered),
+        draftOf(of, "quillmere.session.message_posted", "1", Date.now(), said),
       ];
       const events = drafts.map((draft) => eventFor(draft, workspace));
       await store.mutate("log.append", { events, from: "capture" });
@@ -96,7 +107,7 @@ beforeAll(async () => {
   undo.push(() => service.stop());
   const people = ["Ana Ruiz", "Ben Ek"].map((name) => service.directory.addPerson(name));
   team = service.directory.addWorkspace("Harbor", people, { isLocalTeam: true });
-  const computers = await Promise.all(people.map((one) => newComputer(service, one, team)));
+  const computers = await Promise.all(people.map((one) => newComputer(one, team)));
   if (computers[0]) ana = computers[0];
   if (computers[1]) ben = computers[1];
 });
@@ -196,11 +207,24 @@ test("who is not on the team is invited to it, and the session waits for them", 
   expect(await ana.ask("guests", { sessionId })).toEqual({ guests: [waiting] });
 
   service.directory.join(team, cleo.userId);
-  const hers = await newComputer(service, cleo, team);
+  const hers = await newComputer(cleo, team, "personal");
   await vi.waitFor(async () => {
     expect((await hers.ask("invites", {})).invites).toMatchObject([{ sessionId, live: true }]);
   }, PATIENCE);
   expect(await hers.ask("join", { to: ana.principalId, sessionId })).toMatchObject({
     canSteer: true,
   });
+
+  // She gave her repositories to no team: they save to Personal, and the team hears of them there.
+  hers.share(true);
+  const buoys = { to: hers.principalId, sessionId: await hers.work("Buoys") };
+  await vi.waitFor(async () => {
+    const { sessions } = await ben.ask("live", {});
+    expect(sessions.find(({ title }) => title === "Buoys")?.person.id).toBe(hers.principalId);
+  }, PATIENCE);
+  await ben.ask("join", buoys);
+  await vi.waitFor(async () => {
+    const [watch] = (await watching(buoys.sessionId)).watches;
+    expect(watch?.events).toMatchObject([{ actor: { id: hers.principalId } }]);
+  }, PATIENCE);
 });

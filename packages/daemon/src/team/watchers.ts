@@ -28,9 +28,11 @@ export function saveWatcher(watcher: Watcher, env: Environment): void {
 }
 
 /** The principal is the one that the person has in the team. */
-export function watcherRight(principalId: string, orgId: string, env: Environment): WatcherRight {
-  const watcher = readWatchers(env).find(
-    ({ userId }) => teamPrincipalId(orgId, userId) === principalId,
-  );
+export function rightOf(
+  principalId: string,
+  orgId: string,
+  watchers: readonly Watcher[],
+): WatcherRight {
+  const watcher = watchers.find(({ userId }) => teamPrincipalId(orgId, userId) === principalId);
   return watcher?.right ?? UNDECIDED;
 }

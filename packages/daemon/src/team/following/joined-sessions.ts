@@ -1,19 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { HeardWatch, TeamActions } from "@quillmere/api-client/daemon-actions.ts";
-import {
-  type ActivityView,
-  applyActivityFrame,
-  EMPTY_ACTIVITY,
-} from "@quillmere/schema/activity.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
-import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
-import { payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { ActionError } from "../../actions/action.ts";
 import type { StoreGuest } from "../../threads/local-stores.ts";
 import type { TeamDevice } from "../relay/team-relay.ts";
+import { answersTooLate, atStart, nameIn } from "../words.ts";
+import { ownerIsSilent, SessionWatch } from "./session-watch.ts";
 
 const ANSWER_MS = 10_000;
 /** Nobody looks at it any more: the app was killed before it could leave. */
@@ -22,31 +16,6 @@ const LONGEST_STEER = 16_000;
 
 type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type: Type }>;
 type Outcome = MessageOf<"session.joined">["outcome"];
-
-/** How a watch came to its end: "dropped" when its computer fell silent. */
-type End = "ended" | "dropped" | "removed" | "revoked";
-
-interface Steer {
-  text: string;
-  posted: PromiseWithResolvers<{ messageId: string }>;
-}
-
-/** One teammate's session as its computer tells it. */
-interface Watch {
-  device: TeamDevice;
-  requestId: string;
-  canSteer: boolean;
-  title: string | null;
-  /** Events that were read, and so are not kept any more. */
-  read: number;
-  events: EventEnvelope[];
-  nextSeq: number;
-  activity: ActivityView;
-  end: End | undefined;
-  readAt: number;
-  /** What this person said, until it comes back as a message of the session. */
-  steers: Steer[];
-}
 
 interface Asked {
   sessionId: string;
@@ -67,7 +36,7 @@ export interface JoinedSessionsOptions {
 export class JoinedSessions {
   readonly #options: JoinedSessionsOptions;
   /** By session. */
-  readonly #watches = new Map<string, Watch>();
+  readonly #watches = new Map<string, SessionWatch>();
   /** By request: joins that wait for an answer. */
   readonly #asked = new Map<string, Asked>();
 
@@ -79,7 +48,7 @@ export class JoinedSessions {
     to,
     sessionId,
   }: TeamActions["join"]["body"]): Promise<TeamActions["join"]["result"]> {
-    const name = this.#options.nameOf(to) ?? "your teammate";
+    const name = nameIn({ name: this.#options.nameOf(to) });
     const devices = this.#options.devicesFor(sessionId, to);
     if (devices.length === 0) {
       throw new ActionError("offline", `None of ${name}'s devices is online.`);
@@ -90,12 +59,12 @@ export class JoinedSessions {
       return { canSteer: granted.steer, ...(granted.title && { title: granted.title }) };
     }
     if (outcomes.some((outcome) => outcome && !outcome.granted && outcome.reason === "denied")) {
-      throw new ActionError("denied", `${sentence(name)} did not let you join this session.`);
+      throw new ActionError("denied", `${atStart(name)} did not let you join this session.`);
     }
     if (outcomes.some((outcome) => outcome)) {
       throw new ActionError("not_live", "That session is not live on its owner's computer.");
     }
-    throw new ActionError("timeout", `${sentence(name)}'s computer did not answer in time.`);
+    throw answersTooLate(name);
   }
 
   /** A session that was lost is still held: whoever follows it joins it again. */
@@ -107,23 +76,7 @@ export class JoinedSessions {
   heard(sessionId: string, after: number): HeardWatch {
     const watch = this.#watches.get(sessionId);
     if (!watch) throw new ActionError("not_found", "This session is not joined.", 404);
-    const name = sentence(watch.device.name ?? "your teammate");
-    if (watch.end === "removed") {
-      throw new ActionError("removed", `${name} took you out of this session.`);
-    }
-    if (watch.end === "revoked") {
-      throw new ActionError("revoked", `${name} does not let you follow this session any more.`);
-    }
-    watch.readAt = this.#options.now();
-    const total = watch.read + watch.events.length;
-    const known = Math.max(0, after - watch.read);
-    if (after <= total) {
-      watch.events.splice(0, known);
-      watch.read += known;
-    }
-    const { canSteer, title, activity, end } = watch;
-    const events = after <= total ? [...watch.events] : [];
-    return { total, events, canSteer, title, activity, ...(end && { ended: end }) };
+    return watch.read(after);
   }
 
   /** Settles when the words stand in the session. */
@@ -134,42 +87,33 @@ export class JoinedSessions {
       throw new ActionError("too_long", "That message is too long to send.");
     }
     const watch = this.#watches.get(sessionId);
-    if (!watch || watch.end) throw silent();
-    const steer: Steer = { text, posted: Promise.withResolvers() };
-    // Whoever it fails for may not wait for it yet.
-    steer.posted.promise.catch(() => undefined);
-    watch.steers.push(steer);
-    const messageId = randomUUID();
-    const message = { type: "session.steer", sessionId, messageId, text } as const;
-    const isTaken = await this.#options.send(watch.device.id, message);
-    if (!isTaken) steer.posted.reject(silent());
-    const name = sentence(watch.device.name ?? "your teammate");
-    const late = sleep(ANSWER_MS, undefined, { ref: false }).then(() => {
-      throw new ActionError("timeout", `${name}'s computer did not answer in time.`);
+    if (!watch || watch.hasEnded) throw ownerIsSilent();
+    const posted = watch.posted(text);
+    const message = { type: "session.steer", sessionId, messageId: randomUUID(), text } as const;
+    void this.#options.send(watch.device.id, message).then((isTaken) => {
+      if (!isTaken) watch.end("dropped");
     });
-    return Promise.race([steer.posted.promise, late]).finally(() => {
-      watch.steers = watch.steers.filter((other) => other !== steer);
-    });
+    return posted;
   }
 
   async leave(sessionId: string): Promise<void> {
     const watch = this.#watches.get(sessionId);
     this.#watches.delete(sessionId);
-    if (!watch || watch.end) return;
+    if (!watch || watch.hasEnded) return;
     const message = { type: "session.leave", sessionId, reason: "left" } as const;
     await this.#options.send(watch.device.id, message);
   }
 
   leaveUnread(): void {
-    for (const [sessionId, { readAt }] of this.#watches) {
-      if (this.#options.now() - readAt > UNREAD_MS) void this.leave(sessionId);
+    for (const [sessionId, { unreadForMs }] of this.#watches) {
+      if (unreadForMs > UNREAD_MS) void this.leave(sessionId);
     }
   }
 
   /** A teammate's computer went away. */
   lose(deviceId: string): void {
     for (const watch of this.#watches.values()) {
-      if (watch.device.id === deviceId) end(watch, "dropped");
+      if (watch.device.id === deviceId) watch.end("dropped");
     }
   }
 
@@ -177,8 +121,7 @@ export class JoinedSessions {
   welcome({ id }: TeamDevice, { sessions }: AttentionPresence): void {
     for (const { sessionId } of sessions) {
       const watch = this.#watches.get(sessionId);
-      const wasSentAway = watch?.end === "removed" || watch?.end === "revoked";
-      if (wasSentAway && watch.device.id === id) this.#watches.delete(sessionId);
+      if (watch?.wasSentAway && watch.device.id === id) this.#watches.delete(sessionId);
     }
   }
 
@@ -196,13 +139,13 @@ export class JoinedSessions {
     }
     switch (message.type) {
       case "session.frame":
-        this.#takeEvents(watch, message);
+        watch.takeEvents(message.seq, message.events);
         break;
       case "session.activity":
-        watch.activity = applyActivityFrame(watch.activity, message);
+        watch.takeActivity(message);
         break;
       case "session.leave":
-        end(watch, message.reason === "left" ? "dropped" : message.reason);
+        watch.end(message.reason === "left" ? "dropped" : message.reason);
         break;
       default:
     }
@@ -233,9 +176,7 @@ export class JoinedSessions {
       if (outcome.granted) this.#begin(device, sessionId, requestId, outcome);
       asked.answer(outcome);
     } else if (watch?.device.id === device.id && watch.requestId === requestId && outcome.granted) {
-      // The owner changed what this person may do.
-      watch.canSteer = outcome.steer;
-      if (!outcome.steer) failSteers(watch, notTaken(device));
+      watch.takeRight(outcome.steer);
     }
   }
 
@@ -243,63 +184,12 @@ export class JoinedSessions {
     device: TeamDevice,
     sessionId: string,
     requestId: string,
-    { steer, title }: Extract<Outcome, { granted: true }>,
+    { steer: canSteer, title }: Extract<Outcome, { granted: true }>,
   ): void {
-    const before = this.#watches.get(sessionId);
-    if (before) end(before, "dropped");
-    this.#watches.set(sessionId, {
-      device,
-      requestId,
-      canSteer: steer,
-      title: title ?? null,
-      read: 0,
-      events: [],
-      nextSeq: 0,
-      activity: EMPTY_ACTIVITY,
-      end: undefined,
-      readAt: this.#options.now(),
-      steers: [],
-    });
+    const { me, now } = this.#options;
+    const outcome = { canSteer, title: title ?? null };
+    const watch = { device, requestId, ...outcome, me: me.principalId, now };
+    this.#watches.get(sessionId)?.end("dropped");
+    this.#watches.set(sessionId, new SessionWatch(watch));
   }
-
-  /** A gap cannot be filled: the watch is over, and a new one brings the last events again. */
-  #takeEvents(watch: Watch, { seq, events }: MessageOf<"session.frame">): void {
-    if (seq !== watch.nextSeq) end(watch, "dropped");
-    if (watch.end) return;
-    watch.nextSeq += 1;
-    // A newer Quillmere may tell of what this one has no record for.
-    const known = events.filter(
-      ({ type, payload }) => payloadSchemaOf(type)?.safeParse(payload).success,
-    );
-    watch.events.push(...known);
-    for (const event of known) {
-      if (event.actor.id !== this.#options.me.principalId) continue;
-      const said = MessagePostedPayload.safeParse(event.payload).data;
-      const steer = watch.steers.find(({ text }) => text === said?.text.trim());
-      if (said) steer?.posted.resolve({ messageId: said.messageId });
-    }
-  }
-}
-
-function end(watch: Watch, how: End): void {
-  watch.end ??= how;
-  failSteers(watch, silent());
-}
-
-function failSteers({ steers }: Watch, error: ActionError): void {
-  for (const { posted } of steers) posted.reject(error);
-}
-
-function silent(): ActionError {
-  return new ActionError("not_found", "The owner's computer is not answering.", 404);
-}
-
-function notTaken({ name }: TeamDevice): ActionError {
-  const whose = sentence(name ?? "your teammate");
-  return new ActionError("refused", `${whose}'s agent takes no messages from you now.`);
-}
-
-/** As the beginning of a sentence. */
-function sentence(name: string): string {
-  return name.charAt(0).toUpperCase() + name.slice(1);
 }

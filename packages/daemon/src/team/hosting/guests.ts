@@ -9,7 +9,7 @@ import type { OwnSessions, SessionPlace, ToldSession } from "./own-sessions.ts";
 import { followActivity } from "./session-activity.ts";
 import { framesOf } from "./session-frames.ts";
 import { type SessionNews, SessionReader } from "./session-reader.ts";
-import { rightIn } from "./session-rights.ts";
+import { readRights } from "./session-rights.ts";
 import type { SharedRepositories } from "./shared-repositories.ts";
 
 /** How soon a guest has what is new. */
@@ -25,6 +25,8 @@ export interface GuestsOptions extends TeamOfPerson {
   shared: SharedRepositories;
   stores: LocalStores;
   send(device: string, message: RelayMessage): Promise<boolean>;
+  /** A teammate was sent away. What their computer may know is to be told anew. */
+  onDismiss(deviceId: string): void;
 }
 
 /** A teammate's computer that follows one of this person's sessions. */
@@ -196,6 +198,7 @@ export class Guests {
     const { sessionId } = guest;
     await this.#say(guest, { type: "session.leave", sessionId, reason });
     this.#drop(guest);
+    this.#options.onDismiss(guest.device.id);
   }
 
   #drop(guest: Guest): void {
@@ -214,7 +217,7 @@ export class Guests {
     { sessionId, harness }: Pick<ToldSession, "sessionId" | "harness">,
   ): Promise<WatcherRight> {
     const isShared = await this.#options.shared.holds(sessionId, harness);
-    return rightIn(sessionId, principalId, { ...this.#options, isShared });
+    return readRights(this.#options)(principalId, { sessionId, isShared });
   }
 
   /** In Personal the person has another id than in the team. */

@@ -5,7 +5,7 @@ import { MESSAGE_BYTES } from "../relay/sealed-post.ts";
 import type { TeamDevice } from "../relay/team-relay.ts";
 import type { TeamOfPerson } from "../team-people.ts";
 import type { OwnSessions, ToldSession } from "./own-sessions.ts";
-import { rightIn } from "./session-rights.ts";
+import { readRights } from "./session-rights.ts";
 import type { SharedRepositories } from "./shared-repositories.ts";
 
 /** What was told holds for so long; it is told again in good time. */
@@ -39,24 +39,20 @@ export class PresenceTeller {
     const others = devices().filter(({ principalId }) => principalId !== me.principalId);
     if (others.length === 0) return;
     const sessions = await Promise.all(
-      (await own.recent()).map(async (session) => ({
-        session,
-        isShared: await shared.holds(session.sessionId, session.harness),
-      })),
-    );
-    const isFor = (principalId: string, sessionId: string, isShared: boolean) =>
-      rightIn(sessionId, principalId, { ...this.#options, isShared }) !== "none";
-    await Promise.all(
-      others.map(({ id, principalId }) => {
-        const theirs = sessions.filter(({ session, isShared }) =>
-          isFor(principalId, session.sessionId, isShared),
-        );
-        return this.#tellDevice(
-          id,
-          theirs.map(({ session }) => session),
-        );
+      (await own.recent()).map(async (session) => {
+        const { sessionId, harness } = session;
+        return { session, sessionId, isShared: await shared.holds(sessionId, harness) };
       }),
     );
+    const mayDo = readRights(this.#options);
+    for (const { id, principalId } of others) {
+      const theirs = sessions.filter((hosted) => mayDo(principalId, hosted) !== "none");
+      // One that does not answer must not keep the others waiting.
+      void this.#tellDevice(
+        id,
+        theirs.map(({ session }) => session),
+      );
+    }
   }
 
   /** It comes anew, or not at all. */

@@ -1,32 +1,32 @@
-import { isSamePerson, readSentInvites, type SentInvite } from "../session-invites.ts";
+import { isSamePerson, readSentInvites } from "../session-invites.ts";
 import { type TeamOfPerson, teammates } from "../team-people.ts";
-import { type WatcherRight, watcherRight } from "../watchers.ts";
+import { readWatchers, rightOf, type WatcherRight } from "../watchers.ts";
 
-/**
- * What a teammate may do in one of this person's sessions. An invite opens the session that it
- * names, also of a repository that is not shared; who was denied stays out all the same.
- */
-export function rightIn(
-  sessionId: string,
-  principalId: string,
-  { isShared, ...team }: TeamOfPerson & { isShared: boolean },
-): WatcherRight {
-  const right = watcherRight(principalId, team.orgId, team.env);
-  const invite = inviteTo(sessionId, principalId, team);
-  if (right === "none" || invite?.state === "removed") return "none";
-  if (invite) return "steer";
-  return isShared ? right : "none";
+/** A session, and whether its repository is shared with the team. */
+interface Hosted {
+  sessionId: string;
+  isShared: boolean;
 }
 
-function inviteTo(
-  sessionId: string,
-  principalId: string,
-  team: TeamOfPerson,
-): SentInvite | undefined {
-  const member = teammates(team).find((one) => one.principalId === principalId);
-  if (!member) return undefined;
-  return readSentInvites(team.env).find(
-    (invite) =>
-      invite.sessionId === sessionId && invite.orgId === team.orgId && isSamePerson(invite, member),
-  );
+/** What a teammate may do in one of this person's sessions. */
+type Rights = (principalId: string, session: Hosted) => WatcherRight;
+
+/**
+ * As this person's files say now. An invite opens the session that it names, also of a repository
+ * that is not shared; who was denied stays out all the same.
+ */
+export function readRights(team: TeamOfPerson): Rights {
+  const watchers = readWatchers(team.env);
+  const people = teammates(team);
+  const invites = readSentInvites(team.env).filter(({ orgId }) => orgId === team.orgId);
+  return (principalId, { sessionId, isShared }) => {
+    const right = rightOf(principalId, team.orgId, watchers);
+    const member = people.find((one) => one.principalId === principalId);
+    const invite = invites.find(
+      (one) => one.sessionId === sessionId && member && isSamePerson(one, member),
+    );
+    if (right === "none" || invite?.state === "removed") return "none";
+    if (invite) return "steer";
+    return isShared ? right : "none";
+  };
 }

@@ -6,6 +6,7 @@ import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts
 import { TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { z } from "zod";
 import { ActionError } from "../../actions/action.ts";
+import { UNREACHABLE } from "../words.ts";
 
 /** Under the service's address. The workspace header names the team. */
 export const RELAY_TEAM_PATH = "/v1/relay/team";
@@ -46,6 +47,5 @@ export async function fetchRelayTeam(
 }
 
 function unreachable(cause: unknown): never {
-  const sentence = "Quillmere could not be reached. Check the connection and try again.";
-  throw new ActionError("unavailable", sentence, 503, { cause });
+  throw new ActionError("unavailable", UNREACHABLE, 503, { cause });
 }
