@@ -38,7 +38,7 @@ export function tailAfter(
   sessionId: string,
   since: string | null,
 ): TailAnswer {
-  const { due, last } = placesAfter(context, sessionId, readCursor(since) ?? 0);
+  const { due, last } = placesAfter(context, sessionId, knownPlace(context, sessionId, since) ?? 0);
   return answer(context, sessionId, due, String(last));
 }
 
@@ -58,10 +58,9 @@ export function pageBefore(
 
 /** Everything after a cursor when that is little enough, else the newest page in its place. */
 export function pageSince(context: ReadContext, sessionId: string, since: string): TailPageAnswer {
-  const after = readCursor(since);
+  const after = knownPlace(context, sessionId, since);
   const { due, last, isWhole } = placesAfter(context, sessionId, after ?? 0);
-  const isUnknown = after === undefined || after > lastArrivalIn(context.sql, sessionId);
-  if (isUnknown || !isWhole) {
+  if (after === undefined || !isWhole) {
     return { ...pageBefore(context, sessionId, null), reset: true };
   }
   return { ...answer(context, sessionId, due, String(last)), olderCursor: null, reset: false };
@@ -165,6 +164,16 @@ function senderFor(context: ReadContext, { sessionId, agent }: MessageSentBy): A
           }
         : null,
   };
+}
+
+/** The place that a cursor names; nothing when it came from another log, perhaps one of before. */
+function knownPlace(
+  { sql }: ReadContext,
+  sessionId: string,
+  cursor: string | null,
+): number | undefined {
+  const place = readCursor(cursor);
+  return place !== undefined && place <= lastArrivalIn(sql, sessionId) ? place : undefined;
 }
 
 function readCursor(cursor: string | null): number | undefined {

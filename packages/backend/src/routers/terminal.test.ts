@@ -46,6 +46,11 @@ test("a tail goes on behind its cursor, and still brings a message that arrives 
   expect(textsOf(await tail(first.cursor))).toEqual(["earlier"]);
 });
 
+test("a cursor of a log that was replaced starts again, in place of waiting for its number", async () => {
+  await append(said(home.dana, sessionId, "one", "09:10"));
+  expect(textsOf(await tail("900000000"))).toEqual(["one"]);
+});
+
 test("pages go back through a long session, and the newest tells how its run stands", async () => {
   const runId = "run-1";
   const started = captured(home.dana, "quillmere.session.run_started", {
