@@ -7,18 +7,19 @@ export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
   deliversAt?: "step" | "turn";
 }
 
-/** Whether a message reaches the session's agent, and when. */
+/** Whether a message reaches the session's agent, and when: never after its owner's revocation. */
 export function reachOf(state: SessionState, live: boolean): Reach {
   if (!live) return { reach: "none" };
   if (isNative(state)) return { reach: "queue", deliversAt: "step" };
-  const consent = state.consent?.value ?? [];
-  if (consent.includes("step")) {
+  const consent = state.consent?.value;
+  if (consent?.length === 0) return { reach: "none" };
+  if (consent?.includes("step")) {
     return { reach: "boundary", waitsFor: "next_tool_call", deliversAt: "step" };
   }
   if (hasTerminal(state)) {
     return { reach: "boundary", waitsFor: "quiet_terminal", deliversAt: "turn" };
   }
-  return consent.length > 0
+  return consent
     ? { reach: "boundary", waitsFor: "turn_end", deliversAt: "turn" }
     : { reach: "none" };
 }

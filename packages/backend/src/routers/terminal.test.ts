@@ -179,4 +179,7 @@ test("messages wait for a hook, come once, and wait again when nobody confirms t
   );
   expect(await take()).toEqual([]);
   await expect(send("Hello?")).rejects.toThrow("does not take messages for its agent any more");
+  const wrapped = { sessionId, harness: "claude-code", terminalId: randomUUID() };
+  await append(captured(dana, "quillmere.session.terminal_attached", wrapped, "10:01"));
+  await expect(send("Anybody?")).rejects.toThrow("does not take messages for its agent any more");
 });
