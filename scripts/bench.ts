@@ -19,12 +19,15 @@ const wanted = process.argv[2] ?? "";
 
 await ensureBrowser();
 await buildPages();
+console.log("How long each takes, in times of its yardstick, which runs beside it:\n");
 for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
   const benchmark: Benchmark = await import(file);
   const { name, goal } = benchmark;
   const ratio = await ratioOf(benchmark);
-  const verdict = ratio <= goal ? "" : "   over its goal";
-  console.log(`${name.padEnd(64)} ${ratio.toFixed(2).padStart(7)} of at most ${goal}${verdict}`);
+  const verdict = ratio <= goal ? "" : "   too slow";
+  console.log(
+    `${name.padEnd(64)} ${ratio.toFixed(2).padStart(7)}   goal: at most ${goal}${verdict}`,
+  );
 }
 
 function benchmarkFiles(): string[] {
