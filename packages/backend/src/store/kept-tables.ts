@@ -16,11 +16,6 @@ export const KEPT_TABLES = `
     basis_event_id TEXT
   ) STRICT;
 
-  CREATE TABLE IF NOT EXISTS people (
-    principal_id TEXT PRIMARY KEY,
-    name TEXT
-  ) STRICT;
-
   CREATE TABLE IF NOT EXISTS taken_messages (
     event_id TEXT PRIMARY KEY,
     until INTEGER NOT NULL
