@@ -93,3 +93,17 @@ test.each([
   const { status } = session ?? {};
   expect([status?.state, status?.waitingFor].filter(Boolean).join(" ")).toBe(state);
 });
+
+test("a row stays small, whatever its session is called", () => {
+  const store = openStore(":memory:");
+  const pasted = `<system-reminder>${"Be brief. ".repeat(900)}</system-reminder>`;
+  const title = `${pasted}Sort the boats ${"by name and by length ".repeat(9000)}`;
+  const created = { sessionId, title, goal: title, agent: "claude-code" };
+  const events = [captured(admission, "quillmere.session.created", created)];
+  const { caller } = admission;
+  const input = { events, from: "capture" };
+  performWrite(store, { path: "log.append", input, workspace, caller, now: 0 });
+  const { sessions } = listSessions({ sql: store.sql, workspace, caller, now: 0 }, { limit: 1 });
+  expect(JSON.stringify(sessions).length).toBeLessThan(2000);
+  expect(sessions[0]?.displayTitle).toMatch(/^Sort the boats by name/);
+});

@@ -10,12 +10,15 @@ import type {
 } from "@quillmere/schema/procedures/session-records.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, SessionUpdate } from "@quillmere/schema/session-status.ts";
+import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import type { SessionState } from "./session-state.ts";
 import { oneLine } from "./transcript-facts.ts";
 
 /** Failing steps at the end of a transcript that mean the agent is stuck. */
 const STUCK_AFTER = 5;
+
+const TITLE_LENGTH = 300;
 
 /** What a row draws on besides the session's own events. */
 export interface RowSources {
@@ -57,7 +60,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
   const idle: SessionRow = {
     sessionId: sources.sessionId,
     entityId: sources.sessionId,
-    displayTitle: state.name?.value ?? conclusion?.label ?? state.title?.value ?? null,
+    displayTitle: state.name?.value ?? conclusion?.label ?? shortTitle(state.title?.value) ?? null,
     startedAt: state.created?.at ?? state.lastEventAt ?? "",
     lastEventAt: state.lastEventAt ?? null,
     live: false,
@@ -134,8 +137,8 @@ function attributesOf(state: SessionState): SessionAttributes {
   const { created, moved } = state;
   const known: SessionAttributes = {
     name: state.name?.value ?? undefined,
-    title: state.title?.value,
-    goal: created?.goal,
+    title: shortTitle(state.title?.value),
+    goal: shortTitle(created?.goal),
     agent: created?.agent,
     repository: repositoryOf(state),
     captureMovedTo: moved?.value.to,
@@ -145,6 +148,12 @@ function attributesOf(state: SessionState): SessionAttributes {
     teamEntityId: state.teamId?.value ?? undefined,
   };
   return Object.fromEntries(Object.entries(known).filter(([, value]) => value !== undefined));
+}
+
+/** Lists are read all the time. A title is as long as its harness likes, with markup around it. */
+function shortTitle(title: string | undefined): string | undefined {
+  const isLong = title !== undefined && title.length > TITLE_LENGTH;
+  return isLong ? cleanSessionTitle(title).slice(0, TITLE_LENGTH) : title;
 }
 
 function waitingOnOf(
