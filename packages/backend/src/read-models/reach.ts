@@ -1,6 +1,5 @@
 import type { SessionRecord } from "@quillmere/schema/procedures/session-records.ts";
-import { isNative } from "./session-row.ts";
-import type { SessionState } from "./session-state.ts";
+import { isNative, type SessionState } from "./session-state.ts";
 
 export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
   /** After the agent's current step, or when its turn ends. */

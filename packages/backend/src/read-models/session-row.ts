@@ -1,5 +1,4 @@
 import { jobSubject } from "@quillmere/schema/activity.ts";
-import { LAUNCHED_AGENT_SUFFIX, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { Distillate } from "@quillmere/schema/distillate.ts";
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import type {
@@ -8,15 +7,13 @@ import type {
   SessionRow,
   WaitingOn,
 } from "@quillmere/schema/procedures/session-records.ts";
-import { finishedEnding } from "@quillmere/schema/session-ending.ts";
-import type { SessionStatus, SessionUpdate } from "@quillmere/schema/session-status.ts";
+import type { SessionUpdate } from "@quillmere/schema/session-status.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { latestRun, openRun } from "./run-facts.ts";
+import { lastEnding } from "./session-endings.ts";
 import type { SessionState } from "./session-state.ts";
+import { idleStatus, liveStatus, whatItWaitsFor } from "./session-status.ts";
 import { oneLine } from "./transcript-facts.ts";
-
-/** Failing steps at the end of a transcript that mean the agent is stuck. */
-const STUCK_AFTER = 5;
 
 const TITLE_LENGTH = 300;
 
@@ -42,20 +39,14 @@ export interface StoredRow {
   jobs: BackgroundJob[];
 }
 
-/** Started by Quillmere, which can also stop it. */
-export function isNative(state: SessionState): boolean {
-  const agent = state.created?.agent ?? "";
-  return agent === NATIVE_SESSION_AGENT || agent.endsWith(LAUNCHED_AGENT_SUFFIX);
-}
-
 export function storedRow(state: SessionState, sources: RowSources): StoredRow {
   const { distillate, update = null } = sources;
   const conclusion = distillate?.status === "ok" ? distillate : undefined;
-  const ending = endingOf(state, sources.heardAt);
+  const ending = lastEnding(state, sources.heardAt);
   const { answer } = state.transcript;
   const attributes = attributesOf(state);
   const jobs = openRun(state)?.background?.value ?? [];
-  const waitingOn = waitingOnOf(state, sources.openAsks, jobs);
+  const waitingOn = whatItWaitsFor(state, sources.openAsks, jobs);
   const status = { pr: state.pullRequests.at(-1) ?? null, update };
   const idle: SessionRow = {
     sessionId: sources.sessionId,
@@ -98,27 +89,6 @@ export function jobsPill(jobs: readonly BackgroundJob[]): string {
     : "In the background";
 }
 
-interface Ending {
-  at: string;
-  reason: string | null;
-  detail?: string;
-}
-
-/** The session's own ending, unless its agent was at work again later. */
-export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
-  const { ended, lifeAt } = state;
-  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && ended && at > ended.at);
-  return ended && !isOver ? { at: ended.at, reason: ended.value } : undefined;
-}
-
-/** As lists tell it, the end of a session's last run counts too. Only another run undoes that. */
-function endingOf(state: SessionState, heardAt?: string): Ending | undefined {
-  const ofSession = sessionEnding(state, heardAt);
-  const run = isNative(state) ? latestRun(state)?.ended : undefined;
-  if (!run || run.value.reason === "session_ended") return ofSession;
-  return ofSession && ofSession.at >= run.at ? ofSession : { at: run.at, ...run.value };
-}
-
 export function repositoryOf(state: SessionState): string | undefined {
   return (
     latestRun(state)?.started?.repository ??
@@ -156,74 +126,8 @@ function shortTitle(title: string | undefined): string | undefined {
   return isLong ? cleanSessionTitle(title).slice(0, TITLE_LENGTH) : title;
 }
 
-function waitingOnOf(
-  state: SessionState,
-  openAsks: readonly WaitingOn[],
-  jobs: readonly BackgroundJob[],
-): WaitingOn | undefined {
-  const tip = state.transcript.tip?.value;
-  const [ask] = openAsks;
-  if (ask) return ask;
-  if (tip?.kind === "calls" && tip.asks) return tip.asks;
-  const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
-  return handedBack && jobs.length === 0 ? "turn" : undefined;
-}
-
 function activityLineOf({ transcript }: SessionState): string | undefined {
   const tip = transcript.tip?.value;
   if (tip?.kind === "calls") return tip.label;
   return transcript.answer && oneLine(transcript.answer.value, 160);
-}
-
-function liveStatus(
-  state: SessionState,
-  waitingOn: WaitingOn | undefined,
-  jobs: readonly BackgroundJob[],
-  rest: Pick<SessionStatus, "pr" | "update">,
-): SessionStatus {
-  const tip = state.transcript.tip?.value;
-  const watchesCi =
-    jobs.some(({ kind }) => kind === "ci") || (tip?.kind === "calls" && tip.watchesCi);
-  const status = { waitingFor: null, reason: null, ...rest };
-  if (waitingOn && waitingOn !== "turn") {
-    return { ...status, state: "waiting", waitingFor: waitingOn };
-  }
-  if (watchesCi) return { ...status, state: "ci" };
-  const failures = failuresAtTheEnd(state);
-  if (failures.length >= STUCK_AFTER) {
-    return { ...status, state: "stuck", reason: failures.at(-1) ?? null };
-  }
-  if (waitingOn !== "turn") return { ...status, state: "working" };
-  return hasNewPullRequest(state)
-    ? { ...status, state: "pr_ready" }
-    : { ...status, state: "waiting", waitingFor: "turn" };
-}
-
-function idleStatus(
-  state: SessionState,
-  ending: Ending | undefined,
-  concluded: boolean,
-  rest: Pick<SessionStatus, "pr" | "update">,
-): SessionStatus | null {
-  const status = { waitingFor: null, reason: null, ...rest };
-  const finished = finishedEnding({
-    movedTo: state.moved?.value.to,
-    endedAt: ending?.at,
-    endedReason: ending?.reason,
-  });
-  if (finished?.reason === "error") {
-    return { ...status, state: "failed", reason: ending?.detail?.slice(0, 200) ?? null };
-  }
-  return finished || concluded ? { ...status, state: "done" } : null;
-}
-
-function failuresAtTheEnd({ transcript }: SessionState): string[] {
-  const lastSuccess = transcript.steps.findLastIndex(({ failure }) => failure === null);
-  return transcript.steps.slice(lastSuccess + 1).map(({ failure }) => failure ?? "");
-}
-
-/** Opened since the person's last words. */
-function hasNewPullRequest({ pullRequests, transcript }: SessionState): boolean {
-  const newest = pullRequests.at(-1);
-  return newest !== undefined && newest.eventId > (transcript.prompt?.id ?? "");
 }

@@ -9,8 +9,8 @@ import { participantsOf } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { openRun } from "./run-facts.ts";
 import { grantedReaders } from "./session-readers.ts";
-import { isNative, repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
-import { emptySession, foldSession, type SessionState } from "./session-state.ts";
+import { repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
+import { emptySession, foldSession, isNative, type SessionState } from "./session-state.ts";
 
 /**
  * One row for each session, finished but for what changes without an event. Lists walk the index

@@ -1,3 +1,4 @@
+import { LAUNCHED_AGENT_SUFFIX, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import { isSignOfLife } from "@quillmere/schema/tail.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -49,6 +50,12 @@ export interface SessionState {
   /** The newest sign that the agent was at work. */
   lifeAt?: string;
   pullRequests: SessionPullRequest[];
+}
+
+/** Started by Quillmere, which can also stop it. */
+export function isNative(state: SessionState): boolean {
+  const agent = state.created?.agent ?? "";
+  return agent === NATIVE_SESSION_AGENT || agent.endsWith(LAUNCHED_AGENT_SUFFIX);
 }
 
 /** What people call a session: the name that somebody gave it, else its newest title. */

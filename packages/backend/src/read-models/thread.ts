@@ -12,7 +12,7 @@ import { reachOf } from "./reach.ts";
 import { restoredInput } from "./restored-inputs.ts";
 import { openRun } from "./run-facts.ts";
 import { canOpenSession } from "./session-access.ts";
-import { sessionEnding } from "./session-row.ts";
+import { sessionEnding } from "./session-endings.ts";
 import { sessionState } from "./session-rows.ts";
 import { emptySession, type SessionState, titleOf } from "./session-state.ts";
 

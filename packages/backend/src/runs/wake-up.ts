@@ -3,8 +3,8 @@ import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.
 import { HARNESSES } from "@quillmere/session-runtime/harnesses.ts";
 import { machine, machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
-import { isNative, repositoryOf } from "../read-models/session-row.ts";
-import type { SessionState } from "../read-models/session-state.ts";
+import { repositoryOf } from "../read-models/session-row.ts";
+import { isNative, type SessionState } from "../read-models/session-state.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 

@@ -5,7 +5,7 @@ import { namesIn } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
-import { isNative } from "../read-models/session-row.ts";
+import { isNative } from "../read-models/session-state.ts";
 import { wakeUp } from "../runs/wake-up.ts";
 
 /** What a page needs first of the session that an id, or the beginning of one, names. */

@@ -1,0 +1,23 @@
+import { latestRun } from "./run-facts.ts";
+import { isNative, type SessionState } from "./session-state.ts";
+
+export interface Ending {
+  at: string;
+  reason: string | null;
+  detail?: string;
+}
+
+/** The session's own ending, unless its agent was at work again later. */
+export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
+  const { ended, lifeAt } = state;
+  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && ended && at > ended.at);
+  return ended && !isOver ? { at: ended.at, reason: ended.value } : undefined;
+}
+
+/** As lists tell it, the end of a session's last run counts too. Only another run undoes that. */
+export function lastEnding(state: SessionState, heardAt?: string): Ending | undefined {
+  const ofSession = sessionEnding(state, heardAt);
+  const run = isNative(state) ? latestRun(state)?.ended : undefined;
+  if (!run || run.value.reason === "session_ended") return ofSession;
+  return ofSession && ofSession.at >= run.at ? ofSession : { at: run.at, ...run.value };
+}
