@@ -37,7 +37,8 @@ export function foldRun(state: SessionState, event: StoredEvent): void {
   switch (event.type) {
     case "quillmere.session.run_requested": {
       const { requestId, runtimeId, repository } = event.payload;
-      const request = { requestId, runtimeId, repository: repository.fullName };
+      const { arrival } = event;
+      const request = { requestId, runtimeId, repository: repository.fullName, arrival };
       state.request = latest(state.request, event, request);
       break;
     }
@@ -47,6 +48,7 @@ export function foldRun(state: SessionState, event: StoredEvent): void {
     case "quillmere.session.run_started": {
       const { runId, placement, harness, leaseTtlMs, repository } = event.payload;
       const local = placement.kind === "local" ? placement : undefined;
+      state.startArrival = Math.max(state.startArrival ?? 0, event.arrival);
       runOf(state, runId).started = {
         at: event.occurredAt,
         id: event.id,

@@ -7,10 +7,14 @@ export interface Ending {
   detail?: string;
 }
 
-/** The session's own ending, unless its agent was at work again later. */
+/**
+ * The session's own ending, unless its agent was at work again later. `heardAt` is when the machine
+ * of a captured session last reported it; one of ours goes on with another run only.
+ */
 export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
   const { ended, lifeAt } = state;
-  const isOver = [lifeAt, heardAt].some((at) => at !== undefined && ended && at > ended.at);
+  const signs = isNative(state) ? [lifeAt] : [lifeAt, heardAt];
+  const isOver = signs.some((at) => at !== undefined && ended && at > ended.at);
   return ended && !isOver ? { at: ended.at, reason: ended.value } : undefined;
 }
 

@@ -19,7 +19,7 @@ import { emptySession, foldSession, isNative, type SessionState } from "./sessio
  * conversation that only its "holder" sees.
  */
 export const sessionRows: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE session_rows (
       session_id TEXT PRIMARY KEY,

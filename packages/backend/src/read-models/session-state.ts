@@ -36,10 +36,12 @@ export interface SessionState {
   localTeam?: Latest<string | null>;
   /** Where its hooks may hand messages over; empty after a revocation. */
   consent?: Latest<string[]>;
-  /** Messages from before the latest revocation are never handed over. */
-  revokedAt?: string;
+  /** Where the log holds the latest revocation: messages from before are never handed over. */
+  revocation?: number;
   terminals: Record<string, "attached" | "detached">;
-  request?: Latest<{ requestId: string; runtimeId: string; repository: string }>;
+  request?: Latest<{ requestId: string; runtimeId: string; repository: string; arrival: number }>;
+  /** Where the log holds the start of a run that came last. */
+  startArrival?: number;
   declined: string[];
   runs: Record<string, RunFacts>;
   /** By type: where the log holds the newest event that tells how the session stands. */
@@ -153,7 +155,7 @@ function foldPresence(state: SessionState, event: StoredEvent): void {
       break;
     case "quillmere.session.steering_revoked":
       state.consent = latest(state.consent, event, []);
-      state.revokedAt = laterTime(state.revokedAt, event.occurredAt);
+      state.revocation = Math.max(state.revocation ?? 0, event.arrival);
       break;
     case "quillmere.session.terminal_attached":
       state.terminals[event.payload.terminalId] ??= "attached";

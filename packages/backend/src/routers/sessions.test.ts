@@ -435,3 +435,31 @@ test("telling a session's sharing, name or readers again writes nothing", async 
   };
   expect(await tell()).toBe(await tell());
 });
+
+test("a machine whose clock is behind takes a run once, and its end is told", async () => {
+  const { backend, clock, dana } = home;
+  const wanted = { ...draft, idempotencyKey: "slow clock" };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const slow = (event: NewEvent): NewEvent => {
+    const time = Date.parse(event.occurredAt) - 30_000;
+    return { ...event, occurredAt: new Date(time).toISOString() };
+  };
+  const runId = "run-of-a-slow-clock";
+  const poll = (runs: string[]) =>
+    backend.call("runtimes.poll", { runtimeId: RUNTIME, accepting: true, runs }, dana);
+  await append([slow(runStarted(sessionId, runId))], "runtime");
+  clock.now += 5000;
+  await poll([runId]);
+  clock.now += 5000;
+  const ended = { sessionId, runId, reason: "session_ended" } as const;
+  const events = [
+    now("quillmere.session.run_ended", ended),
+    now("quillmere.session.ended", { sessionId, reason: "exit" }),
+  ];
+  await append(events.map(slow), "runtime");
+  const { requests } = await poll([]);
+  expect(requests.map((event) => event.sessionId)).not.toContain(sessionId);
+  const { sessions } = await backend.call("sessions.list", {}, dana);
+  const row = sessions.find((session) => session.sessionId === sessionId);
+  expect([row?.status?.state, row?.attributes.endedReason]).toEqual(["done", "exit"]);
+});

@@ -18,18 +18,16 @@ interface Handover {
   harness: string;
 }
 
-/** What a hook may hand its agent now: nothing while the owner's consent is withdrawn. */
+/** What a hook may hand its agent now. */
 export function takeMessages(
   context: WriteContext,
   { sessionId }: Handover,
 ): { messages: WaitingMessage[] } {
   if (!isOwnSession(context, sessionId)) throw notFound();
   const { sql, now } = context;
-  const state = sessionState(sql, sessionId);
-  if (!state?.consent?.value.length) return { messages: [] };
-  const messages = undelivered(sql, sessionId)
-    .map((arrival) => waitingMessage(context, arrival, state.revokedAt))
-    .filter((message) => message !== undefined);
+  const messages = waitingPlaces(sql, sessionId).flatMap(
+    (arrival) => waitingMessage(context, arrival) ?? [],
+  );
   const free = messages.filter(({ eventId }) => !isTaken(context, eventId));
   for (const { eventId } of free) {
     sql.run`INSERT OR REPLACE INTO taken_messages VALUES (${eventId}, ${now + TAKEN_FOR_MS})`;
@@ -43,14 +41,7 @@ export function messagesWait(sql: Sql, now: number): boolean {
   const sessions = sql.all<{ session_id: string }>`
     SELECT DISTINCT session_id FROM messages_to_agents JOIN liveness USING (session_id)
     WHERE delivered = 0 AND arrival IS NOT NULL AND live_until > ${now}`;
-  return sessions.some(({ session_id: sessionId }) => {
-    const state = sessionState(sql, sessionId);
-    if (!state?.consent?.value.length) return false;
-    return undelivered(sql, sessionId).some((arrival) => {
-      const postedAt = eventAt(sql, arrival)?.occurredAt ?? "";
-      return postedAt > (state.revokedAt ?? "");
-    });
-  });
+  return sessions.some(({ session_id: sessionId }) => waitingPlaces(sql, sessionId).length > 0);
 }
 
 /** Writes the receipts of messages that a hook really printed. */
@@ -79,14 +70,16 @@ export function handedMessages(
   return null;
 }
 
-function waitingMessage(
-  context: WriteContext,
-  arrival: number,
-  revokedAt: string | undefined,
-): WaitingMessage | undefined {
+/** Nothing while the owner's consent is withdrawn, and never what was written before. */
+function waitingPlaces(sql: Sql, sessionId: string): number[] {
+  const state = sessionState(sql, sessionId);
+  if (!state?.consent?.value.length) return [];
+  return undelivered(sql, sessionId).filter((arrival) => arrival > (state.revocation ?? 0));
+}
+
+function waitingMessage(context: WriteContext, arrival: number): WaitingMessage | undefined {
   const event = eventAt(context.sql, arrival);
   if (event?.type !== "quillmere.session.message_posted") return undefined;
-  if (revokedAt !== undefined && event.occurredAt <= revokedAt) return undefined;
   return {
     messageId: event.payload.messageId,
     eventId: event.id,
