@@ -5,7 +5,7 @@ import { credentialsPath, readCredentials } from "@quillmere/auth-client/credent
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import { ActionError, type ActionRequest, type Actions } from "../actions/action.ts";
-import { markInviteOpened, type ReceivedInvite, readReceivedInvites } from "./session-invites.ts";
+import { markInviteOpened, readReceivedInvites } from "./session-invites.ts";
 import type { TeamLayer } from "./team-layer.ts";
 import type { TeamLayers } from "./team-layers.ts";
 
@@ -110,14 +110,11 @@ function receivedInvites(env: Environment, layers: TeamLayers) {
   const userId = readCredentials(credentialsPath(env))?.userId;
   const heard = layers.all.flatMap((layer) => layer.heard.rows());
   const own = readReceivedInvites(env).filter((invite) => invite.userId === userId);
-  return own.map(({ inviteId, sessionId, openedAt, title, live, from }: ReceivedInvite) => {
-    const now = heard.find((session) => session.sessionId === sessionId)?.state;
-    const state = now ?? (live ? "offline" : "ended");
+  return own.map(({ inviteId, sessionId, openedAt, title, live, from }) => {
+    const known = heard.find((session) => session.sessionId === sessionId)?.state;
+    const state = known ?? (live ? "offline" : "ended");
     const { principalId, name: fromName } = from;
-    const isLive = state !== "ended";
-    return {
-      ...{ inviteId, sessionId, openedAt, fromName, title },
-      ...{ live: isLive, state, from: { principalId } },
-    };
+    const session = { sessionId, title, live: state !== "ended", state };
+    return { inviteId, openedAt, fromName, from: { principalId }, ...session };
   });
 }

@@ -68,6 +68,7 @@ export class Guests {
     }));
   }
 
+  /** Settles when the teammate has left again. */
   async join(device: TeamDevice, { requestId, sessionId }: MessageOf<"session.join">) {
     const admitted = await this.#admit(device, sessionId);
     // An earlier join of the same computer is over, whatever came of this one.
@@ -81,7 +82,11 @@ export class Guests {
     const { news, ...rest } = admitted;
     const guest = { ...rest, device, sessionId, requestId, stopping: new AbortController() };
     this.#guests.add(guest);
-    if (await this.#tellRight(guest, guest.canSteer)) void this.#serve(guest, news);
+    try {
+      if (await this.#tellRight(guest, guest.canSteer)) await this.#serve(guest, news);
+    } finally {
+      this.#drop(guest);
+    }
   }
 
   /** Posts the words as the teammate's own. */

@@ -39,6 +39,8 @@ export interface OwnSessionsOptions {
 /** This person's sessions on this computer, as far as a team's members may read them. */
 export class OwnSessions {
   readonly #options: OwnSessionsOptions;
+  /** By session: the files that it edits, and how many these were. */
+  readonly #editing = new Map<string, { count: number; files: string[] }>();
 
   constructor(options: OwnSessionsOptions) {
     this.#options = options;
@@ -96,8 +98,21 @@ export class OwnSessions {
       (session) =>
         !told.has(session.sessionId) && starterOf(session) === owner && this.#hasJustEnded(session),
     );
-    const running = rows.map(async (row) => this.#toldSession(row, await filesOf(row, store)));
+    const running = rows.map(async (row) =>
+      this.#toldSession(row, await this.#filesOf(row, store)),
+    );
     return [...(await Promise.all(running)), ...others.map((one) => this.#endedSession(one))];
+  }
+
+  /** A row names a few of the files only. All of them are asked for when there are more of them. */
+  async #filesOf({ sessionId, files }: AttentionRow, store: StoreCalls): Promise<string[]> {
+    if (files.count <= files.sample.length) return files.sample;
+    const known = this.#editing.get(sessionId);
+    if (known?.count === files.count) return known.files;
+    const changes = await store.query("sessions.changes", { sessionId });
+    const paths = changes.files.slice(0, 200).map(({ path }) => path.slice(0, 1000));
+    this.#editing.set(sessionId, { count: files.count, files: paths });
+    return paths;
   }
 
   #hasJustEnded({ live, attributes }: SessionRow): boolean {
@@ -147,11 +162,4 @@ export class OwnSessions {
 
 function starterOf({ participants }: SessionRow): string | undefined {
   return participants.find(({ role }) => role === "starter")?.principalId;
-}
-
-/** A row names a few of the files that its session changed. */
-async function filesOf({ sessionId, files }: AttentionRow, store: StoreCalls): Promise<string[]> {
-  if (files.count <= files.sample.length) return files.sample;
-  const changes = await store.query("sessions.changes", { sessionId });
-  return changes.files.slice(0, 200).map(({ path }) => path.slice(0, 1000));
 }

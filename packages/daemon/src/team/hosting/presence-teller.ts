@@ -72,7 +72,7 @@ export class PresenceTeller {
       v: 1,
       at: new Date(now).toISOString(),
       expiresAt: new Date(now + HOLDS_MS).toISOString(),
-      person: { id: principalId, name },
+      person: { id: principalId, name: name?.slice(0, 200) ?? null },
       sessions: asManyAsFit(sessions),
     };
     const isTaken = await this.#options.send(device, { type: "team.attention", presence });

@@ -44,9 +44,8 @@ export class SharedRepositories {
 
   /** The person said yes, the repository belongs to this team, and the team allows it. */
   async includes(root: string): Promise<boolean> {
-    const { env, orgId, policy } = this.#options;
-    const isTeams = !localPerTeamMode(env) || localRepositoryWorkspaces(root, env).includes(orgId);
-    if (!isTeams || !sharingAnswer(root, env)) return false;
+    const { env, policy } = this.#options;
+    if (!sharingAnswer(root, env) || !this.#belongsToTeam(root)) return false;
     const decided = policy();
     if (!decided) return NO_POLICY_REPO_DEFAULTS.shareable;
     const key = await this.#remoteKey(root);
@@ -56,6 +55,16 @@ export class SharedRepositories {
   close(): void {
     this.#positions?.close();
     this.#positions = undefined;
+  }
+
+  /** In doubt it does not. */
+  #belongsToTeam(root: string): boolean {
+    const { env, orgId } = this.#options;
+    try {
+      return !localPerTeamMode(env) || localRepositoryWorkspaces(root, env).includes(orgId);
+    } catch {
+      return false;
+    }
   }
 
   #rootOf(sessionId: string): string | undefined {

@@ -107,7 +107,8 @@ export class SealedPost {
     const sentAt = new Date(now()).toISOString();
     const note = JSON.stringify({ type: "handshake", sentAt } satisfies RelayHandshakeNote);
     const context = this.#context(this.#options.device, device);
-    const opening = openChannel(key, peer, { context, note });
+    const opening = openingTo(key, peer, { context, note });
+    if (!opening) return undefined;
     const sender = newIndex();
     const answered = Promise.withResolvers<{ key: Buffer; receiver: string } | undefined>();
     const channel = { opening, answered, sender, count: 0 };
@@ -186,6 +187,15 @@ type EnvelopePart =
   | { kind: "init"; sender: string; body: string }
   | { kind: "resp"; sender: string; receiver: string; body: string }
   | { kind: "data"; receiver: string; counter: number; body: string };
+
+/** Nothing for a key that somebody registered and that is none. */
+function openingTo(...given: Parameters<typeof openChannel>): Opening | undefined {
+  try {
+    return openChannel(...given);
+  } catch {
+    return undefined;
+  }
+}
 
 function newIndex(): string {
   return randomBytes(8).toString("base64url");
