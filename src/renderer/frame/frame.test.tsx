@@ -4,7 +4,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-libra
 import { afterEach, expect, test, vi } from "vitest";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
-import { cloudState, harbour, localState } from "../lib/test-state.ts";
+import { cloudState, fernhill, harbour, localState } from "../lib/test-state.ts";
 import { App } from "../shell/app.tsx";
 import { type BridgeMembers, TestBridge } from "../test-bridge.ts";
 
@@ -80,6 +80,20 @@ test("a workspace's new name is kept while it is refused, and Escape leaves one 
   press("Enter");
   await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
   expect(renameHostedWorkspace).toHaveBeenLastCalledWith("Tideworks");
+});
+
+test("the workspace menu keeps the focus when the list of workspaces comes late", () => {
+  const background = openWindow(cloudState());
+  fireEvent.click(screen.getByTestId("workspace-switcher"));
+  screen.getByRole("menuitemradio", { name: /^Cloud/ }).focus();
+  const hostedWorkspaces = [fernhill, harbour].map((workspace) => ({
+    ...workspace,
+    role: null,
+    signIn: workspace === fernhill,
+  }));
+  act(() => void background.publish({ hostedWorkspaces }));
+  press("ArrowDown");
+  expect(document.activeElement?.textContent).toMatch(/^Fernhill/);
 });
 
 test("while Local is set up the dialog stays and shows the last lines; a failure can be left", async () => {

@@ -1,5 +1,5 @@
 import { Check } from "lucide-react";
-import type { KeyboardEvent, ReactNode } from "react";
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { isTextField } from "../keyboard/typing.ts";
 import { PlaceIcon, type PlaceKind } from "../marks/place-icon.tsx";
@@ -94,16 +94,25 @@ export const MenuSeparator = () => <hr className={styles.separator} />;
 
 /** The items of a menu that may hold a field too. Arrow keys move between them, as Tab does. */
 export function MenuItems({ label, children }: { label: string; children: ReactNode }) {
+  const menu = useRef<HTMLDivElement>(null);
+  // An item that goes while the menu is open takes the focus with it.
+  useLayoutEffect(() => {
+    if (menu.current && document.activeElement === document.body) itemsOf(menu.current)[0]?.focus();
+  });
   return (
-    <div role="menu" aria-label={label} className={styles.menu} onKeyDown={moveByKey}>
+    <div ref={menu} role="menu" aria-label={label} className={styles.menu} onKeyDown={moveByKey}>
       {children}
     </div>
   );
 }
 
+const itemsOf = (menu: HTMLElement) => [
+  ...menu.querySelectorAll<HTMLElement>("[role^='menuitem']"),
+];
+
 function moveByKey(event: KeyboardEvent<HTMLElement>): void {
   if (isTextField(event.target)) return;
-  const items = [...event.currentTarget.querySelectorAll<HTMLElement>("[role^='menuitem']")];
+  const items = itemsOf(event.currentTarget);
   const at = items.findIndex((item) => item.matches(":focus"));
   const next = {
     ArrowDown: (at + 1) % items.length,
