@@ -1,16 +1,15 @@
-import {
-  type Contract,
-  contract,
-  type MachineContract,
-  machineContract,
-  type PathAnswer,
-  type PathInput,
+import type {
+  Contract,
+  MachineContract,
+  PathAnswer,
+  PathInput,
 } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, MainContext, Workspace } from "./context.ts";
 import { ActivityBoard } from "./live/activity-board.ts";
 import { Tickets } from "./live/tickets.ts";
 import type { Ports } from "./ports.ts";
 import { Refusal } from "./refusal.ts";
+import { PROCEDURES } from "./routers/procedures.ts";
 import { handlerOf } from "./routers/routers.ts";
 import { APPEND, SWEEP } from "./routers/store.ts";
 import type { Call } from "./store/call.ts";
@@ -30,8 +29,6 @@ export interface StreamPass extends Admission {
 }
 
 type Both = Contract & MachineContract;
-
-const PROCEDURES = new Map(Object.entries({ ...contract, ...machineContract }));
 
 export interface BackendOptions {
   ports: Ports;
@@ -109,6 +106,20 @@ export class Backend {
     const answer = await store.perform<Answer>(call);
     handler.after?.(context, checked, answer);
     return answer;
+  }
+
+  /**
+   * A call from another thread of the program, with its input and its answer as JSON. This thread
+   * only passes them on where it can, so that an import never holds up its answers.
+   */
+  async performText(path: string, input: string, admission: Admission): Promise<string> {
+    const { place, after } = handlerOf(path);
+    if (after || place === "main" || place === "open") {
+      const answer: unknown = await this.perform(path, JSON.parse(input), admission);
+      return JSON.stringify(answer ?? null);
+    }
+    const { store, workspace, caller, now } = await this.contextFor(admission);
+    return store.performText({ path, input, workspace, caller, now });
   }
 
   /** Finishes what was taken on and closes every store. */

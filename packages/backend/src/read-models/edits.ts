@@ -30,8 +30,9 @@ export const edits: ReadModel = {
     ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
+    const others = new Set<string>();
     for (const event of events) {
-      if (event.type === "quillmere.session.message_posted") foldPosted(sql, event);
+      if (event.type === "quillmere.session.message_posted") foldPosted(sql, event, others);
     }
   },
 };
@@ -79,17 +80,21 @@ export function changesOfCall(sql: Sql, call: EditCall): FileChange[] {
   return withResultCreated(patched, result.created).map((change) => ({ ...change, outcome: "ok" }));
 }
 
-function foldPosted(sql: Sql, { payload, occurredAt, arrival }: Posted): void {
+/** Most calls edit nothing: `others` holds those that just came, whose results tell nothing here. */
+function foldPosted(sql: Sql, { payload, occurredAt, arrival }: Posted, others: Set<string>): void {
   const { sessionId, agent, blocks = [] } = payload;
   for (const block of blocks) {
     if (block.kind === "tool_use") {
       const paths = fileChangesFromBlocks(agent, [block]).map(({ path }) => path);
-      if (paths.length === 0) continue;
+      if (paths.length === 0) {
+        others.add(block.toolUseId);
+        continue;
+      }
       sql.run`
         INSERT INTO edit_calls (session_id, tool_use_id, called_at, arrival, paths)
         VALUES (${sessionId}, ${block.toolUseId}, ${occurredAt}, ${arrival},
           ${JSON.stringify(paths)}) ON CONFLICT DO NOTHING`;
-    } else if (block.kind === "tool_result") {
+    } else if (block.kind === "tool_result" && !others.has(block.toolUseId)) {
       sql.run`
         UPDATE edit_calls SET result_arrival = ${arrival}, failed = ${block.isError ? 1 : 0}
         WHERE session_id = ${sessionId} AND tool_use_id = ${block.toolUseId}

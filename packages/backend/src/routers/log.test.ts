@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { Refusal } from "../refusal.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
@@ -122,4 +123,17 @@ test("what a teammate shares can neither write into my sessions nor start a run 
   expect(answer).toMatchObject({ inserted: 2, refused: [{ id: events[2]?.id }] });
   const poll = { runtimeId, accepting: true, runs: [] };
   expect((await backend.call("runtimes.poll", poll, dana)).requests).toEqual([]);
+});
+
+test("a call that travels as text is checked and answered like any other", async () => {
+  const { backend, dana } = home;
+  const sessionId = randomUUID();
+  const events = [captured(dana, "quillmere.session.created", { sessionId, title: "Work" })];
+  const ask = (path: string, input: object) =>
+    backend.performText(path, JSON.stringify(input), dana);
+  const added = await ask("log.append", { events, from: "capture" });
+  expect(JSON.parse(added)).toEqual({ inserted: 1, duplicate: 0, refused: [] });
+  await expect(ask("log.append", { events: [], from: "capture" })).rejects.toThrow();
+  await expect(ask("log.read", { sessionId: randomUUID() })).rejects.toThrow(Refusal);
+  expect(JSON.parse(await ask("terminal.tail", { sessionId }))).toMatchObject({ messages: [] });
 });

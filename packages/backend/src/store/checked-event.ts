@@ -3,7 +3,18 @@ import { isEventType, type LoggedEvent, payloadSchemaOf } from "@quillmere/schem
 import { z } from "zod";
 import type { Workspace } from "../context.ts";
 
+/** What the log itself does not know: a machine need not know the ids that its workspace has here. */
+const GivenEnvelope = EventEnvelope.omit({
+  tenantId: true,
+  workspaceId: true,
+  ingestedAt: true,
+  payload: true,
+});
+
 const OfSession = z.object({ sessionId: z.guid() });
+
+/** As "2026-11-04T09:30:12.000Z": all times of the store have this length and compare as text. */
+const TIME_LENGTH = 24;
 
 export type CheckedEvent = { event: LoggedEvent } | { id: string | null; reason: string };
 
@@ -12,23 +23,28 @@ export type CheckedEvent = { event: LoggedEvent } | { id: string | null; reason:
  * workspace, and its time has the one form of the store.
  */
 export function checkedEvent(given: unknown, workspace: Workspace, now: number): CheckedEvent {
-  const id = idOf(given);
   const { tenantId, workspaceId } = workspace;
-  const ingestedAt = new Date(now).toISOString();
-  const envelope = EventEnvelope.safeParse({ ...Object(given), tenantId, workspaceId, ingestedAt });
-  if (!envelope.success) return { id, reason: firstIssue(envelope.error) };
-  // A machine need not know the ids that its workspace has here.
-  const inWorkspace = { ...Object(envelope.data.payload), workspaceId };
-  const payload = payloadSchemaOf(envelope.data.type)?.safeParse(inWorkspace);
-  if (!payload) return { id, reason: `The log knows no event "${envelope.data.type}".` };
+  const envelope = GivenEnvelope.safeParse(given);
+  if (!envelope.success) return { id: idOf(given), reason: firstIssue(envelope.error) };
+  const { id, type } = envelope.data;
+  const payload = payloadSchemaOf(type)?.safeParse({ ...Object(given).payload, workspaceId });
+  if (!payload) return { id, reason: `The log knows no event "${type}".` };
   if (!payload.success) return { id, reason: firstIssue(payload.error) };
   const event = {
     ...envelope.data,
+    tenantId,
+    workspaceId,
+    ingestedAt: new Date(now).toISOString(),
     payload: payload.data,
     sessionId: envelope.data.sessionId ?? OfSession.safeParse(payload.data).data?.sessionId,
-    occurredAt: new Date(envelope.data.occurredAt).toISOString(),
+    occurredAt: storeTime(envelope.data.occurredAt),
   };
   return hasItsRecord(event) ? { event } : { id, reason: "The event has no record." };
+}
+
+function storeTime(time: string): string {
+  const isStores = time.length === TIME_LENGTH && time.endsWith("Z");
+  return isStores ? time : new Date(time).toISOString();
 }
 
 /** True of events whose payload has just passed the record of their type. */

@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
@@ -11,7 +12,7 @@ export const LOG_TABLES = `
   CREATE TABLE IF NOT EXISTS events (
     arrival INTEGER PRIMARY KEY,
     id TEXT NOT NULL UNIQUE,
-    source TEXT NOT NULL,
+    fact TEXT NOT NULL UNIQUE,
     source_id TEXT NOT NULL,
     type TEXT NOT NULL,
     session_id TEXT,
@@ -19,8 +20,7 @@ export const LOG_TABLES = `
     ingested_at TEXT NOT NULL,
     size_bytes INTEGER NOT NULL,
     context INTEGER NOT NULL,
-    payload ANY NOT NULL,
-    UNIQUE (source, source_id)
+    payload ANY NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS events_by_session ON events (session_id, arrival);
 
@@ -43,13 +43,12 @@ export type StoredEvent = LoggedEvent & { arrival: number; from?: EventOrigin };
 interface EventRow {
   arrival: number;
   id: string;
-  source: string;
   source_id: string;
   type: string;
   session_id: string | null;
   occurred_at: string;
   ingested_at: string;
-  /** Actor, tenant, readers: the same for most events of a session, so each is stored once. */
+  /** Source, actor, tenant, readers: the same for most events of a session, so each is stored once. */
   fields: string;
   payload: string | Uint8Array;
 }
@@ -67,18 +66,17 @@ export function insertEvents(
   const contexts = new Map<string, number>();
   const added: StoredEvent[] = [];
   for (const event of events) {
-    const { id, source, sourceId, type, sessionId, occurredAt, ingestedAt, payload, ...rest } =
-      event;
+    const { id, sourceId, type, sessionId, occurredAt, ingestedAt, payload, ...rest } = event;
     const fields = JSON.stringify({ ...rest, from });
     const context = contexts.get(fields) ?? contextOf(sql, fields);
     contexts.set(fields, context);
     const json = JSON.stringify(payload);
     const stored = json.length > LARGE_PAYLOAD ? zstdCompressSync(json, FAST) : json;
     const { changes, lastInsertRowid } = sql.run`
-      INSERT INTO events (id, source, source_id, type, session_id, occurred_at, ingested_at,
+      INSERT INTO events (id, fact, source_id, type, session_id, occurred_at, ingested_at,
         size_bytes, context, payload)
-      VALUES (${id}, ${source}, ${sourceId}, ${type}, ${sessionId ?? null}, ${occurredAt},
-        ${ingestedAt}, ${json.length}, ${context}, ${stored})
+      VALUES (${id}, ${factKey(rest.source, sourceId)}, ${sourceId}, ${type}, ${sessionId ?? null},
+        ${occurredAt}, ${ingestedAt}, ${json.length}, ${context}, ${stored})
       ON CONFLICT DO NOTHING`;
     if (changes > 0) added.push({ ...event, arrival: lastInsertRowid, from });
   }
@@ -142,7 +140,7 @@ export function messagePlaces(sql: Sql, sessionId: string, upTo = "~"): number[]
 export function factWithKey(sql: Sql, key: string): StoredEvent | undefined {
   const row = sql.get<EventRow>`
     SELECT * FROM events JOIN event_contexts USING (context)
-    WHERE source = 'quillmere' AND source_id = ${key}`;
+    WHERE fact = ${factKey("quillmere", key)}`;
   return row && storedEvent(row);
 }
 
@@ -170,6 +168,14 @@ export function renameActor(sql: Sql, { from, into }: { from: string; into: stri
   return changes > 0;
 }
 
+/**
+ * Stands for a source and its id of a fact in 16 characters: an index of the texts themselves would
+ * be the slowest part of an import. The beginning of the id keeps a session's facts side by side.
+ */
+function factKey(source: string, sourceId: string): string {
+  return sourceId.slice(0, 4) + hash("sha256", `${source}\n${sourceId}`, "base64url").slice(0, 12);
+}
+
 function contextOf(sql: Sql, fields: string): number {
   const known = sql.get<{ context: number }>`
     SELECT context FROM event_contexts WHERE fields = ${fields} LIMIT 1`;
@@ -183,7 +189,6 @@ function storedEvent(row: EventRow): StoredEvent {
   return Object.assign(JSON.parse(row.fields), {
     arrival: row.arrival,
     id: row.id,
-    source: row.source,
     sourceId: row.source_id,
     type: row.type,
     sessionId: row.session_id ?? undefined,

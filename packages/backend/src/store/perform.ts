@@ -17,16 +17,18 @@ export function performWrite<Answer>(database: Database, call: Call): Answer {
 }
 
 /**
- * Does several writes in one transaction, since each waits for the disk. One that fails takes back
- * its own work only.
+ * Does several writes in one transaction, since each waits for the disk. When one fails they are done
+ * again one by one, so that it takes back its own work only.
  */
 export function performWrites(database: Database, calls: readonly Call[]): Outcome[] {
-  const outcome = outcomeOf(() =>
-    database.transaction(() =>
-      calls.map((call) => outcomeOf(() => database.step(() => write(database, call)))),
-    ),
+  const together = outcomeOf(() =>
+    database.transaction(() => calls.map((call) => write(database, call))),
   );
-  return outcome.kind === "answer" ? outcome.answer : calls.map(() => outcome);
+  if (together.kind === "answer") {
+    return together.answer.map((answer) => ({ kind: "answer", answer }));
+  }
+  if (calls.length === 1) return [together];
+  return calls.map((call) => outcomeOf(() => performWrite(database, call)));
 }
 
 function write<Answer>({ sql }: Database, call: Call): Answer {

@@ -26,8 +26,6 @@ export interface Database {
   exec(text: string): void;
   /** All of `work` is in the database, or nothing of it. */
   transaction<Result>(work: () => Result): Result;
-  /** A part of a transaction that can fail without the rest. */
-  step<Result>(work: () => Result): Result;
   close(): void;
 }
 
@@ -45,8 +43,7 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   return {
     sql: taggedStatements(database.createTagStore()),
     exec: (text) => database.exec(text),
-    transaction: (work) => all(database, TRANSACTION, work),
-    step: (work) => all(database, STEP, work),
+    transaction: (work) => all(database, work),
     close: () => database.close(),
   };
 }
@@ -56,25 +53,14 @@ function taggedStatements(statements: SQLTagStore): Sql {
   return { get: method("get"), all: method("all"), each: method("iterate"), run: method("run") };
 }
 
-const TRANSACTION = { begin: "BEGIN IMMEDIATE", keep: "COMMIT", undo: "ROLLBACK" };
-const STEP = {
-  begin: "SAVEPOINT step",
-  keep: "RELEASE step",
-  undo: "ROLLBACK TO step; RELEASE step",
-};
-
-function all<Result>(
-  database: DatabaseSync,
-  { begin, keep, undo }: typeof TRANSACTION,
-  work: () => Result,
-): Result {
-  database.exec(begin);
+function all<Result>(database: DatabaseSync, work: () => Result): Result {
+  database.exec("BEGIN IMMEDIATE");
   try {
     const result = work();
-    database.exec(keep);
+    database.exec("COMMIT");
     return result;
   } catch (error) {
-    if (database.isTransaction) database.exec(undo);
+    if (database.isTransaction) database.exec("ROLLBACK");
     throw error;
   }
 }

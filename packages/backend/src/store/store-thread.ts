@@ -12,9 +12,12 @@ export interface ThreadData {
   renamed: readonly Renamed[];
 }
 
+/** Inputs travel as JSON: for those of an import that is faster than a copy of their objects. */
 export interface Order {
   number: number;
-  call: Call;
+  call: Call & { input: string };
+  /** Nobody has checked the input yet, and the answer is wanted as JSON. */
+  isUnread: boolean;
 }
 
 /** "ready" comes first, once the thread has opened the store. */
@@ -51,14 +54,12 @@ export class StoreThread {
   }
 
   perform<Answer>(call: Call): Promise<Answer> {
-    this.#count += 1;
-    const number = this.#count;
-    const outcome = new Promise<Outcome<Answer>>((resolve, reject) => {
-      const settle = (reached: Outcome<Answer>) => resolve(reached);
-      this.#waiting.set(number, { settle, reject });
-    });
-    this.#send({ number, call });
-    return outcome.then(answerOf);
+    return this.#ask({ ...call, input: JSON.stringify(call.input ?? null) }, false);
+  }
+
+  /** A call whose input is JSON that nobody has read. So is its answer. */
+  performText(call: Order["call"]): Promise<string> {
+    return this.#ask(call, true);
   }
 
   /** Finishes what it has taken on, then closes the store. */
@@ -66,6 +67,17 @@ export class StoreThread {
     if (this.#hasEnded) return;
     this.#send("stop");
     await once(this.#worker, "exit");
+  }
+
+  #ask<Answer>(call: Order["call"], isUnread: boolean): Promise<Answer> {
+    this.#count += 1;
+    const number = this.#count;
+    const outcome = new Promise<Outcome<Answer>>((resolve, reject) => {
+      const settle = (reached: Outcome<Answer>) => resolve(reached);
+      this.#waiting.set(number, { settle, reject });
+    });
+    this.#send({ number, call, isUnread });
+    return outcome.then(answerOf);
   }
 
   #send(order: Order | "stop"): void {

@@ -45,9 +45,12 @@ export class Store {
 
   /** Does the work in the thread that its router names. */
   perform<Answer>(call: Call): Promise<Answer> {
-    const { place } = handlerOf(call.path);
-    if (place !== "reader" && place !== "writer") throw new Error(`${call.path} has no thread`);
-    return this.#thread(place).perform(call);
+    return this.#threadFor(call).perform(call);
+  }
+
+  /** The same for a call that nobody has read: its input is JSON, and so is the answer. */
+  performText(call: Call & { input: string }): Promise<string> {
+    return this.#threadFor(call).performText(call);
   }
 
   /** Does a write of the main thread once: a repeat waits for it and gets its answer. */
@@ -72,6 +75,12 @@ export class Store {
     const answer = await write();
     await this.perform({ ...call, path: KEEP_ANSWER, input: answer });
     return answer;
+  }
+
+  #threadFor({ path }: Call): StoreThread {
+    const { place } = handlerOf(path);
+    if (place !== "reader" && place !== "writer") throw new Error(`${path} has no thread`);
+    return this.#thread(place);
   }
 
   /** A thread that has died, for want of memory perhaps, is replaced at the next call. */

@@ -1,5 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
-import { type Outcome, outcomeOf } from "./call.ts";
+import { PROCEDURES } from "../routers/procedures.ts";
+import { type Call, type Outcome, outcomeOf } from "./call.ts";
 import { openStore } from "./open-store.ts";
 import { performRead, performWrites } from "./perform.ts";
 import { rebuildModels } from "./rebuild.ts";
@@ -7,39 +8,72 @@ import { openDatabase } from "./sql.ts";
 import type { Order, ThreadData, ThreadReply } from "./store-thread.ts";
 
 /** Writes that wait together share a transaction. More would keep the others waiting. */
-const WRITES_TOGETHER = 4;
+const WRITES_TOGETHER = 5;
+
+interface Work {
+  order: Order;
+  call: Call;
+}
 
 const { file, role, renamed }: ThreadData = workerData;
 const database = role === "writer" ? openStore(file, renamed) : openDatabase(file, "read");
-const waiting: Order[] = [];
+/** What a person waits for is done before events that machines hand in. */
+const waiting: { people: Work[]; machines: Work[] } = { people: [], machines: [] };
 
 parentPort?.on("message", (order: Order | "stop") => {
   if (order === "stop") {
-    while (waiting.length > 0) performSome();
+    while (isBusy()) performSome();
     parentPort?.close();
     return;
   }
-  if (waiting.push(order) === 1) setImmediate(performAll);
+  if (!isBusy()) setImmediate(performAll);
+  take(order);
 });
 process.on("exit", () => database.close());
 reply("ready");
 if (role === "writer") rebuildInSlices(rebuildModels(database));
 
+function take(order: Order): void {
+  const read = outcomeOf(() => ({ ...order.call, input: inputOf(order) }));
+  if (read.kind !== "answer") {
+    answer(order, read);
+    return;
+  }
+  const line = order.call.path === "log.append" ? waiting.machines : waiting.people;
+  line.push({ order, call: read.answer });
+}
+
+function inputOf({ call: { path, input }, isUnread }: Order): unknown {
+  const given: unknown = JSON.parse(input);
+  return isUnread ? PROCEDURES.get(path)?.input.parse(given ?? {}) : given;
+}
+
+function answer({ number, isUnread }: Order, outcome: Outcome): void {
+  const isText = isUnread && outcome.kind === "answer";
+  const reached = isText ? { ...outcome, answer: JSON.stringify(outcome.answer ?? null) } : outcome;
+  reply({ number, outcome: reached });
+}
+
+function isBusy(): boolean {
+  return waiting.people.length + waiting.machines.length > 0;
+}
+
 function performAll(): void {
-  if (waiting.length > 0) performSome();
-  if (waiting.length > 0) setImmediate(performAll);
+  if (isBusy()) performSome();
+  if (isBusy()) setImmediate(performAll);
 }
 
 function performSome(): void {
-  const orders = waiting.splice(0, WRITES_TOGETHER);
-  const calls = orders.map(({ call }) => call);
+  const next = waiting.people.length > 0 ? waiting.people : waiting.machines;
+  const works = next.splice(0, WRITES_TOGETHER);
+  const calls = works.map(({ call }) => call);
   const outcomes: Outcome[] =
     role === "writer"
       ? performWrites(database, calls)
       : calls.map((call) => outcomeOf(() => performRead(database, call)));
-  for (const [place, { number }] of orders.entries()) {
+  for (const [place, { order }] of works.entries()) {
     const outcome = outcomes[place];
-    if (outcome) reply({ number, outcome });
+    if (outcome) answer(order, outcome);
   }
 }
 
