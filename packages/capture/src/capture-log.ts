@@ -18,6 +18,8 @@ export interface CaptureLog {
   workspace: Workspace;
   /** Sessions that began before the repository joined the workspace stay out of it. */
   addedAt?: string;
+  /** Takes calls in the order in which they are made, so that the next need not wait for an answer. */
+  isOrdered?: boolean;
   append(events: NewEvent[]): Promise<AppendAnswer>;
   heartbeat(report: SessionsHeartbeatReport): Promise<unknown>;
   activity(post: ActivityPost): Promise<unknown>;
@@ -29,11 +31,11 @@ export interface CaptureLog {
 export function logBehind(
   client: Pick<ProcedureCalls<MachineContract>, "mutate">,
   workspace: Workspace,
-  addedAt?: string,
+  more: Pick<CaptureLog, "addedAt" | "isOrdered"> = {},
 ): CaptureLog {
   return {
     workspace,
-    addedAt,
+    ...more,
     append: (events) => client.mutate("log.append", { events, from: "capture" }),
     heartbeat: (report) => client.mutate("capture.heartbeat", report),
     activity: (post) => client.mutate("capture.activity", post),

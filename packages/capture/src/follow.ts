@@ -8,9 +8,6 @@ import { redacted } from "./redact.ts";
 import type { Source, SourcePiece } from "./source.ts";
 import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
-/** Events wait for each other up to this number before they are handed over. */
-const MOST_DRAFTS = 200;
-
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
   append(repository: string, drafts: Draft[]): Promise<void>;
@@ -43,11 +40,21 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
     row && saved && { position: row.position, reader: saved.reader },
   );
   const reading = new SourceReading(source, options, opened.isFresh ? undefined : saved);
+  // Two pieces may still be on their way into the log while the next one is read.
+  let [earlier, latest] = [Promise.resolve(), Promise.resolve()];
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
-    if (outcome !== "done") return outcome;
-    await reading.save(await piece.position(), opened.fold.saved());
+    await earlier;
+    if (outcome !== "done") {
+      await latest;
+      return outcome;
+    }
+    earlier = latest;
+    latest = reading.handOver(await piece.position(), opened.fold.saved(), latest);
+    // A failure is heard when one of the next pieces waits for this one.
+    latest.catch(() => undefined);
   }
+  await latest;
   return "done";
 }
 
@@ -80,27 +87,30 @@ class SourceReading {
         const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
         if (outcome !== "done") return outcome;
       }
-      if (this.#drafts.length >= MOST_DRAFTS) await this.#handOver();
       await this.#breathe();
     }
-    await this.#handOver();
     return "done";
   }
 
-  async save(position: string, reader: string): Promise<void> {
-    const news = this.#news;
+  /** Gives what was taken to the log, then saves how far that is: never ahead of the piece `before`. */
+  async handOver(position: string, reader: string, before: Promise<void>): Promise<void> {
+    const [drafts, news, writer] = [this.#drafts, this.#news, this.#writer];
+    this.#drafts = [];
     this.#news = [];
-    if (news.length > 0) await this.#options.onNews(news);
     const state: SavedState = {
       reader,
-      writer: this.#writer,
+      writer,
       repository: this.#repository,
       isBroken: this.#isBroken,
     };
+    for (const draft of drafts) this.#noteStart(draft);
+    await this.#options.append(this.#repository, drafts);
+    await before;
+    if (news.length > 0) await this.#options.onNews(news);
     this.#options.positions.saveFile(
       this.#source.key,
       { position, state: JSON.stringify(state), isForeign: false },
-      Object.keys(this.#writer.sessions),
+      Object.keys(writer.sessions),
     );
   }
 
@@ -128,13 +138,6 @@ class SourceReading {
     this.#drafts.push(...drafts);
     if (fact.kind !== "title") this.#news.push(fact);
     return "done";
-  }
-
-  async #handOver(): Promise<void> {
-    const drafts = this.#drafts;
-    this.#drafts = [];
-    for (const draft of drafts) this.#noteStart(draft);
-    await this.#options.append(this.#repository, drafts);
   }
 
   #noteStart({ type, session, occurredAt }: Draft): void {

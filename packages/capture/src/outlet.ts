@@ -6,6 +6,8 @@ import type { Positions } from "./positions.ts";
 
 const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
+/** A log that keeps their order always has work then, and can store several in one go. */
+const BATCHES_TOGETHER = 8;
 const LONGEST_WAIT_MS = 60_000;
 
 export interface OutletOptions {
@@ -32,7 +34,12 @@ export class Outlet {
     if (logs.length === 0) throw new Error(`${repository} has no workspace to save to now.`);
     for (const log of logs) {
       const wanted = drafts.filter((draft) => this.#belongs(draft, log));
-      for (const batch of batches(wanted)) await this.#deliver(log, batch);
+      const waiting = batches(wanted);
+      const together = log.isOrdered ? BATCHES_TOGETHER : 1;
+      while (waiting.length > 0) {
+        const some = waiting.splice(0, together);
+        await Promise.all(some.map((batch) => this.#deliver(log, batch)));
+      }
     }
   }
 

@@ -18,7 +18,10 @@ export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
 
 export interface RoutesOptions {
   env: Environment;
-  /** Calls into a Local workspace; null is Personal. The daemon answers them in its own process. */
+  /**
+   * Calls into a Local workspace, answered in their order; null is Personal. The daemon has them in
+   * its own process, others ask it over its socket.
+   */
   local?: (orgId: string | null) => MachineCalls;
 }
 
@@ -26,6 +29,7 @@ export interface RoutesOptions {
 export class CaptureRoutes {
   readonly #env: Environment;
   readonly #local: (orgId: string | null) => MachineCalls;
+  readonly #isOrdered: boolean;
   readonly #clients = new Map<string, MachineCalls>();
   /** Who is signed in, as the service knows them; "" while it is asked. By user and workspace. */
   readonly #principals = new Map<string, string>();
@@ -33,6 +37,7 @@ export class CaptureRoutes {
   constructor({ env, local }: RoutesOptions) {
     this.#env = env;
     this.#local = local ?? ((orgId) => this.#client("local", orgId));
+    this.#isOrdered = local !== undefined;
   }
 
   /** None while nobody chose a workspace for the repository, or nobody is signed in. */
@@ -40,8 +45,10 @@ export class CaptureRoutes {
     const rootOf = () => root;
     if (repositoryBackend(this.#env, root, { rootOf }).kind === "hosted") return this.#hosted(root);
     return localRoutesFor(this.#env, root, rootOf).flatMap((route) => {
+      const { orgId, addedAt } = route;
       const workspace = this.#localWorkspace(route);
-      return workspace ? [logBehind(this.#local(route.orgId), workspace, route.addedAt)] : [];
+      const more = { addedAt, isOrdered: this.#isOrdered };
+      return workspace ? [logBehind(this.#local(orgId), workspace, more)] : [];
     });
   }
 
