@@ -20,10 +20,12 @@ export const rowElementId = (listId: string, row: PaletteRow): string =>
 export function PaletteList({ id, sections, current, onPoint, onChoose }: PaletteListProps) {
   return (
     <div role="listbox" id={id} aria-label="Results">
-      {sections.map((section) => (
+      {sections.map((section, index) => (
         // biome-ignore lint/a11y/useSemanticElements: a group of options is no group of fields
         <div key={section.id} role="group" aria-label={section.heading}>
-          <h3 className={styles.heading}>{section.heading}</h3>
+          {section.heading !== sections[index - 1]?.heading && (
+            <h3 className={styles.heading}>{section.heading}</h3>
+          )}
           {section.rows.map((row) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the keys
             <div
