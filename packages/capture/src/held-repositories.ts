@@ -56,7 +56,8 @@ export class HeldRepositories {
   }
 
   #hold(root: string): boolean {
-    if (this.#locks.has(root)) return true;
+    if (this.#locks.get(root)?.isHeld()) return true;
+    this.#release(root);
     const { folder, now } = this.#options;
     const lock = takeLockFolder(join(folder, "locks", hash("sha256", root).slice(0, 16)), now);
     if (lock) this.#locks.set(root, lock);

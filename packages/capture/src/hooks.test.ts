@@ -118,6 +118,13 @@ test("hooks are told once, and nothing is told of folders that are not captured"
   });
 });
 
+test("a session is live from its first words on", async () => {
+  engine.start();
+  await engine.readAll();
+  computer.write(path(), says("user", "Add a tide table"));
+  await eventually(() => expect(computer.log.beats.at(-1)?.alive).toEqual([SESSION]));
+});
+
 test("a session lives as long as its process, and ends a minute after", async () => {
   await begin();
   const alive = () => computer.log.beats.at(-1)?.alive;

@@ -59,8 +59,10 @@ export class LiveSessions {
       const notes = this.#options.positions.notes(session);
       if (!notes?.startedAt || notes.isLaunched || this.#isPast(session, own)) continue;
       const { repository, harness, folder } = notes;
+      const isAwake = this.#sessions.get(session)?.hasEnded === false;
       this.#hear(session, repository);
       await this.#setMode(session, "continuous");
+      if (!isAwake) await this.#tell(repository);
       const status = activityAfter(own, harness, folder);
       if (status) await this.show(repository, session, status);
     }

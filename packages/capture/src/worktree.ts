@@ -30,6 +30,7 @@ export class Worktrees {
   readonly #env: Environment;
   readonly #folder: string;
   #count = 0;
+  #making?: Promise<void>;
 
   /** `folder` keeps the objects of all pictures. */
   constructor(env: Environment, folder: string) {
@@ -39,7 +40,11 @@ export class Worktrees {
 
   /** How git sees both the repository's objects and ours. */
   async optionsFor(folder: string): Promise<GitOptions> {
-    await this.#makeObjects();
+    // Two at once would fail: git locks the new repository's settings.
+    this.#making ??= this.#makeObjects().finally(() => {
+      this.#making = undefined;
+    });
+    await this.#making;
     const plain = { folder, env: this.#env };
     const objects = await gitText(
       plain,
