@@ -15,8 +15,8 @@ import { emptySession, foldSession, isNative, type SessionState } from "./sessio
 /**
  * One row for each session, finished but for what changes without an event. Lists walk the index
  * and answer from `row`; `state` is what the next event is folded into. Who may open a session:
- * everybody with `scope` "workspace", else its starter, its `readers`, and admins unless it is a
- * conversation that only its "holder" sees.
+ * everybody with `scope` "workspace", else its starter, its `readers`, and admins unless it is
+ * its "holder"'s alone: a conversation with the assistant, or what a teammate shared with a few.
  */
 export const sessionRows: ReadModel = {
   version: 2,
@@ -89,7 +89,8 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
   const { idle } = row;
   const run = openRun(state)?.started;
   const isListed = created && !created.rootSessionId && !state.localTeam?.value;
-  const scope = created?.agent === "wendrel" ? "holder" : idle.visibility;
+  const isSharedWithFew = created?.throughGit && idle.visibility === "restricted";
+  const scope = created?.agent === "wendrel" || isSharedWithFew ? "holder" : idle.visibility;
   const readers = grantedReaders(sql, sessionId).map(({ principal_id }) => principal_id);
   const repository = repositoryIdentity(repositoryOf(state))?.fullName ?? null;
   sql.run`

@@ -137,3 +137,18 @@ test("a call that travels as text is checked and answered like any other", async
   await expect(ask("log.read", { sessionId: randomUUID() })).rejects.toThrow(Refusal);
   expect(JSON.parse(await ask("terminal.tail", { sessionId }))).toMatchObject({ messages: [] });
 });
+
+test("a session that a teammate shared under a restriction is not even an admin's to read", async () => {
+  const { backend, dana, lee } = home;
+  const [open, restricted] = [randomUUID(), randomUUID()];
+  const scope = "restricted";
+  const events = [
+    captured(lee, "quillmere.session.created", { sessionId: open, title: "For all" }),
+    captured(lee, "quillmere.session.created", { sessionId: restricted, title: "For some" }),
+    captured(lee, "quillmere.session.visibility_set", { sessionId: restricted, scope }),
+  ];
+  await backend.call("log.append", { events, from: "git" }, dana);
+  const { sessions } = await backend.call("sessions.list", {}, dana);
+  const titles = sessions.map(({ displayTitle }) => displayTitle);
+  expect([titles.includes("For all"), titles.includes("For some")]).toEqual([true, false]);
+});
