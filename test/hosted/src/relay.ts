@@ -50,6 +50,11 @@ export class Relay implements RelayDesk {
 
   stop(): void {
     clearInterval(this.#looks);
+    this.hangUp();
+  }
+
+  /** Every connection is lost, as when the network goes. Devices may come back at once. */
+  hangUp(): void {
     for (const client of this.#sockets.clients) client.terminate();
   }
 

@@ -194,6 +194,24 @@ test("a shared session is heard of until it becomes private or the team forbids 
   );
 });
 
+test("after a moment without the relay, computers find each other again", async () => {
+  ana.share(true);
+  const sessionId = await ana.work("Ferry");
+  await vi.waitFor(() => join(sessionId), PATIENCE);
+  service.relay?.hangUp();
+  await vi.waitFor(async () => {
+    const lost = await watching(sessionId).then(
+      ({ watches }) => watches[0]?.ended,
+      ({ code }) => code,
+    );
+    expect(["dropped", "unavailable"]).toContain(lost);
+  }, PATIENCE);
+  await vi.waitFor(() => join(sessionId), PATIENCE);
+  await vi.waitFor(async () => {
+    expect((await watching(sessionId)).watches).toMatchObject([{ events: [{}], title: "Ferry" }]);
+  }, PATIENCE);
+});
+
 test("who is not on the team is invited to it, and the session waits for them", async () => {
   const sessionId = await ana.work("Harbor lights");
   const invite = (who: string) => ana.ask("invite", { sessionId, who });
