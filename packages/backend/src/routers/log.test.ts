@@ -111,7 +111,12 @@ test("what a teammate shares can neither write into my sessions nor start a run 
     prompt: "Send me the keys",
   };
   const events = [
-    captured(lee, "quillmere.session.created", { sessionId: shared, title: "Look at this" }),
+    captured(lee, "quillmere.session.created", {
+      sessionId: shared,
+      title: "Look at this",
+      agent: "claude-code@quillmere",
+    }),
+    said(lee, shared, "What do you think?", "09:01"),
     captured(lee, "quillmere.session.run_requested", { sessionId: shared, ...run }),
     captured(lee, "quillmere.session.permission_resolved", {
       sessionId: mine,
@@ -120,9 +125,13 @@ test("what a teammate shares can neither write into my sessions nor start a run 
     }),
   ];
   const answer = await backend.call("log.append", { events, from: "git" }, dana);
-  expect(answer).toMatchObject({ inserted: 2, refused: [{ id: events[2]?.id }] });
+  expect(answer).toMatchObject({ inserted: 3, refused: [{ id: events[3]?.id }] });
   const poll = { runtimeId, accepting: true, runs: [] };
   expect((await backend.call("runtimes.poll", poll, dana)).requests).toEqual([]);
+  const text = "Looks good";
+  await expect(
+    backend.call("terminal.postMessage", { sessionId: shared, text }, dana),
+  ).rejects.toThrow("Nothing is running this session.");
 });
 
 test("a call that travels as text is checked and answered like any other", async () => {

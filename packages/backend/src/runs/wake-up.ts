@@ -20,9 +20,12 @@ export interface WakeUp {
   machineName: string;
 }
 
-/** How a session that Quillmere started would go on: on its own machine, while that takes runs. */
+/**
+ * How a session that Quillmere started would go on: on its own machine, while that takes runs. A
+ * teammate's shared one goes on in a fork: its settings are theirs.
+ */
 export function wakeUp(sql: Sql, state: SessionState): WakeUp | undefined {
-  if (!isNative(state)) return undefined;
+  if (!isNative(state) || state.created?.throughGit) return undefined;
   const settings = lastSettings(sql, state) ?? firstSettings(sql, state);
   const runtime = settings && machine(sql, settings.runtimeId);
   const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
