@@ -70,6 +70,11 @@ test("a tree folds lone folders, adds up, and puts folders before files", () => 
   expect(fileTree(files).at(-1)).toMatchObject({ path: "src", unknownNote: "binary" });
 });
 
+test("folders stand by their own name, whatever is folded into it", () => {
+  const files = ["app-core/a.ts", "app/src/b.ts"].map((path) => ({ path, added: 1, removed: 0 }));
+  expect(fileTree(files).map(({ name }) => name)).toEqual(["app/src", "app-core"]);
+});
+
 test.each([
   ["src/app.tsx", "c"],
   ["Dockerfile", "shell"],
@@ -101,6 +106,7 @@ test.each([
   ["SELECT Name -- all", "sql", "<k SELECT> Name <c -- all>"],
   ["@layer base", "css", "<k @layer> base"],
   ["<b>Text</b> <!-- x -->", "markup", "<b>Text</b> <c <!-- x -->>"],
+  ["{{ $ }}", "markup", "{{ $ }}"],
   ['{"a": true}', "data", '{<s "a">: <k true>}'],
   ["const a = 1", "none", "const a = 1"],
 ] as const)("%s in %s", (text, family, tokens) => {

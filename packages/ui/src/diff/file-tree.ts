@@ -34,7 +34,8 @@ function nodesOf(entries: readonly Entry[]): TreeNode[] {
   const groups = Map.groupBy(entries, ({ file, names }) =>
     names.length === 1 ? `file ${file.path}` : `folder ${names[0]}`,
   );
-  return [...groups.values()].map(nodeOf).sort(inOrder);
+  // By the folder's own name: the names of those folded into it come later.
+  return [...groups.values()].sort(inOrder).map(nodeOf);
 }
 
 function nodeOf(entries: readonly Entry[]): TreeNode {
@@ -52,7 +53,8 @@ function nodeOf(entries: readonly Entry[]): TreeNode {
     : { name, ...counts, children };
 }
 
-function inOrder(one: TreeNode, other: TreeNode): number {
-  const isFolder = (node: TreeNode) => Number(node.path === undefined);
-  return isFolder(other) - isFolder(one) || one.name.localeCompare(other.name);
+function inOrder([one]: Entry[], [other]: Entry[]): number {
+  const isFolder = (entry?: Entry) => Number((entry?.names.length ?? 0) > 1);
+  const nameOf = (entry?: Entry) => entry?.names[0] ?? "";
+  return isFolder(other) - isFolder(one) || nameOf(one).localeCompare(nameOf(other));
 }

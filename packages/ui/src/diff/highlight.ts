@@ -70,7 +70,7 @@ const PATTERNS = new Map(
   ]),
 );
 const KEYWORD_SETS = new Map(
-  FAMILIES.map((family) => [family, new Set(KEYWORDS[family].split(/\s+/))]),
+  FAMILIES.map((family) => [family, new Set(KEYWORDS[family].match(/\w+/g))]),
 );
 
 const FAMILY_BY_EXTENSION = new Map(
