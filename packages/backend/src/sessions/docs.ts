@@ -4,7 +4,6 @@ import type {
 } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
-import { sessionIsLive } from "../read-models/liveness.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
@@ -15,7 +14,7 @@ interface Attachment {
   docEntityId: string;
 }
 
-/** Lets a session's agent work from a doc. */
+/** Lets a session's agent work from a doc, from its next start on: nothing hands one to a run. */
 export function attachDoc(
   context: WriteContext,
   { sessionId, docEntityId: docId, mode }: Attachment & { mode: SessionDocRow["mode"] },
@@ -23,11 +22,7 @@ export function attachDoc(
   openSession(context, sessionId);
   if (docTitle(context.sql, docId) === undefined) throw notFound();
   context.append("quillmere.session.doc_attached", { sessionId, docId, mode });
-  const isRunning = sessionIsLive(context.sql, sessionId, context.now);
-  return {
-    docs: docsOfSession(context.sql, sessionId),
-    delivery: isRunning ? "now" : "next_start",
-  };
+  return { docs: docsOfSession(context.sql, sessionId), delivery: "next_start" };
 }
 
 export function detachDoc(
