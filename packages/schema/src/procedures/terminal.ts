@@ -85,14 +85,12 @@ export interface SessionHead {
   wakeOn?: string;
 }
 
-export const PostMessageInput = z.object({
-  sessionId: z.guid(),
+export const PostMessageInput = SessionInput.extend({
   text: typedText(64_000, "The message"),
   target: z.enum(["agent", "room"]).default("agent"),
 });
 
-const InterruptInput = z.object({
-  sessionId: z.guid(),
+const InterruptInput = SessionInput.extend({
   confirmed: z.boolean().optional(),
   turnRequestEventId: z.string().min(1).optional(),
 });
