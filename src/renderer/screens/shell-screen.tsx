@@ -18,6 +18,7 @@ export function ShellScreen({ route }: { route: Route }) {
     case "new":
       return <PlaceholderScreen kind="new" title="New session" />;
     case "settings":
+    case "setup":
       return <SettingsScreen />;
     default:
       return isDestination(route.kind) ? (
