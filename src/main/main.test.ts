@@ -1,4 +1,14 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { execFileSync, spawn } from "node:child_process";
+import {
+  closeSync,
+  constants,
+  existsSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+} from "node:fs";
+import path from "node:path";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestHome } from "./cli/test-home.ts";
@@ -123,4 +133,41 @@ test("an app that is killed leaves no browser and none of its programs behind", 
   await eventually(() => expect(programs()).toContain("runtime"));
   app.process.kill("SIGKILL");
   await eventually(() => expect(programs()).toEqual([]));
+});
+
+/** The writing end of a pipe whose reader has gone. */
+function brokenPipe(): number {
+  const pipe = `${home.path}/pipe`;
+  execFileSync("mkfifo", [pipe]);
+  const reader = openSync(pipe, constants.O_RDONLY | constants.O_NONBLOCK);
+  const writer = openSync(pipe, "w");
+  closeSync(reader);
+  return writer;
+}
+
+/** A tool whose every command talks without end; the file "said" tells that it has begun. */
+const TALKER = `import { writeFileSync } from "node:fs";
+let lines = 0;
+setInterval(() => {
+  console.log("still here");
+  lines += 1;
+  if (lines === 20) writeFileSync(process.env.HOME + "/said", "");
+}, 5);`;
+
+test("an app whose log nobody reads any more goes on, and quits", async () => {
+  const tool = `${home.path}/talker.mjs`;
+  writeFileSync(tool, TALKER);
+  const log = brokenPipe();
+  const app = spawn(process.execPath, [path.join(import.meta.dirname, "main.ts")], {
+    env: { ...home.env, QUILLMERE_CLI_PATH: tool },
+    stdio: ["ignore", log, log],
+  });
+  closeSync(log);
+  try {
+    await eventually(() => expect(existsSync(`${home.path}/said`)).toBe(true));
+    app.kill("SIGTERM");
+    await eventually(() => expect([app.exitCode, app.signalCode]).toEqual([0, null]));
+  } finally {
+    app.kill("SIGKILL");
+  }
 });

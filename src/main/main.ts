@@ -1,6 +1,9 @@
 import { at, thisDesktop } from "./desktop.ts";
 import { startApp } from "./start-app.ts";
 
+// Whoever read the log may have gone. To report that would fail in the same way, without end.
+for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+
 try {
   const desktop = thisDesktop(process);
   if (!desktop.host.system.facts.packaged) {
