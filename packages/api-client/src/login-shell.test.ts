@@ -38,6 +38,13 @@ test("without a shell, or with one that is not there, nothing is known", async (
   expect(await readLoginShellPath({ env: { SHELL: "/no/such/shell" } })).toBeUndefined();
 });
 
+test("a program that a start-up file leaves running neither hides the path nor ends", async () => {
+  const env = newLogin(`sleep 20 & echo $! > "$HOME/pid"; ${TERMINAL}`);
+  expect(await readLoginShellPath({ env })).toMatch(/^\/from\/terminal:/);
+  const pid = Number(readFileSync(join(env.HOME, "pid"), "utf8"));
+  expect(process.kill(pid, "SIGTERM")).toBe(true);
+});
+
 test("a shell that hangs ends with everything it started", async () => {
   const env = newLogin('sleep 60 & echo $! > "$HOME/pid"; wait');
   const pid = () => Number(readFileSync(join(env.HOME, "pid"), "utf8"));
