@@ -146,6 +146,14 @@ test("a link to a Local workspace shows it, and brings the window up", async () 
   expect(await main().request(IPC.shellGet)).toMatchObject({ backend: "local" });
 });
 
+test("a link to a workspace that cannot be saved does not keep the app from starting", async () => {
+  const { main } = await start({
+    argv: ["quillmere://local-workspace/personal"],
+    prepare: () => writeFileSync(at("profile"), "no folder"),
+  });
+  expect(await main().request(IPC.shellGet)).toMatchObject({ generation: 0 });
+});
+
 test("a second launch brings the window back, or opens its link", async () => {
   const { host, main } = await start();
   main().load();

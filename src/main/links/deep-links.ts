@@ -3,6 +3,8 @@ import {
   parseDeepLink,
   takeLocalWorkspaceLink,
 } from "../../shared/deep-links.ts";
+import { complain } from "../log.ts";
+import { messageOf } from "../shell/message-of.ts";
 import type { ShellController } from "../shell/shell-controller.ts";
 import type { AppWindows } from "../windows/app-windows.ts";
 import type { Navigation } from "../windows/navigation.ts";
@@ -33,7 +35,11 @@ export class DeepLinks {
   follow(url: string): void {
     const { windows, navigation, controller } = this.#options;
     const isWorkspace = takeLocalWorkspaceLink(url, (orgId) => {
-      controller.switchLocalWorkspace(orgId);
+      try {
+        controller.switchLocalWorkspace(orgId);
+      } catch (error) {
+        complain(`[links] the workspace could not be shown: ${messageOf(error)}`);
+      }
       if (this.#canShow) windows.showMain();
     });
     if (isWorkspace) return;
