@@ -9,6 +9,7 @@ import { endLeftovers } from "./quit/leftovers.ts";
 import { SIGNAL_STAGING_WAIT_MS } from "./quit/quit.ts";
 import { quitOnSignals } from "./quit/quit-on-signals.ts";
 import { tellInvites } from "./services/tell-invites.ts";
+import { messageOf } from "./shell/message-of.ts";
 import { checkCli, smokeLine } from "./smoke.ts";
 import { startShell } from "./start-shell.ts";
 import { AppOpenSignal } from "./usage/app-open-signal.ts";
@@ -68,7 +69,7 @@ async function runCapture(app: App, file: string): Promise<void> {
   try {
     if (windows.main) say(await capturePage(windows.main, file));
   } catch (error) {
-    complain(`capture: failed: ${error instanceof Error ? error.message : error}`);
+    complain(`capture: failed: ${messageOf(error)}`);
     return system.exit(1);
   }
   await Promise.allSettled([runtime.stop(), watching.stopAll()]);

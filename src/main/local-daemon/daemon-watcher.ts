@@ -1,3 +1,5 @@
+import { messageOf } from "../shell/message-of.ts";
+
 const CHECK_MS = 3_000;
 /** The waits after the first, second and further starts while nothing answers; the last one repeats. */
 const BACKOFF_MS = [5_000, 15_000, 30_000, 60_000];
@@ -116,8 +118,7 @@ export class LocalDaemonWatcher {
     try {
       this.#deps.start();
     } catch (error) {
-      const reason = error instanceof Error ? error.message : error;
-      this.#deps.log(`could not ${act} the Local daemon: ${reason}`);
+      this.#deps.log(`could not ${act} the Local daemon: ${messageOf(error)}`);
     }
   }
 

@@ -1,3 +1,5 @@
+import { messageOf } from "../shell/message-of.ts";
+
 export interface ShutdownSteps {
   stop: () => Promise<unknown>;
   /** Gives an update the time to get ready for its installation. */
@@ -39,7 +41,7 @@ function bounded(
     };
     const done = (async () => work())();
     done.then(settle, (error) => {
-      log(`${what} failed: ${error instanceof Error ? error.message : error}`);
+      log(`${what} failed: ${messageOf(error)}`);
       settle();
     });
   });

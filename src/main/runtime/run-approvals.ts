@@ -10,6 +10,7 @@ import {
   PERMISSION_MODES,
 } from "@quillmere/schema/permission-modes.ts";
 import { complain } from "../log.ts";
+import { messageOf } from "../shell/message-of.ts";
 import { ALLOW, approvalPrompt, DECLINE } from "./approval-prompt.ts";
 import type { RuntimeCommand } from "./runtime-command.ts";
 
@@ -50,7 +51,7 @@ export class RunApprovals {
       if (answer === DECLINE)
         await this.#options.command.run(["runtime", "decline", run.sessionId]);
     } catch (error) {
-      complain(`[runtime] approval failed: ${error instanceof Error ? error.message : error}`);
+      complain(`[runtime] approval failed: ${messageOf(error)}`);
     } finally {
       this.#isAsking = false;
     }
