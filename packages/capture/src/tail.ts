@@ -117,9 +117,14 @@ export async function* readPieces(
 
 async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
   if (!isPacked(path)) {
-    const rest = offset + FIRST_BYTES;
-    yield* createReadStream(path, { start: offset, end: rest - 1, highWaterMark: FIRST_BYTES });
-    yield* createReadStream(path, { start: rest, highWaterMark: CHUNK_BYTES });
+    let end = offset;
+    const first = { start: offset, end: offset + FIRST_BYTES - 1, highWaterMark: FIRST_BYTES };
+    for await (const chunk of createReadStream(path, first)) {
+      end += chunk.length;
+      yield chunk;
+    }
+    // The file may have grown since its first bytes were read: go on right behind them.
+    yield* createReadStream(path, { start: end, highWaterMark: CHUNK_BYTES });
     return;
   }
   let skip = offset;
