@@ -124,6 +124,19 @@ test("another runtime on this computer is named, until ours gets its place", asy
   await until(() => runtime.machineStatus().blockedBy === undefined);
 });
 
+test("the late words of a runtime that was replaced say nothing about the new one", async () => {
+  const late = `until [ -e "$HOME/replaced" ]; do sleep 0.01; done
+    echo 'runtime is already running (pid 4242)' >&2; touch "$HOME/spoke"`;
+  const { runtime } = hostRuntime(`[ -e "$HOME/first" ] || { touch "$HOME/first"; (${late}) & }`);
+  runtime.start();
+  await until(() => existsSync(at("backend")));
+  await runtime.restart();
+  writeFileSync(at("replaced"), "");
+  await until(() => existsSync(at("spoke")));
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(runtime.machineStatus().blockedBy).toBeUndefined();
+});
+
 test("setting up waits for a report that is newer than itself", async () => {
   const { runtime } = hostRuntime();
   report({ lastPollAt: "2020-01-01T00:00:00.000Z" });

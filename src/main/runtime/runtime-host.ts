@@ -41,6 +41,7 @@ export class RuntimeHost {
   #poll: NodeJS.Timeout | undefined;
   #record: RuntimeStatusRecord | undefined;
   #blockedBy: { pid: number } | undefined;
+  #runtimePid: number | undefined;
 
   constructor(options: RuntimeHostOptions) {
     this.#options = options;
@@ -155,10 +156,15 @@ export class RuntimeHost {
 
   #startRuntime(): Child {
     const runtime = this.#command.start([RUNTIME]);
-    runtime.stdout.on("data", () => this.#noteBlocked(undefined));
+    this.#runtimePid = runtime.pid;
+    const note = (blockedBy: { pid: number } | undefined) => {
+      // The last words of a runtime may come when the next one runs.
+      if (runtime.pid === this.#runtimePid) this.#noteBlocked(blockedBy);
+    };
+    runtime.stdout.on("data", () => note(undefined));
     runtime.stderr.on("data", (chunk) => {
       const pid = alreadyRunningPid(chunk);
-      if (pid !== undefined) this.#noteBlocked({ pid });
+      if (pid !== undefined) note({ pid });
     });
     return childOf(runtime);
   }
