@@ -21,7 +21,7 @@ import type { TeamOfPerson } from "./team-people.ts";
 const SETTLING_MS = 5_000;
 const TELL_MS = 1_500;
 const INVITES_MS = 5_000;
-const KEYS_MS = 60_000;
+const KEYS_MS = 30_000;
 
 export interface TeamLayerOptions extends TeamOfPerson {
   /** The person's own name. */
