@@ -20,6 +20,25 @@ test.each([
     `{"key":"${key(LINE).replaceAll("\n", "\\n")}"}`,
     '{"key":"-----BEGIN RSA PRIVATE KEY-----[REDACTED_PRIVATE_KEY]-----END RSA PRIVATE KEY-----"}',
   ],
+  [`-${TOKEN}`, "-[REDACTED_TOKEN]"],
+  [`printf 'token\\n${TOKEN}'`, "printf 'token\\n[REDACTED_TOKEN]'"],
+  ["+EMPTY_KEY=\n+A_TOKEN=correct-horse-9", "+EMPTY_KEY=\n+A_TOKEN=[REDACTED_VALUE]"],
+  ["DB_PASSWORD=x9$Kf&2mQ!pL7(r\nPORT=1", "DB_PASSWORD=[REDACTED_VALUE]\nPORT=1"],
+  ['+const A_KEY =\n+  "correct horse 9";', '+const A_KEY =\n+  "[REDACTED_VALUE]";'],
+  [String.raw`{"run":"A_KEY=\"correct-horse\""}`, String.raw`{"run":"A_KEY=\"[REDACTED_VALUE]\""}`],
+  [
+    String.raw`{\"Authorization\": \"Bearer abc.def\"}`,
+    String.raw`{\"Authorization\": \"[REDACTED_TOKEN]\"}`,
+  ],
+  ["postgres://sam:hunter@2@host.org/a", "postgres://[REDACTED]@host.org/a"],
+  [
+    `     1→-----BEGIN PRIVATE KEY-----\n     2→${LINE}`,
+    "     1→-----BEGIN PRIVATE KEY-----\n [REDACTED_PRIVATE_KEY]",
+  ],
+  [
+    `KEY: "-----BEGIN PRIVATE KEY-----\\n${LINE}\\n${LINE}`,
+    'KEY: "-----BEGIN PRIVATE KEY-----[REDACTED_PRIVATE_KEY]',
+  ],
   [
     `-----BEGIN PRIVATE KEY-----\n${LINE}\n\nThat was it.`,
     expect.stringMatching(/KEY\]\n[^\n]*\nThat was it\.$/),
@@ -33,6 +52,8 @@ test.each([
   "authorization: required",
   'curl -H "Authorization: Bearer $TOKEN"',
   "API_KEY=process.env.API_KEY",
+  "A_TOKEN=read_token(the_file),",
+  'A_TOKEN="$(cat the-file-of-it)"',
   'const TOKEN = readToken("github")',
   "risk-of-a-very-long-word",
   "sk-short",
@@ -52,7 +73,16 @@ test("a key in a patch keeps the marks of its lines", () => {
 });
 
 test("long texts without any break end in time", () => {
-  for (const part of ["a:", "A_KEY", "://x:", "eyJ-", "-----BEGIN PRIVATE KEY-----\n", "sk-"]) {
+  for (const part of [
+    "a:",
+    "A_KEY",
+    "://x:",
+    "eyJ-",
+    "-----BEGIN PRIVATE KEY-----\n",
+    "sk-",
+    'A_KEY=\\"',
+    "A_KEY='",
+  ]) {
     const text = part.repeat(300_000);
     expect(redacted(text).split("\n")).toHaveLength(text.split("\n").length);
   }

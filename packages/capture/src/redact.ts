@@ -2,28 +2,35 @@ import { isRecord } from "./harness/json.ts";
 
 /** Most texts hold nothing secret: one look decides. */
 const SUSPICIOUS =
-  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)\s*=/;
+  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)|\\[nrt](?:sk-|g|xoxb-|A|npm_|lin_)|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)\s*=/;
 
+/** At the start of a word: behind the mark of a patch's line or a written line break, too. */
 const TOKEN =
-  /(?<![A-Za-z0-9_-])(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)[A-Za-z0-9_-]{8,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
+  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)[A-Za-z0-9_-]{8,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
 const SHORTEST_TOKEN = 16;
 
 /** The header in a request, a shell command or a program, with the value it is given as a text. */
 const AUTHORIZATION =
-  /(authorization["']?\s*[:=,]\s*["'`]?)((?:[A-Za-z]+ +)?)([^\s"'`,;${}()<>[\]]{6,})/gi;
+  /(authorization\\*["']?\s*[:=,]\s*\\*["'`]?)((?:[A-Za-z]+ +)?)([^\s"'`,;${}()<>[\]\\]{6,})/gi;
 const SCHEMES = /^(?:bearer|basic|digest|token|apikey|negotiate) *$/i;
 
-const CREDENTIALS = /:\/\/[^\s/@:"'`<>]{0,200}:[^\s/@"'`<>]{1,500}@/g;
+const CREDENTIALS = /:\/\/[^\s/@:"'`<>]{0,200}:[^\s/"'`<>]{1,500}@/g;
 
 /** `NAME=value` and `NAME = "value"`, where the value is no expression. */
 const ASSIGNMENT =
-  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(\s*=\s*)(?:"([^"\n$]{12,})"|'([^'\n]{12,})'|([^\s"'`$(){}<>;&|,[\]]{12,}))/g;
-const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+$/;
+  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
+const SHELL_VALUE = /\$[A-Za-z_{(]/;
+
+/** A line of a settings file: its value goes to the end, whatever signs it has. */
+const SETTING =
+  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)=)([^\s"'`$][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
+const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
 const KEY_BEGINS = /-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
 const KEY_ENDS = /-----END [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
 const KEY_LINE =
-  /^[ +-]?\s*["'`]?[A-Za-z0-9+/=]{16,}(?:\\n)?["'`,+\s]*$|^[ +-]?[\w-]+: |^[ +-]?\s*$/;
+  /^[ +-]?\s*(?:\d+[→:|\t]\s*)?["'`]?[A-Za-z0-9+/=]{16,}(?:\\n)?["'`,+\s]*$|^[ +-]?[\w-]+: |^[ +-]?\s*$/;
 
 /** The text without its secrets. It keeps its lines, so that a patch still agrees with its header. */
 export function redacted(text: string): string {
@@ -32,6 +39,7 @@ export function redacted(text: string): string {
     .replace(CREDENTIALS, "://[REDACTED]@")
     .replace(AUTHORIZATION, hiddenHeader)
     .replace(TOKEN, (token) => (token.length < SHORTEST_TOKEN ? token : "[REDACTED_TOKEN]"))
+    .replace(SETTING, hiddenSetting)
     .replace(ASSIGNMENT, hiddenValue);
 }
 
@@ -58,19 +66,26 @@ function hiddenHeader(whole: string, start: string, scheme: string, value: strin
   return isSecret && !value.startsWith("[REDACTED") ? `${start}[REDACTED_TOKEN]` : whole;
 }
 
+function hiddenSetting(whole: string, start: string, value: string): string {
+  return isLiteral(value) ? `${start}[REDACTED_VALUE]` : whole;
+}
+
 function hiddenValue(
   whole: string,
   name: string,
-  equals: string,
-  double?: string,
-  single?: string,
+  equals = "=",
+  quote = "",
+  quoted?: string,
   bare?: string,
 ): string {
-  if (bare && (EXPRESSION.test(bare) || equals !== "=")) return whole;
-  const value = double ?? single ?? bare ?? "";
-  if (value.startsWith("[REDACTED")) return whole;
-  const quote = double ? '"' : single ? "'" : "";
-  return `${name}${equals}${quote}[REDACTED_VALUE]${quote}`;
+  const isSecret = quoted
+    ? !quoted.startsWith("[REDACTED") && (quote.endsWith("'") || !SHELL_VALUE.test(quoted))
+    : isLiteral(bare ?? "");
+  return isSecret ? `${name}${equals}${quote}[REDACTED_VALUE]${quote}` : whole;
+}
+
+function isLiteral(value: string): boolean {
+  return !value.startsWith("[REDACTED") && !EXPRESSION.test(value) && !CALL.test(value);
 }
 
 function withoutKeys(text: string): string {
@@ -81,7 +96,7 @@ function withoutKeys(text: string): string {
     .map((line, index) => {
       if (KEY_BEGINS.test(line)) {
         isInside = !KEY_ENDS.test(line);
-        return isInside ? line : keyOnOneLine(line);
+        return keyOnOneLine(line);
       }
       if (KEY_ENDS.test(line)) isInside = false;
       else if (isInside && !endsLater(lines, index) && !KEY_LINE.test(line)) isInside = false;
@@ -94,10 +109,15 @@ function endsLater(lines: string[], index: number): boolean {
   return lines.slice(index, index + 200).some((line) => KEY_ENDS.test(line));
 }
 
-/** A key inside a JSON text, its line breaks written as "\\n". */
+/** A key inside a JSON text, its line breaks written as "\\n". It may be cut off. */
 function keyOnOneLine(line: string): string {
-  return line.replace(
-    /(-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----).*?(-----END )/g,
-    "$1[REDACTED_PRIVATE_KEY]$2",
-  );
+  return line
+    .replace(
+      /(-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----).*?(-----END )/g,
+      "$1[REDACTED_PRIVATE_KEY]$2",
+    )
+    .replace(
+      /(-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----)(?:\\+[nr]|[A-Za-z0-9+/=]){16,}/g,
+      "$1[REDACTED_PRIVATE_KEY]",
+    );
 }
