@@ -126,7 +126,8 @@ export class HostBrowser {
       ...run,
       server,
       windowClass: name,
-      scale: server.widthPixels / width,
+      // The browser drops what is less than one of its units.
+      scale: Math.round((100 * server.widthPixels) / width) / 100,
       drawsFrame: env.QUILLMERE_FRAME !== "system",
     });
   }
