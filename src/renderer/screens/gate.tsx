@@ -1,4 +1,5 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { InlineCode } from "@quillmere/ui/controls/inline-code.tsx";
 import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
 import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
@@ -61,7 +62,7 @@ function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }
 function SentenceParts({ words }: { words: Words }) {
   return words.map((part) => {
     if (typeof part === "string") return part;
-    if ("code" in part) return <code key={part.code}>{part.code}</code>;
+    if ("code" in part) return <InlineCode key={part.code}>{part.code}</InlineCode>;
     return <strong key={part.strong}>{part.strong}</strong>;
   });
 }

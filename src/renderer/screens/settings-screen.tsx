@@ -1,5 +1,6 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { PageHeader } from "@quillmere/ui/screen/page-header.tsx";
+import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
 import type { ReactNode } from "react";
 import { useUpdateStatus } from "../frame/update-status.ts";
@@ -103,11 +104,10 @@ interface SectionProps {
 
 function Section({ title, foot, children }: SectionProps) {
   return (
-    <section className={styles.section}>
-      <h2>{title}</h2>
-      <div className={styles.rows}>{children}</div>
+    <SettingsSectionBlock title={title}>
+      <SettingsRows>{children}</SettingsRows>
       {foot && <p className={styles.foot}>{foot}</p>}
-    </section>
+    </SettingsSectionBlock>
   );
 }
 

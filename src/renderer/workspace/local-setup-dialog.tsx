@@ -1,5 +1,6 @@
 import { PrimaryButton, QuietButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { useCopied } from "@quillmere/ui/controls/copy-button.tsx";
+import { InlineCode } from "@quillmere/ui/controls/inline-code.tsx";
 import { CloseButton } from "@quillmere/ui/dialogs/dialog.tsx";
 import { Modal } from "@quillmere/ui/dialogs/modal.tsx";
 import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
@@ -103,8 +104,8 @@ function Explanation({ cloud }: { cloud: string }) {
       <h3>Going back</h3>
       <p>
         Choose Cloud in the title bar to see {cloud} again, and run{" "}
-        <code>quillmere enable --hosted</code> to record new sessions there. Your Local store stays
-        on this Mac.
+        <InlineCode>quillmere enable --hosted</InlineCode> to record new sessions there. Your Local
+        store stays on this Mac.
       </p>
     </>
   );

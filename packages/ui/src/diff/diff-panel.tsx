@@ -4,6 +4,7 @@ import { useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { Spoken } from "../controls/spoken.tsx";
 import { useSessionRoot } from "../session/context.tsx";
 import { firstChangedLine, repoRelative } from "../why/file-target.ts";
 import { useWhyOpener } from "../why/why-opener.tsx";
@@ -124,7 +125,7 @@ interface FileNameProps extends FileChoice {
 function FileName({ shown, files, root, showsFolder, onChoose }: FileNameProps) {
   return (
     <span className={styles.file} title={shown.full}>
-      <span className={styles.spoken}>File</span>
+      <Spoken>File</Spoken>
       {showsFolder && <span className={styles.folder}>{shown.folder}</span>}
       <span className={styles.name}>{shown.name}</span>
       {files.length > 1 && (

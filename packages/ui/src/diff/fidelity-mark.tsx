@@ -2,6 +2,7 @@ import { Info } from "lucide-react";
 import { Tooltip } from "radix-ui";
 import { useId } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
+import { Spoken } from "../controls/spoken.tsx";
 import styles from "./fidelity-mark.module.css";
 
 /** A quiet mark that says, when asked, why a change shows less than the whole edit. */
@@ -15,9 +16,7 @@ export function FidelityMark({ note }: { note: string }) {
             <Info size={13} strokeWidth={1.75} aria-hidden />
           </PlainButton>
         </Tooltip.Trigger>
-        <span id={id} className={styles.spoken}>
-          {note}
-        </span>
+        <Spoken id={id}>{note}</Spoken>
         <Tooltip.Portal>
           <Tooltip.Content side="top" sideOffset={6} className={styles.tip}>
             {note}

@@ -2,7 +2,7 @@ import { Bot } from "lucide-react";
 import styles from "./agent.module.css";
 import { type AgentIdentity, agentIdentity } from "./agents.ts";
 import { BrandIcon } from "./brand-icon.tsx";
-import { QuillmereMark } from "./quillmere-mark.tsx";
+import { ThemedMark } from "./themed-mark.tsx";
 
 export type AvatarSize = "sm" | "default" | "lg";
 
@@ -36,13 +36,7 @@ export function AgentGlyph({ agent, size = 14, muted, className }: AgentGlyphPro
 function AgentIcon({ icon, size }: Pick<AgentIdentity, "icon"> & { size: number }) {
   if (!icon) return <Bot strokeWidth={1.75} aria-hidden />;
   if (icon === "wendrel") return <span className={styles.wendrel} />;
-  if (icon !== "quillmere") return <BrandIcon name={icon} />;
-  return (
-    <>
-      <QuillmereMark palette="light" size={size} className={styles.light} />
-      <QuillmereMark palette="dark" size={size} className={styles.dark} />
-    </>
-  );
+  return icon === "quillmere" ? <ThemedMark size={size} /> : <BrandIcon name={icon} />;
 }
 
 export interface AgentAvatarProps extends Omit<AgentGlyphProps, "size"> {

@@ -6,7 +6,7 @@ import { Modal } from "../dialogs/modal.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { isComposing } from "../keyboard/typing.ts";
-import { QuillmereMark } from "../marks/quillmere-mark.tsx";
+import { ThemedMark } from "../marks/themed-mark.tsx";
 import styles from "./command-palette.module.css";
 import { PaletteList, rowElementId } from "./palette-list.tsx";
 import {
@@ -66,8 +66,7 @@ export function CommandPalette(props: CommandPaletteProps) {
     <Modal label="Search or jump to" width={640} testId="palette" onClose={onClose}>
       <div className={styles.palette}>
         <div className={styles.top}>
-          <QuillmereMark palette="light" size={18} className={styles.light} />
-          <QuillmereMark palette="dark" size={18} className={styles.dark} />
+          <ThemedMark size={18} />
           {kind && <KindChip kind={kind} onRemove={() => onKind(undefined)} />}
           <input
             role="combobox"
