@@ -18,6 +18,8 @@ export interface Thread {
   folder: string;
   /** A thread that is no session of the person's. */
   isOwn: boolean;
+  /** Its instructions are the words of another agent. */
+  isSubagent: boolean;
   /** Records numbered below this are copies of the parent's. */
   copiesEnd: number;
   at: string;
@@ -30,6 +32,8 @@ export interface Thread {
   settledPatches: string[];
   /** Whether the file tells the person's words apart from what Codex injects. */
   hasWords: boolean;
+  /** The newest of them in this turn: some versions write them in two forms. */
+  lastWords?: { form: string; text: string };
   /** What may be the person's words, in a file that has no better. */
   maybeWords: Words[];
 }
@@ -38,6 +42,7 @@ export const emptyThread: Thread = {
   thread: "",
   folder: "",
   isOwn: false,
+  isSubagent: false,
   copiesEnd: 0,
   at: "",
   thought: "",
@@ -56,7 +61,7 @@ export function turn(state: Thread, id: string, edge: "start" | "end" | "interru
 export function message(
   state: Thread,
   { id, at, text }: Words,
-  role: MessageFact["role"] = "user",
+  role: MessageFact["role"] = state.isSubagent ? "assistant" : "user",
   blocks: SessionContentBlock[] = [],
 ): Fact {
   return { kind: "message", session: sessionIdOf(CODEX, state.thread), id, at, role, text, blocks };

@@ -28,6 +28,12 @@ test("the person's words come once, from the best place that a file has", () => 
   expect(read(words("Fix it"), event("item_completed", { item: message }))).toEqual([
     "user: Fix it",
   ]);
+  const twice = [
+    event("task_started"),
+    event("user_message", { message: "Fix it" }),
+    event("item_completed", { item: message }),
+  ];
+  expect(read(...twice, ...twice)).toEqual(["user: Fix it", "user: Fix it"]);
   expect(
     read(
       words("<environment_context>x"),
@@ -105,9 +111,14 @@ test("calls speak the window's words", () => {
 test("a subagent leaves out what it copied; threads of Codex itself are no sessions", () => {
   const parent = { subagent: { thread_spawn: { parent_thread_id: "p", agent_role: "explorer" } } };
   const head = meta({ source: parent, subagent_history_start_ordinal: 5 });
-  const records = [head, { ...answer("Copied"), ordinal: 4 }, { ...answer("Own"), ordinal: 5 }];
+  const records = [
+    head,
+    { ...answer("Copied"), ordinal: 4 },
+    { ...event("user_message", { message: "Look around" }), ordinal: 5 },
+    { ...answer("Own"), ordinal: 6 },
+  ];
   const facts = factsOf(codex, records);
-  expect(said(facts)).toEqual(["assistant: Own"]);
+  expect(said(facts)).toEqual(["assistant: Look around", "assistant: Own"]);
   expect(facts[0]).toMatchObject({ parent: { agentId: THREAD, agentType: "explorer" } });
   expect(factsOf(codex, [meta({ source: { subagent: "review" } }), answer("Looks good")])).toEqual(
     [],

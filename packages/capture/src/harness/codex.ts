@@ -47,6 +47,7 @@ function head(state: Thread, meta: Json): Reading<Thread> {
     thread,
     folder,
     isOwn: OWN_THREADS.some((kind) => subagent === kind),
+    isSubagent: parent !== undefined,
     copiesEnd: Number(meta.subagent_history_start_ordinal) || 0,
   };
   const fact: Fact = {
@@ -70,9 +71,9 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
   const done = recordOf(payload.item);
   switch (payload.type) {
     case "user_message":
-      return words(state, id, payload.message, payload.images);
+      return words(state, id, "event", payload.message, payload.images);
     case "item_completed":
-      if (done.type === "UserMessage") return words(state, id, contentText(done.content));
+      if (done.type === "UserMessage") return words(state, id, "item", contentText(done.content));
       if (done.type !== "FileChange") return { state, facts: [] };
       return patched(state, textOf(done.id), done.changes, done.status === "completed", "");
     case "patch_apply_end": {
@@ -81,7 +82,7 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
       return patched(state, textOf(payload.call_id), payload.changes, isApplied, failure);
     }
     case "task_started":
-      return { state, facts: [turn(state, id, "start")] };
+      return { state: { ...state, lastWords: undefined }, facts: [turn(state, id, "start")] };
     case "task_complete":
       return withMaybeWords(state, { state, facts: [turn(state, id, "end")] });
     case "turn_aborted":
@@ -93,8 +94,19 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
   }
 }
 
-function words(state: Thread, id: string, text: unknown, images?: unknown): Reading<Thread> {
+function words(
+  state: Thread,
+  id: string,
+  form: string,
+  text: unknown,
+  images?: unknown,
+): Reading<Thread> {
+  const { lastWords } = state;
+  if (lastWords && lastWords.form !== form && lastWords.text === text) {
+    return { state: { ...state, maybeWords: [], lastWords: undefined }, facts: [] };
+  }
   const said = textOf(text) ?? (Array.isArray(images) && images.length > 0 ? "(image)" : undefined);
-  const next = { ...state, hasWords: true, maybeWords: [], thought: "" };
+  const told = said ? { form, text: said } : undefined;
+  const next = { ...state, hasWords: true, lastWords: told, maybeWords: [], thought: "" };
   return { state: next, facts: said ? [message(state, { id, at: state.at, text: said })] : [] };
 }
