@@ -48,6 +48,15 @@ test.each(["/stats", "?", "<session_context>x", "<state_snapshot>x"])("nobody sa
   expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
 });
 
+test("only the person's own part of a message is theirs, and nothing in a subagent's file", () => {
+  const content = [{ text: "Find it" }, { text: "<hook_context>x</hook_context>" }];
+  const message = { id: "m1", type: "user", content };
+  expect(read(message)).toEqual(["user: Find it"]);
+  const own = { ...file, path: `${ROOT}/chats/${HEAD.sessionId}/a.jsonl` };
+  const facts = factsOf(gemini, [{ ...HEAD, sessionId: "a" }, message], own);
+  expect(said(facts)).toEqual(["assistant: Find it"]);
+});
+
 test("calls and their results speak the window's words", () => {
   const diff = "--- a\n+++ a\n@@ -1 +1 @@\n-one\n+two\n";
   const edit = { file_path: "/a", old_string: "one", new_string: "two", instruction: "x" };

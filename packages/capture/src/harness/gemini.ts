@@ -9,8 +9,10 @@ import { isRecord, type Json, parsed, recordOf, recordsOf, textOf, timeOf } from
 
 const ID = "gemini";
 
-/** What Gemini CLI writes under the person's name, and commands to the program itself. */
-const NOT_THE_PERSONS = /^\s*(?:<session_context>|<hook_context>|<state_snapshot>|\/|\?)/;
+/** What Gemini CLI writes under the person's name, also beside the person's own words. */
+const INJECTED = /^\s*(?:<session_context>|<hook_context>|<state_snapshot>)/;
+/** Commands to the program itself. */
+const COMMAND = /^\s*[/?]/;
 
 interface State {
   folder: string;
@@ -119,14 +121,17 @@ function entry(before: State, record: Json): Reading<State> {
 }
 
 function person(state: State, { content }: Json, id: string): Reading<State> {
-  const text = typeof content === "string" ? content : partsText(content);
-  if (state.done[id] || !text.trim() || NOT_THE_PERSONS.test(text)) return { state, facts: [] };
+  const parts = typeof content === "string" ? [{ text: content }] : recordsOf(content);
+  const text = partsText(parts.filter((part) => !INJECTED.test(textOf(part.text) ?? "")));
+  if (state.done[id] || !text.trim() || COMMAND.test(text)) return { state, facts: [] };
   const { session, at } = state;
+  // A subagent's instructions are the words of the agent that started it.
+  const role = state.parent ? "assistant" : "user";
   return {
     state: { ...state, thought: "", done: { ...state.done, [id]: true } },
     facts: [
       { kind: "turn", session, id, at, edge: "start" },
-      { kind: "message", session, id, at, role: "user", text, blocks: [] },
+      { kind: "message", session, id, at, role, text, blocks: [] },
     ],
   };
 }
