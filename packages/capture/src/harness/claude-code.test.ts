@@ -98,8 +98,11 @@ test("the person's title is worth more than the model's, and the last one counts
     title({ aiTitle: "B" }),
     title({ customTitle: "D" }),
   ];
-  const titles = factsOf(claudeCode, records).map((fact) => fact.kind === "title" && fact.title);
-  expect(titles).toEqual(["A", "C", "D"]);
+  const titles = (...all: Record<string, unknown>[]) =>
+    factsOf(claudeCode, all).flatMap((fact) => (fact.kind === "title" ? fact.title : []));
+  expect(titles(user("Hi"), ...records)).toEqual(["A", "C", "D"]);
+  // Known before the session's folder is.
+  expect(titles(...records, user("Hi"))).toEqual(["D"]);
 });
 
 test("a subagent is a session of its own, in a file of its own or within its parent's", () => {

@@ -23,6 +23,8 @@ interface State extends CallMemory {
   at: string;
   /** How much the title is worth that the session has now. */
   titled: number;
+  /** A title that stands in the file before its session does. */
+  early?: string;
   /** Reasoning goes along with the next message of its session. */
   thought?: { session: string; text: string };
   /** The newest records of older subagents, with the first record of each one's chain. */
@@ -77,10 +79,9 @@ function withTitle(state: State, record: Json): Reading<State> | undefined {
   if (!title || record.message) return undefined;
   const main = state.main || mainSession(record);
   if (worth < state.titled || !main || state.agent) return { state, facts: [] };
-  return {
-    state: { ...state, main, titled: worth },
-    facts: [{ kind: "title", session: main, title }],
-  };
+  const named = { ...state, main, titled: worth };
+  if (!state.told.includes(main)) return { state: { ...named, early: title }, facts: [] };
+  return { state: named, facts: [{ kind: "title", session: main, title }] };
 }
 
 function mainSession(record: Json): string {
@@ -143,7 +144,9 @@ function tell(
     ...(agentId && { parent: parentOf(state, record, agentId) }),
     ...(forkedFrom && !agentId && { forkedFrom: sessionIdOf(ID, forkedFrom) }),
   };
-  return { state: { ...state, told: [...state.told, session] }, facts: [fact] };
+  const title: Fact[] =
+    state.early && session === state.main ? [{ kind: "title", session, title: state.early }] : [];
+  return { state: { ...state, told: [...state.told, session] }, facts: [fact, ...title] };
 }
 
 function parentOf(state: State, record: Json, agentId: string): Parent {
