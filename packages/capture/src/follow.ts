@@ -8,6 +8,9 @@ import { redacted } from "./redact.ts";
 import type { Source, SourcePiece } from "./source.ts";
 import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
+/** The log may still store so many pieces while the next one is read: it then takes several in one go. */
+const PIECES_UNDER_WAY = 4;
+
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
   append(repository: string, drafts: Draft[]): Promise<void>;
@@ -40,21 +43,21 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
     row && saved && { position: row.position, reader: saved.reader },
   );
   const reading = new SourceReading(source, options, opened.isFresh ? undefined : saved);
-  // Two pieces may still be on their way into the log while the next one is read.
-  let [earlier, latest] = [Promise.resolve(), Promise.resolve()];
+  const underWay = [Promise.resolve()];
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
-    await earlier;
     if (outcome !== "done") {
-      await latest;
+      await underWay.at(-1);
       return outcome;
     }
-    earlier = latest;
-    latest = reading.handOver(await piece.position(), opened.fold.saved(), latest);
-    // A failure is heard when one of the next pieces waits for this one.
-    latest.catch(() => undefined);
+    if (underWay.length > PIECES_UNDER_WAY) await underWay.shift();
+    const position = await piece.position();
+    const handedOver = reading.handOver(position, opened.fold.saved(), underWay.at(-1));
+    // A failure is heard when a later piece, or the end, waits for this one.
+    handedOver.catch(() => undefined);
+    underWay.push(handedOver);
   }
-  await latest;
+  await underWay.at(-1);
   return "done";
 }
 
@@ -93,7 +96,7 @@ class SourceReading {
   }
 
   /** Gives what was taken to the log, then saves how far that is: never ahead of the piece `before`. */
-  async handOver(position: string, reader: string, before: Promise<void>): Promise<void> {
+  async handOver(position: string, reader: string, before?: Promise<void>): Promise<void> {
     const [drafts, news, writer] = [this.#drafts, this.#news, this.#writer];
     this.#drafts = [];
     this.#news = [];

@@ -63,19 +63,19 @@ export function insertEvents(
   events: readonly LoggedEvent[],
   from?: EventOrigin,
 ): StoredEvent[] {
-  const contexts = new Map<string, number>();
   const added: StoredEvent[] = [];
+  let before: LoggedEvent | undefined;
+  let context = 0;
   for (const event of events) {
-    const { id, sourceId, type, sessionId, occurredAt, ingestedAt, payload, ...rest } = event;
-    const fields = JSON.stringify({ ...rest, from });
-    const context = contexts.get(fields) ?? contextOf(sql, fields);
-    contexts.set(fields, context);
+    const { id, source, sourceId, type, sessionId, occurredAt, ingestedAt, payload } = event;
+    if (!before || !haveOneContext(before, event)) context = contextOf(sql, event, from);
+    before = event;
     const json = JSON.stringify(payload);
     const stored = json.length > LARGE_PAYLOAD ? zstdCompressSync(json, FAST) : json;
     const { changes, lastInsertRowid } = sql.run`
       INSERT INTO events (id, fact, source_id, type, session_id, occurred_at, ingested_at,
         size_bytes, context, payload)
-      VALUES (${id}, ${factKey(rest.source, sourceId)}, ${sourceId}, ${type}, ${sessionId ?? null},
+      VALUES (${id}, ${factKey(source, sourceId)}, ${sourceId}, ${type}, ${sessionId ?? null},
         ${occurredAt}, ${ingestedAt}, ${json.length}, ${context}, ${stored})
       ON CONFLICT DO NOTHING`;
     if (changes > 0) added.push({ ...event, arrival: lastInsertRowid, from });
@@ -176,7 +176,22 @@ function factKey(source: string, sourceId: string): string {
   return sourceId.slice(0, 4) + hash("sha256", `${source}\n${sourceId}`, "base64url").slice(0, 12);
 }
 
-function contextOf(sql: Sql, fields: string): number {
+/** True of nearly all neighbours: they come from one session. */
+function haveOneContext(one: LoggedEvent, other: LoggedEvent): boolean {
+  return (
+    one.source === other.source &&
+    one.actor.id === other.actor.id &&
+    one.actor.kind === other.actor.kind &&
+    one.securable.id === other.securable.id &&
+    one.securable.kind === other.securable.kind &&
+    !(one.rawRef || other.rawRef || one.entityRefs || other.entityRefs)
+  );
+}
+
+function contextOf(sql: Sql, event: LoggedEvent, from?: EventOrigin): number {
+  const { source, tenantId, workspaceId, actor, securable, rawRef, entityRefs } = event;
+  const shared = { source, tenantId, workspaceId, actor, securable, rawRef, entityRefs, from };
+  const fields = JSON.stringify(shared);
   const known = sql.get<{ context: number }>`
     SELECT context FROM event_contexts WHERE fields = ${fields} LIMIT 1`;
   if (known) return known.context;
