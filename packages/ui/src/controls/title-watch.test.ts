@@ -39,9 +39,10 @@ test("a title shows after a moment's rest, the next one at once", () => {
   expect(shown).toBeUndefined();
 });
 
-test("the browser has no title to draw meanwhile, and gets it back", () => {
+test("the browser has no title to draw meanwhile, only to read out, and gets it back", () => {
   rest("button", 0);
   expect(element("button").getAttribute("title")).toBe("");
+  expect(element("button").getAttribute("aria-description")).toBe("Back");
   rest("i", 0);
   expect(element("button").getAttribute("title")).toBe("Back");
 });

@@ -11,7 +11,8 @@ export interface ShownTitle {
 
 /**
  * Tells which `title` to show: that of the element under the pointer, or of the one that the keyboard
- * reached. The title is taken out of the element for so long, else the browser drew it too.
+ * reached. The title is taken out of the element for so long, else the browser drew it too; it is
+ * still read out.
  * Answers how to stop.
  */
 export function watchTitles(tell: (shown: ShownTitle | undefined) => void): () => void {
@@ -70,6 +71,7 @@ class TitleWatch {
     this.#changes.disconnect();
     // Whoever drew the element may have taken the title away in the meantime.
     if (this.element?.getAttribute("title") === "") this.element.setAttribute("title", this.#text);
+    this.element?.removeAttribute("aria-description");
     this.element = undefined;
   }
 
@@ -84,6 +86,7 @@ class TitleWatch {
   #take(text: string): void {
     this.#text = text;
     this.element?.setAttribute("title", "");
+    this.element?.setAttribute("aria-description", text);
   }
 
   #show(): void {
