@@ -107,7 +107,8 @@ export class Run {
       );
       // Only now is every answer to the agent's questions sure to arrive. A session that goes on is
       // woken by a message, which the first poll brought.
-      if (isHeard && !hasBegun && !request.resume) this.#say(request.prompt);
+      const isWanted = !request.resume && !this.#ending;
+      if (isHeard && !hasBegun && isWanted) this.#say(request.prompt);
       hasBegun ||= isHeard;
       const isIdle = this.#options.now() - (this.#idleSince ?? this.#options.now()) > IDLE_MS;
       if (isIdle) void this.end({ reason: "session_ended" });
