@@ -50,6 +50,31 @@ test("settings that are no JSON stay as they are", () => {
   expect(readFileSync(path, "utf8")).toBe("{ // mine");
 });
 
+test.each(['{"hooks": ["mine"]}', '{"hooks": {"Stop": {"command": "mine"}}}'])(
+  "hooks in a form of its own stay as they are: %s",
+  (text) => {
+    computer.write(path, text);
+    expect(add()).toEqual({ ok: false, message: expect.stringContaining(path) });
+    expect(removeClaudeHooks(computer.repository)).toEqual({ ok: true });
+    expect(readFileSync(path, "utf8")).toBe(text);
+  },
+);
+
+test.each(["{}", '{ "hooks" : { } }', '{\n\t"model": "x"\n}'])(
+  "a file without hooks of ours is not written anew: %j",
+  (text) => {
+    computer.write(path, text);
+    removeClaudeHooks(computer.repository);
+    expect(readFileSync(path, "utf8")).toBe(text);
+  },
+);
+
+test("settings that cannot be written are told, and hold nothing up", () => {
+  computer.write(join(computer.repository, ".claude"), "a file in the folder's place");
+  expect(add()).toEqual({ ok: false, message: expect.stringContaining(path) });
+  expect(removeClaudeHooks(computer.repository)).toMatchObject({ ok: false });
+});
+
 test("after a tool call the tool starts only while a message waits", () => {
   const folder = join(computer.home, "it's here");
   addClaudeHooks(computer.repository, "echo quillmere", folder);

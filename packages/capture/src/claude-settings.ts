@@ -1,8 +1,10 @@
 import { appendFileSync, mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf } from "./harness/json.ts";
+import { reasonOf } from "./outlet.ts";
 
 const FILE = ".claude/settings.local.json";
 const TIMEOUT_S = 5;
@@ -33,7 +35,9 @@ export function waitingFile(captureFolder: string): string {
 export function addClaudeHooks(root: string, tool: string, captureFolder: string): SettingsChange {
   return changeSettings(root, (settings) => {
     const others = withoutOurs(settings);
-    const hooks = recordOf(others.hooks);
+    const hooks = others.hooks ?? {};
+    const hasRoom = isRecord(hooks) && EVENTS.every((event) => Array.isArray(hooks[event] ?? []));
+    if (!hasRoom) return undefined;
     const own = EVENTS.map((event) => {
       const entries = Array.isArray(hooks[event]) ? hooks[event] : [];
       const command = commandFor(event, tool, captureFolder);
@@ -63,17 +67,27 @@ export function quoted(path: string): string {
   return `'${path.replaceAll("'", `'\\''`)}'`;
 }
 
-function changeSettings(root: string, change: (settings: Json) => Json): SettingsChange {
+/** Never throws: capture works without hooks. */
+function changeSettings(
+  root: string,
+  change: (settings: Json) => Json | undefined,
+): SettingsChange {
   const path = join(root, FILE);
-  const text = textAt(path);
-  const settings = text === undefined ? {} : parsed(text);
-  if (!isRecord(settings)) {
-    return { ok: false, message: `${path} is not valid JSON, so it was left as it is.` };
+  const leave = (why: string) => ({ ok: false, message: `${path} ${why}.` }) as const;
+  try {
+    const text = textAt(path);
+    const settings = text === undefined ? {} : parsed(text);
+    if (!isRecord(settings)) return leave("is not valid JSON, so it was left as it is");
+    const changed = change(settings);
+    if (!changed) return leave("has hooks in a form of its own, so it was left as it is");
+    // What needs no change keeps its spaces, too.
+    if (isDeepStrictEqual(changed, settings)) return { ok: true };
+    if (Object.keys(changed).length > 0) replaceJsonFile(targetOf(path), changed);
+    else rmSync(targetOf(path));
+    return { ok: true };
+  } catch (error) {
+    return leave(`could not be changed: ${reasonOf(error)}`);
   }
-  const changed = change(settings);
-  if (Object.keys(changed).length > 0) replaceJsonFile(targetOf(path), changed);
-  else if (text !== undefined) rmSync(targetOf(path));
-  return { ok: true };
 }
 
 function textAt(path: string): string | undefined {
@@ -102,7 +116,8 @@ function withoutOurs(settings: Json): Json {
     const kept = entries.flatMap(withoutOurCommands);
     return kept.length > 0 || entries.length === 0 ? [[event, kept]] : [];
   });
-  return left.length > 0 ? { ...others, hooks: Object.fromEntries(left) } : others;
+  const hasOwn = left.length > 0 || Object.keys(recordOf(hooks)).length === 0;
+  return hasOwn ? { ...others, hooks: Object.fromEntries(left) } : others;
 }
 
 function withoutOurCommands(entry: unknown): unknown[] {
