@@ -35,7 +35,7 @@ export async function admit(
   const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
   if (!repository) return { kind: "foreign" };
   if (!holds(repository)) return { kind: "later" };
-  const isYoung = now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
+  const isYoung = !parent?.isWithin && now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
   const remote = await repositories.remoteOf(repository);

@@ -103,3 +103,26 @@ test("without a word about its call a subagent waits 10 seconds, then its prompt
     ["There", expect.objectContaining({ spawnToolUseId: "t2", agentType: "Explore" })],
   ]);
 });
+
+test("subagents that an older version writes into their parent's file are read at once", async () => {
+  const side = (type: string, id: string, text: string, parentUuid: string | null) =>
+    line(type, id, [{ type: "text", text }], { isSidechain: true, parentUuid });
+  computer.write(
+    join(projects, `${MAIN}.jsonl`),
+    line("user", "u1", "Go") +
+      spawn("t1", "Look here", "Here") +
+      spawn("t2", "Look there", "There") +
+      side("user", "b1", "Look there", null) +
+      side("user", "a1", "Look here", null) +
+      side("assistant", "b2", "Seen", "b1"),
+  );
+  await computer.capture();
+  expect(parents().slice(1)).toEqual([
+    ["There", expect.objectContaining({ spawnToolUseId: "t2" })],
+    ["Here", expect.objectContaining({ spawnToolUseId: "t1" })],
+  ]);
+  const told = computer.log.payloads("quillmere.session.message_posted");
+  expect(told.find(({ text }) => text === "Seen")?.sessionId).toBe(
+    madeSessionId("claude-code", "b1"),
+  );
+});

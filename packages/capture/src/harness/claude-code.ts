@@ -156,6 +156,7 @@ function parentOf(state: State, record: Json, agentId: string): Parent {
     agentId,
     agentType: type,
     toolUseId,
+    isWithin: !state.agent,
     prompt: textsOf(recordOf(record.message).content).join("\n"),
     startedAt: state.at,
   };

@@ -24,6 +24,8 @@ export interface Parent {
   toolUseId?: string;
   prompt?: string;
   startedAt?: string;
+  /** The call stands in the same file, before it: there is nothing to wait for. */
+  isWithin?: boolean;
 }
 
 interface TitleFact {
