@@ -147,6 +147,24 @@ test("a session lives as long as its process, and ends a minute after", async ()
   ]);
 });
 
+test("a session that still writes goes on beside a newer one in the same folder", async () => {
+  await begin();
+  agents = [{ harness: "claude-code", folder: computer.repository }];
+  await engine.report();
+  const other = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
+  computer.now += 50_000;
+  computer.write(path().replace(SESSION, other), says("user", "Sort the boats"));
+  await eventually(() => expect(computer.log.beats.at(-1)?.alive).toContain(other));
+  appendFileSync(path(), says("user", "And test it"));
+  await eventually(() => expect(types().filter((one) => one === "message_posted")).toHaveLength(3));
+  await eventually(() => expect(states()).toHaveLength(3));
+  computer.now += 20_000;
+  await engine.report();
+  expect(computer.log.beats.at(-1)).toEqual(
+    expect.objectContaining({ alive: [SESSION, other], gone: [] }),
+  );
+});
+
 test("a session ends when its agent says so, whatever is read of it afterwards", async () => {
   await begin();
   appendFileSync(path(), says("user", "Bye"));

@@ -94,7 +94,9 @@ export class LiveSessions {
     await this.#findProcesses();
     const now = this.#options.now();
     for (const [session, live] of this.#sessions) {
-      const isMissing = live.runningAt !== undefined && now - live.runningAt >= MISSING_MS;
+      // A second agent in the same folder hides the first one, which still writes.
+      const seenAt = live.runningAt && Math.max(live.runningAt, live.heardAt);
+      const isMissing = seenAt !== undefined && now - seenAt >= MISSING_MS;
       if (isMissing) live.hasEnded = true;
       else if (this.#isAlive(live)) await this.#setMode(session, "continuous");
       else if (!live.hasEnded) await this.#leave(session);
