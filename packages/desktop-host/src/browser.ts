@@ -29,7 +29,7 @@ export interface Browser {
 class ProfileInUse extends Error {}
 
 const LONGEST_ENDING_MS = 5000;
-const LONGEST_START_MS = 60_000;
+const LONGEST_START_MS = 30_000;
 
 /**
  * Starts the browser without a window. It ends by itself, with its storage saved, when this
@@ -66,8 +66,10 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     child.once("exit", resolve);
     child.once("error", reject);
   });
-  // A browser of another family runs, but says nothing.
-  const patience = setTimeout(() => child.kill(), LONGEST_START_MS);
+  // A browser of another family runs but says nothing, and does not end with this process.
+  const giveUp = () => child.kill();
+  const patience = setTimeout(giveUp, LONGEST_START_MS);
+  process.once("exit", giveUp);
   try {
     await Promise.race([
       devtools.browser.send("Browser.getVersion").catch(() => ended),
@@ -78,6 +80,7 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     ]);
   } finally {
     clearTimeout(patience);
+    process.off("exit", giveUp);
   }
   return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
 }
