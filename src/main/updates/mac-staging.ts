@@ -31,6 +31,7 @@ export class MacStaging {
   }
 
   downloaded(version: string): void {
+    clearTimeout(this.#stallTimer);
     if (version !== this.#version) this.#retries = 0;
     this.#version = version;
     if (version === this.#stagedVersion) {
@@ -38,7 +39,6 @@ export class MacStaging {
       return;
     }
     this.#options.setStatus({ status: "preparing", version });
-    clearTimeout(this.#stallTimer);
     this.#stallTimer = setTimeout(() => this.#noteStall(version), STALL_MS).unref();
   }
 

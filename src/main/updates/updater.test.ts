@@ -99,6 +99,17 @@ test("on a Mac a quit waits until the system has prepared the build", async () =
   expect(await updater.beforeQuit(10_000)).toBe("staged");
 });
 
+test("a Mac that goes back to the build it has prepared asks for no other", async () => {
+  const { client, updater } = update("darwin");
+  client.emit("downloaded", { version: "2.0.0" });
+  client.emit("staged");
+  client.emit("downloaded", { version: "2.0.1" });
+  client.emit("downloaded", { version: "2.0.0" });
+  const { checks } = client;
+  await vi.advanceTimersByTimeAsync(90_000);
+  expect([client.checks, updater.status.status]).toEqual([checks, "ready"]);
+});
+
 test("a Mac's stalled build is handed over twice more, a newer one afresh", async () => {
   const { client, updater } = update("darwin");
   const stall = async (version: string) => {
