@@ -93,9 +93,11 @@ function ActionItem({ action }: { action: MenuAction }) {
 
 function SubmenuItem({ entry }: { entry: MenuSubmenu }) {
   const { parts } = useOpenMenu();
+  const [isOpen, setOpen] = useState(false);
+  const row = useRef<HTMLDivElement>(null);
   return (
-    <parts.Sub>
-      <parts.SubTrigger className={styles.item} data-testid={entry.testId}>
+    <parts.Sub open={isOpen} onOpenChange={setOpen}>
+      <parts.SubTrigger ref={row} className={styles.item} data-testid={entry.testId}>
         {entry.icon}
         <span className={styles.label}>{entry.label}</span>
         <ChevronRight size={14} strokeWidth={1.75} aria-hidden />
@@ -107,6 +109,12 @@ function SubmenuItem({ entry }: { entry: MenuSubmenu }) {
           sideOffset={8}
           alignOffset={-4}
           collisionPadding={8}
+          onEscapeKeyDown={(event) => {
+            // Else the whole menu closed with it.
+            event.preventDefault();
+            setOpen(false);
+            row.current?.focus();
+          }}
         >
           <Entries entries={entry.submenu} />
         </parts.SubContent>

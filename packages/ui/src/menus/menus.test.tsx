@@ -75,3 +75,25 @@ test("a right click selects the row before its menu opens", async () => {
   fireEvent.click(screen.getByRole("menuitem"));
   await vi.waitFor(() => expect(order).toEqual(["selected", "opened"]));
 });
+
+test("Escape closes a submenu first, then its menu", async () => {
+  const billing = { label: "Billing", onSelect: () => undefined };
+  render(
+    <ActionMenuButton label="More" entries={[{ label: "Project", submenu: [billing] }]}>
+      ...
+    </ActionMenuButton>,
+  );
+  const press = (key: string) =>
+    fireEvent.keyDown(document.activeElement ?? document.body, { key });
+  const menus = () => screen.queryAllByRole("menu").length;
+  screen.getByRole("button", { name: "More" }).focus();
+  press("Enter");
+  screen.getByRole("menuitem", { name: "Project" }).focus();
+  press("ArrowRight");
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Billing"));
+  press("Escape");
+  expect(menus()).toBe(1);
+  expect(document.activeElement?.textContent).toBe("Project");
+  press("Escape");
+  expect(menus()).toBe(0);
+});
