@@ -17,6 +17,9 @@ test("a long input keeps its short values readable, an edit keeps everything", (
   expect(call("Write", edit)).toMatchObject({ input: edit });
   const tooLong = call("Write", { ...edit, content: "é".repeat(600_000) });
   expect(tooLong).toMatchObject({ truncated: true, input: expect.stringContaining('"/a"') });
+  // 2000 characters, whatever they take in bytes.
+  const search = { query: "潮".repeat(1900) };
+  expect(call("WebSearch", search)).toEqual(expect.objectContaining({ input: search }));
   const todos = { todos: Array(100).fill({ content: "One more thing to do", status: "pending" }) };
   expect(call("TodoWrite", todos)).toMatchObject({ input: todos });
 });

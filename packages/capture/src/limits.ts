@@ -48,15 +48,17 @@ export function limitedBlock(block: SessionContentBlock): SessionContentBlock {
 }
 
 function limitedInput(name: string, input: unknown): { input: unknown; truncated?: true } {
-  const limit = EDITS.has(name) ? FILE_EDIT_INPUT_MAX_BYTES : TOOL_INPUT_MAX;
-  if (CARDS.has(name) || fits(input, limit)) return { input };
+  const isWhole = EDITS.has(name)
+    ? fits(input, FILE_EDIT_INPUT_MAX_BYTES, Buffer.byteLength)
+    : CARDS.has(name) || fits(input, TOOL_INPUT_MAX, ({ length }) => length);
+  if (isWhole) return { input };
   return { input: shortestFirst(input).slice(0, TOOL_INPUT_MAX), truncated: true };
 }
 
-function fits(input: unknown, limit: number): boolean {
+function fits(input: unknown, limit: number, sizeOf: (json: string) => number): boolean {
   // Most inputs are far below the limit: then their texts need no second writing.
   if (roughLength(input) * 6 < limit) return true;
-  return Buffer.byteLength(JSON.stringify(input) ?? "") <= limit;
+  return sizeOf(JSON.stringify(input) ?? "") <= limit;
 }
 
 /** About as many characters as the value's JSON has, without writing it. */
