@@ -34,8 +34,7 @@ function files(): Write {
 }
 
 /** The newer form: one database. */
-function database(): Write {
-  const path = join(folder, "opencode.db");
+function database(path = join(folder, "opencode.db")): Write {
   computer.write(path, "");
   const open = new DatabaseSync(path);
   open.exec(`
@@ -59,7 +58,7 @@ function database(): Write {
 
 test.each([
   ["files", files],
-  ["a database", database],
+  ["a database", () => database()],
 ])("a session in %s is told as it grows, each text once it is whole", async (_form, form) => {
   const write = form();
   const created = computer.now;
@@ -101,8 +100,18 @@ test.each([
   expect(computer.log.duplicates).toBe(0);
 });
 
+test("a database that the person keeps elsewhere is read too", async () => {
+  const path = join(computer.home, "mine/sessions.db");
+  const write = database(path);
+  write("session", "ses_1", { directory: computer.repository, title: "Map" });
+  write("message", "msg_1", { role: "user", time: { created: computer.now } });
+  write("part", "prt_1", { messageID: "msg_1", type: "text", text: "Fix the map" });
+  await computer.capture({ env: { ...computer.env, OPENCODE_DB: path } });
+  expect(messages()).toEqual(["user Fix the map"]);
+});
+
 test("an older session that moved into the database is not told again", async () => {
-  for (const form of [files, database]) {
+  for (const form of [files, () => database()]) {
     const write = form();
     write("session", "ses_1", {
       directory: computer.repository,
