@@ -1,13 +1,17 @@
 // @vitest-environment jsdom
+import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Route } from "../../shared/routes.ts";
 import palette from "../features/palette/index.tsx";
+import { useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";
 import { App } from "./app.tsx";
 import { defineFeature, type Feature } from "./feature.ts";
+import { useNewSessionDialog } from "./shell-context.ts";
 
 afterEach(cleanup);
 // The test page lays nothing out.
@@ -102,6 +106,36 @@ test("setup has the window to itself, and what watches over it goes on", () => {
   expect(screen.queryByRole("complementary")).toBeNull();
   expect(screen.queryByTestId("new-session")?.closest("[hidden]")).toBeTruthy();
   expect(watcher.starts).toHaveBeenCalled();
+});
+
+test("a New session dialog takes the place of a tab wherever one is asked for", () => {
+  const Dialog = () => {
+    const { request, close, host } = useNewSessionDialog();
+    useEffect(host, [host]);
+    return request && <SecondaryButton onClick={close}>Not now</SecondaryButton>;
+  };
+  const dialog = defineFeature({ id: "dialog", slot: "topBarActions", Component: Dialog });
+  const background = openWindow({ features: [dialog], tabs: tabSet("inbox*") });
+  const closeDialog = () => fireEvent.click(screen.getByRole("button", { name: "Not now" }));
+  fireEvent.click(screen.getByTestId("new-session"));
+  closeDialog();
+  act(() => background.sendRoute({ kind: "new", prompt: "Fix it" }));
+  closeDialog();
+  expect(openTabs().getAllByRole("button", { name: /^Close/ })).toHaveLength(1);
+});
+
+test("menus on Local open an address in every way, and copy a link only to what has a screen", () => {
+  const Entries = () => {
+    const entriesFor = useDesktopOpenEntries();
+    const labels = ["/sessions/s1", "/billing"].map((href) =>
+      entriesFor(href).flatMap((entry) => (isAction(entry) ? entry.label : [])),
+    );
+    return labels.map((some) => <p key={some.length}>{some.join(", ")}</p>);
+  };
+  const inbox = defineFeature({ id: "inbox", slot: "main", routes: ["inbox"], Component: Entries });
+  openWindow({ features: [inbox], tabs: tabSet("inbox*") });
+  expect(screen.getByText("Open, Open in new tab, Open in new window, Copy link")).toBeTruthy();
+  expect(screen.getByText("Open, Open in new tab")).toBeTruthy();
 });
 
 test("the menu and the keys do the same", () => {
