@@ -106,6 +106,24 @@ test("a file that was cut and written on gives its new lines, and no old one twi
   expect(texts()).toEqual(["One", "Two", "Three", "Four", "Five, a longer one than before"]);
 });
 
+test("a file of Codex that was cut gives its new lines too, though they stand in the old places", async () => {
+  const id = "01a1a6e0-c6a4-77c5-b091-25fe4f0c8d06";
+  const path = join(
+    computer.home,
+    `.codex/sessions/2026/11/06/rollout-2026-11-06T09-00-00-${id}.jsonl`,
+  );
+  const record = (type: string, payload: object, ms = 0) =>
+    `${JSON.stringify({ timestamp: new Date(computer.now + ms).toISOString(), type, payload })}\n`;
+  const says = (message: string, ms: number) =>
+    record("event_msg", { type: "user_message", message }, ms);
+  const begun = record("session_meta", { id, cwd: computer.repository }) + says("One", 1);
+  computer.write(path, begun + says("Two", 2));
+  await computer.capture();
+  computer.write(path, begun + says("Six", 3));
+  await computer.capture();
+  expect(texts()).toEqual(["One", "Two", "Six"]);
+});
+
 test("a broken line costs only itself, and one line in the log", async () => {
   const secret = '{"type":"user","message":"do not log me';
   computer.write(claudeFile(), `${line("One")}${secret}\n${line("Two")}nonsense\n`);

@@ -29,7 +29,8 @@ function read(before: Thread, record: Json, offset: number): Reading<Thread> {
   const number = typeof record.ordinal === "number" ? record.ordinal : undefined;
   const isCopy = number !== undefined && number < state.copiesEnd;
   if (!state.thread || state.isOwn || isCopy) return { state, facts: [] };
-  const id = `${state.thread}:${number ?? offset}`;
+  // With its time, since a file that was cut has another record in the same place.
+  const id = `${state.thread}:${number ?? offset}:${Date.parse(state.at) || 0}`;
   if (record.type === "event_msg") return event(state, payload, id);
   return record.type === "response_item" ? item(state, payload, id) : { state, facts: [] };
 }
