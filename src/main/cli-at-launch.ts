@@ -15,11 +15,14 @@ export class CliAtLaunch {
     this.#config = config;
   }
 
-  start(): void {
-    this.#notice = this.#install().catch((error: Error) => {
-      complain(`[cli] ${error.message}`);
-      return null;
-    });
+  /** A window may ask for the notice before the installation begins. */
+  start(when: Promise<void>): void {
+    this.#notice = when
+      .then(() => this.#install())
+      .catch((error: Error) => {
+        complain(`[cli] ${error.message}`);
+        return null;
+      });
   }
 
   takeNotice(): Promise<InstallNotice | null> {

@@ -16,6 +16,7 @@ import { AppOpenSignal } from "./usage/app-open-signal.ts";
 import { capturePage } from "./windows/capture.ts";
 
 const AUTH_POLL_MS = 60_000;
+const LONGEST_FIRST_FRAME_MS = 2_000;
 
 /** The app put together, with nothing to see yet. It hears signals and links from now on. */
 export function prepareApp(launch: Launch): App {
@@ -37,16 +38,21 @@ export function prepareApp(launch: Launch): App {
 
 /** Windows can be made: the launch takes its course. */
 export async function runApp(app: App): Promise<void> {
-  const { launch, links, menu, quit, runtime, tray } = app;
-  const { host, mode, agentPath } = launch;
+  const { host, mode } = app.launch;
   if (mode.background && host.system.facts.platform === "darwin") host.system.hideDockIcon();
-  links.beginShowing();
-  menu.build();
-  tray.create();
-  if (!mode.smoke) void agentPath.then(() => quit.isQuitting || runtime.start());
+  app.links.beginShowing();
   if (mode.capturePath !== null) await runCapture(app, mode.capturePath);
   else if (mode.smoke) runSmoke(app);
   else runNormally(app);
+}
+
+function showMenus({ menu, tray }: App): void {
+  menu.build();
+  tray.create();
+}
+
+function startRuntime({ launch, quit, runtime }: App): void {
+  void launch.agentPath.then(() => quit.isQuitting || runtime.start());
 }
 
 /** The desktop hands the app's links to the program that runs now. */
@@ -65,6 +71,8 @@ async function runCapture(app: App, file: string): Promise<void> {
   const { system } = launch.host;
   const route = parseDeepLink(launch.mode.captureRoute);
   if (route) navigation.setPendingRoute(route);
+  showMenus(app);
+  startRuntime(app);
   windows.showMain();
   try {
     if (windows.main) say(await capturePage(windows.main, file));
@@ -76,21 +84,36 @@ async function runCapture(app: App, file: string): Promise<void> {
   return system.exit(0);
 }
 
-function runSmoke({ launch, cli, config, controller, windows }: App): void {
+function runSmoke(app: App): void {
+  const { launch, cli, config, controller, windows } = app;
   const { system } = launch.host;
+  showMenus(app);
   const { works, line } = checkCli(cli.cliCommand());
   windows.showMain();
   say(smokeLine(controller.getState(), line, config.config.repos.length));
   system.exit(system.facts.packaged && !works ? 1 : 0);
 }
 
+/** The window comes first: whatever else began meanwhile would hold up its first picture. */
 function runNormally(app: App): void {
+  const { windows, cliAtLaunch, quit } = app;
+  windows.showMain();
+  const isPainted = new Promise<void>((resolve) => {
+    windows.main?.on("first-frame", resolve);
+    setTimeout(resolve, LONGEST_FIRST_FRAME_MS);
+  });
+  cliAtLaunch.start(isPainted);
+  void isPainted.then(() => quit.isQuitting || beginWork(app));
+}
+
+/** All that goes on for as long as the app runs. */
+function beginWork(app: App): void {
   const { launch, controller, invites, navigation } = app;
   const { host, env } = launch;
-  app.windows.showMain();
+  showMenus(app);
+  startRuntime(app);
   claimLinks(host.system);
   app.watching.applyRepos();
-  app.cliAtLaunch.start();
   app.refreshAuth();
   setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
   if (host.notifications.supported) {

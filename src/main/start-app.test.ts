@@ -51,9 +51,12 @@ interface Start {
   env?: Record<string, string>;
   packaged?: boolean;
   prepare?: (host: FakeDesktopHost) => void;
+  /** Whether the first window gets to draw. */
+  loads?: boolean;
 }
 
-async function start({ argv = [], env = {}, packaged = false, prepare }: Start = {}) {
+async function start(options: Start = {}) {
+  const { argv = [], env = {}, packaged = false, prepare, loads = true } = options;
   writeFileSync(at("tool"), TOOL);
   chmodSync(at("tool"), 0o755);
   const host = new FakeDesktopHost();
@@ -71,6 +74,7 @@ async function start({ argv = [], env = {}, packaged = false, prepare }: Start =
     process: signals,
     armExitWatchdog: () => {},
   });
+  for (const window of host.windows.all()) if (loads) window.load();
   const main = () => {
     const [window] = host.windows.all();
     if (!window) throw new Error("No window is open.");
@@ -90,7 +94,6 @@ test("the app opens its window, watches its repositories, and ends its programs 
     writeFileSync(at(".quillmere/runtime-status.json"), JSON.stringify(report));
   };
   const { host, main, signals } = await start({ prepare: saveRepo });
-  main().load();
   expect(main().state.visible).toBe(true);
   expect(await main().request(IPC.shellGet)).toMatchObject({ backend: "hosted", ready: false });
   await eventually(() => {
@@ -107,6 +110,14 @@ test("the app opens its window, watches its repositories, and ends its programs 
   await eventually(() => expect(host.system.exitStatus).toBe(0));
   expect(ran()).toContain("watch ended");
   expect(ran()).toContain("runtime ended");
+});
+
+test("everything else waits for the first window's first picture", async () => {
+  const { host, main } = await start({ loads: false });
+  expect([host.tray.items, host.menu.items, ran()]).toEqual([[], [], ""]);
+  main().load();
+  await eventually(() => expect(ran()).toContain(" runtime"));
+  expect(host.tray.items).not.toEqual([]);
 });
 
 test("a command that is stuck does not outlive the app", async () => {
@@ -156,7 +167,6 @@ test("a link to a workspace that cannot be saved does not keep the app from star
 
 test("a second launch brings the window back, or opens its link", async () => {
   const { host, main } = await start();
-  main().load();
   main().close();
   host.system.launchAgain();
   await eventually(main);
