@@ -1,5 +1,6 @@
 import { type Browser, type BrowserOptions, startBrowser } from "./browser.ts";
 import { Companion } from "./companion.ts";
+import { type DownloadFolders, saveDownloads } from "./downloads.ts";
 import { log } from "./log.ts";
 import type { Pages } from "./pages.ts";
 import { Targets } from "./targets.ts";
@@ -14,7 +15,7 @@ export interface BrowserRun {
 export interface KeepOptions {
   browser: BrowserOptions;
   pages: Pages;
-  downloads: string;
+  downloads: DownloadFolders;
   /** For the first browser and for each one after a crash. */
   onRun(run: BrowserRun): Promise<void>;
   onEnd(): void;
@@ -73,7 +74,7 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
         origin: pages.origin,
         permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
       }),
-      session.send("Browser.setDownloadBehavior", { behavior: "allow", downloadPath: downloads }),
+      saveDownloads(session, downloads),
     ]);
     const run = { browser, targets, companion };
     await onRun(run);

@@ -62,7 +62,10 @@ export class HostBrowser {
         isRoot: process.getuid?.() === 0,
       },
       pages,
-      downloads: downloadFolder(env, env.HOME || userInfo().homedir),
+      downloads: {
+        growing: path.join(profileFolder, "downloads"),
+        saved: downloadFolder(env, env.HOME || userInfo().homedir),
+      },
       onRun: (run) => this.#use(run, unseen, isThemeKnown),
       onEnd: () => {
         this.#run = Promise.withResolvers();

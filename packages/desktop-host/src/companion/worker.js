@@ -9,4 +9,6 @@ const events = {
 for (const [name, event] of Object.entries(events)) {
   event.addListener((detail) => globalThis.tellHost?.(JSON.stringify([name, detail])));
 }
+// The browser's list of downloads has no place in our windows.
+chrome.downloads.setUiOptions({ enabled: false });
 globalThis.tellHost?.(JSON.stringify(["ready"]));
