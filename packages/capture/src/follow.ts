@@ -38,11 +38,13 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
   const row = options.positions.file(source.key);
   if (row?.isForeign) return "foreign";
   const saved: SavedState | undefined = row && JSON.parse(row.state);
-  if (saved?.repository && !options.holds(saved.repository)) return "later";
+  // Until a source has told whose it is, it is read from its start: its folder may be known later.
+  const begun = saved?.repository ? saved : undefined;
+  if (begun && !options.holds(begun.repository)) return "later";
   const opened = await source.open(
-    row && saved && { position: row.position, reader: saved.reader },
+    row && begun && { position: row.position, reader: begun.reader },
   );
-  const reading = new SourceReading(source, options, opened.isFresh ? undefined : saved);
+  const reading = new SourceReading(source, options, begun && opened.isFresh ? undefined : saved);
   const underWay = [Promise.resolve()];
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
