@@ -5,7 +5,7 @@ import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/clien
 import { credentialsPath } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
-import { runLogin } from "@quillmere/auth-client/login.ts";
+import { type LoginOptions, runLogin } from "@quillmere/auth-client/login.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { messageOf } from "../message-of.ts";
 import type { SignInOutcome } from "../shell-deps.ts";
@@ -14,7 +14,6 @@ export interface DesktopSignInOptions {
   env: Environment;
   /** Shows an address in the system's browser. */
   openBrowser: (url: string) => Promise<void>;
-  log: (line: string) => void;
   signal: AbortSignal;
   chooseAccount: boolean;
   /** Where the browser may come back to; usually the ports that the identity provider knows. */
@@ -52,8 +51,9 @@ export async function desktopSignIn(
 async function signInTo(
   apiUrl: string,
   path: string,
-  { env, openBrowser, log, signal, chooseAccount, ports }: DesktopSignInOptions,
+  options: DesktopSignInOptions,
 ): Promise<SignInOutcome["user"]> {
+  const { env, signal } = options;
   const { host } = new URL(apiUrl);
   const settings = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
     const message = `Could not reach ${host}. Check your connection and try again. (${messageOf(cause)})`;
@@ -66,22 +66,8 @@ async function signInTo(
   }
   // Cancelled meanwhile: no browser opens for nothing.
   signal.throwIfAborted();
-  const { userId, displayName, email } = await runLogin({
-    env,
-    issuer: settings.issuer,
-    clientId: settings.clientId,
-    apiUrl,
-    path,
-    signal,
-    fetchImpl: fetchUntil(signal),
-    input: null,
-    // No `log`: its lines are for a person at a terminal and carry the address with its one-time state.
-    openBrowser: (url) => {
-      openBrowser(url).catch(() => log("The browser could not be opened for the sign-in."));
-    },
-    ...(chooseAccount && { prompt: "select_account" }),
-    ...(ports && { ports }),
-  });
+  const { issuer, clientId } = settings;
+  const { userId, displayName, email } = await logIn({ issuer, clientId, apiUrl, path }, options);
   signal.throwIfAborted();
   const tokens = createCredentialTokenSource({ env, path, apiUrl });
   const asked = createApiClient({ url: apiUrl, tokens }).query("terminal.me");
@@ -90,6 +76,29 @@ async function signInTo(
     throw new Error(message, { cause });
   });
   return { id: userId, name: displayName ?? me.name, email: email ?? null };
+}
+
+/** Waits for the person in the browser. */
+function logIn(
+  target: Pick<LoginOptions, "issuer" | "clientId" | "apiUrl" | "path">,
+  { env, openBrowser, signal, chooseAccount, ports }: DesktopSignInOptions,
+): ReturnType<typeof runLogin> {
+  const noBrowser = new AbortController();
+  return runLogin({
+    ...target,
+    env,
+    signal: AbortSignal.any([signal, noBrowser.signal]),
+    fetchImpl: fetchUntil(signal),
+    input: null,
+    // No `log`: its lines are for a person at a terminal and carry the address with its one-time state.
+    openBrowser: (url) => {
+      openBrowser(url).catch((cause: unknown) => {
+        noBrowser.abort(new Error("The browser could not be opened for the sign-in.", { cause }));
+      });
+    },
+    ...(chooseAccount && { prompt: "select_account" }),
+    ...(ports && { ports }),
+  });
 }
 
 /** All sign-ins write to one file: a cancelled one must end before the next one gets that far. */

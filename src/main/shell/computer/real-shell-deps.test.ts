@@ -40,7 +40,7 @@ function startShell(openBrowser: (url: string) => Promise<unknown>): ShellContro
   const deps = realShellDeps({
     env,
     config,
-    openBrowser: async (url) => void openBrowser(url),
+    openBrowser: async (url) => void (await openBrowser(url)),
     refreshWorkspaces: async () => {},
     localRepositoryCounts: () => ({}),
     log: (line) => log.push(line),
@@ -129,6 +129,13 @@ test("a person who cancels sees no browser any more", async () => {
   shell.cancelSignIn();
   expect(await answer).toEqual({ ok: false, message: "Sign-in was cancelled." });
   expect(opened).toBe(0);
+});
+
+test("a computer that opens no browser says so at once", async () => {
+  const shell = startShell(() => Promise.reject(new Error("xdg-open ended with 3")));
+  const message = "The browser could not be opened for the sign-in.";
+  expect(await shell.signIn()).toEqual({ ok: false, message });
+  expect(shell.getState().auth).toEqual({ status: "signed-out", reason: message });
 });
 
 test("a service out of reach is told in words", async () => {

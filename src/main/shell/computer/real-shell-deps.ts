@@ -65,7 +65,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
     loadPicture: (address) => loadPicture(address),
     signIn: (apiUrl, { signal, chooseAccount }) => {
       const { openBrowser, signInPorts: ports } = options;
-      return desktopSignIn(apiUrl, { env, openBrowser, log, signal, chooseAccount, ports });
+      return desktopSignIn(apiUrl, { env, openBrowser, signal, chooseAccount, ports });
     },
     onSignedIn: () => {
       void registerDeviceAtLogin({ env })
