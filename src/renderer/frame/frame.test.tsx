@@ -160,3 +160,11 @@ test("the focus stays on the button that brought another workspace", async () =>
   await waitFor(() => expect(local.isConnected).toBe(false));
   expect(document.activeElement).toBe(screen.getByTestId("view-local"));
 });
+
+test("after a sign-in the focus is on the name of the workspace that it led to", async () => {
+  const signedOut = { auth: { status: "signed-out" }, hostedAccount: null, ready: false } as const;
+  const background = openWindow(cloudState(signedOut));
+  (await screen.findByTestId("sign-in")).focus();
+  act(() => void background.publish(cloudState()));
+  expect(document.activeElement).toBe(screen.getByTestId("workspace-switcher"));
+});
