@@ -42,13 +42,13 @@ export class CommitLinks {
     if (!notes) return;
     const { harness, root, repository, folder } = notes;
     const remote = await repositories.remoteOf(repository);
-    const options = await worktrees.optionsFor(folder);
-    const drafts = await commitDrafts(options, { session, harness, root }, sha, remote).catch(
-      (error) => {
+    const drafts = await worktrees
+      .optionsFor(folder)
+      .then((options) => commitDrafts(options, { session, harness, root }, sha, remote))
+      .catch((error) => {
         log(`${repository}: a commit could not be linked to its session: ${reasonOf(error)}`);
         return [];
-      },
-    );
+      });
     await append(repository, drafts);
   }
 }

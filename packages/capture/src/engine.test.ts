@@ -135,6 +135,20 @@ test("a session whose folder was not known yet is read from its start once it is
   expect(texts()).toEqual(["Sort the boats"]);
 });
 
+test("a commit that cannot be looked up does not hold up its session", async () => {
+  computer.write(
+    join(computer.home, ".quillmere/local/capture/git"),
+    "a file in the folder's place",
+  );
+  const content = [{ type: "tool_result", tool_use_id: "t", content: "[main 5d0c9e1] Tides" }];
+  computer.write(claudeFile(), line("One") + line("r", { message: { content } }) + line("Two"));
+  await computer.capture();
+  await computer.capture();
+  expect(texts()).toEqual(["One", "Two"]);
+  expect(computer.log.duplicates).toBe(0);
+  expect(computer.lines).toEqual([expect.stringContaining("a commit could not be linked")]);
+});
+
 test("a broken line costs only itself, and one line in the log", async () => {
   const secret = '{"type":"user","message":"do not log me';
   computer.write(claudeFile(), `${line("One")}${secret}\n${line("Two")}nonsense\n`);
