@@ -71,6 +71,7 @@ test("an applied patch is told with its changes, a refused one with an error", (
     call("p2", "shell", { command: ["bash", "-lc", `apply_patch <<'E'\n${patch}\nE`] }),
     output("p2", "Exit code: 0\nOutput:\nSuccess. Updated the following files:\nA a.txt"),
     call("p3", "apply_patch", { input: patch }),
+    event("item_completed", { item: { type: "FileChange", id: "p3", status: "declined" } }),
     output("p3", "patch rejected by user"),
   );
   const added = JSON.stringify({

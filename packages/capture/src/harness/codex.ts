@@ -75,8 +75,9 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
       return words(state, id, "event", payload.message, payload.images);
     case "item_completed":
       if (done.type === "UserMessage") return words(state, id, "item", contentText(done.content));
-      if (done.type !== "FileChange") return { state, facts: [] };
-      return patched(state, textOf(done.id), done.changes, done.status === "completed", "");
+      // Why a patch was not applied stands in the output of its call only.
+      if (done.type !== "FileChange" || done.status !== "completed") return { state, facts: [] };
+      return patched(state, textOf(done.id), done.changes, true, "");
     case "patch_apply_end": {
       const failure = textOf(payload.stderr) ?? textOf(payload.stdout) ?? "";
       const isApplied = payload.success === true;
