@@ -89,6 +89,23 @@ test("questions and plans get the answers that the person chose", () => {
   ]);
 });
 
+test("several answers to one question are all told", () => {
+  const questions = [{ question: "Which?", header: "Boats", multiSelect: true }];
+  const records = [
+    agent(call("q", "AskUserQuestion", { questions })),
+    { ...result("q", "Answered."), toolUseResult: { answers: { "Which?": ["Wren", "Gull"] } } },
+  ];
+  expect(said(factsOf(claudeCode, records)).at(-1)).toEqual(["ok: Boats: Wren, Gull"]);
+});
+
+test("an interruption is told with the result that it cut, too", () => {
+  const cut = { type: "tool_result", tool_use_id: "t", content: "", is_error: true };
+  const words = { type: "text", text: "[Request interrupted by user for tool use]" };
+  const facts = factsOf(claudeCode, [user([cut, words])]);
+  expect(said(facts)).toEqual([["failed: "]]);
+  expect(facts.at(-1)).toMatchObject({ kind: "turn", edge: "interrupted" });
+});
+
 test("the person's title is worth more than the model's, and the last one counts", () => {
   const title = (more: object) => ({ type: "any", sessionId: MAIN, ...more });
   const records = [

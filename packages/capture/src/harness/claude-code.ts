@@ -166,25 +166,29 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
   const { content } = recordOf(record.message);
   const { at } = state;
   const results = recordsOf(content).filter((block) => block.type === "tool_result");
+  const interruption: Fact[] = isInterruption(record, content)
+    ? [{ kind: "turn", session, id, at, edge: "interrupted" }]
+    : [];
   if (results.length > 0) {
     // Noted once a record, so it can speak for one result only.
     const details = results.length === 1 ? recordOf(record.toolUseResult) : {};
     const blocks = results.flatMap(
       (block) => toolResult(block, details, state.open[String(block.tool_use_id)]) ?? [],
     );
-    if (blocks.length === 0) return { state, facts: [] };
+    if (blocks.length === 0) return { state, facts: interruption };
     const answered = new Set(blocks.map((block) => block.toolUseId));
     const open = Object.fromEntries(
       Object.entries(state.open).filter(([toolUseId]) => !answered.has(toolUseId)),
     );
     return {
       state: { ...state, open },
-      facts: [{ kind: "message", session, id, at, role: "assistant", text: "", blocks }],
+      facts: [
+        { kind: "message", session, id, at, role: "assistant", text: "", blocks },
+        ...interruption,
+      ],
     };
   }
-  if (isInterruption(record, content)) {
-    return { state, facts: [{ kind: "turn", session, id, at, edge: "interrupted" }] };
-  }
+  if (interruption.length > 0) return { state, facts: interruption };
   const text = personsWords(record, content);
   if (!text) return { state, facts: [] };
   // A subagent's instructions are the words of the agent that started it.

@@ -40,8 +40,9 @@ function answerOf(open: OpenCall | undefined, content: string, isError: boolean,
   if (open === "plan") return planAnswer(isError, content);
   if (!open || isError) return undefined;
   const answers = recordOf(details.answers);
-  return answerLines(
-    open.asks,
-    ({ question }) => textOf(answers[question]) ?? quotedAnswer(content, question),
-  );
+  return answerLines(open.asks, ({ question }) => {
+    const answer = answers[question];
+    const picks = Array.isArray(answer) ? answer.join(", ") : answer;
+    return textOf(picks) ?? quotedAnswer(content, question);
+  });
 }
