@@ -8,13 +8,14 @@ export interface Output {
 
 /** How a command's result begins: some facts, one a line, then its output. */
 const COMMAND_RESULT =
-  /^(?:[^\n]*\n){0,5}?(?:Process exited with code|Exit code:) (-?\d+)\n(?:[^\n]*\n){0,5}?Output:\n?/;
+  /^(?:[^\n]*\n){0,5}?(?:(?:Process exited with code|Exit code:) (-?\d+)|Process running with session ID \S+)\n(?:[^\n]*\n){0,5}?Output:\n?/;
 
 /** The output alone, whichever of its three forms the version in use writes. */
 export function outputOf(output: unknown): Output {
   const text = plainText(output);
   const header = COMMAND_RESULT.exec(text);
-  if (header) return { text: text.slice(header[0].length), exitCode: Number(header[1]) };
+  // A command that still runs has no code yet.
+  if (header) return { text: text.slice(header[0].length), exitCode: Number(header[1] ?? 0) };
   const record = text.startsWith("{") ? recordOf(parsed(text)) : {};
   const exitCode = recordOf(record.metadata).exit_code;
   return typeof record.output === "string" && typeof exitCode === "number"

@@ -47,6 +47,7 @@ test("the person's words come once, from the best place that a file has", () => 
 
 test.each([
   ["Chunk ID: a\nWall time: 1 s\nProcess exited with code 0\nOutput:\nfine", "ok: fine"],
+  ["Wall time: 1 s\nProcess running with session ID 7\nOutput:\nso far", "ok: so far"],
   ["Exit code: 2\nWall time: 1 seconds\nOutput:\nnot fine", "failed: not fine"],
   ['{"output":"fine","metadata":{"exit_code":0}}', "ok: fine"],
   ['{"output":"not fine","metadata":{"exit_code":1}}', "failed: not fine"],
