@@ -100,6 +100,20 @@ test.each([
   expect(computer.log.duplicates).toBe(0);
 });
 
+test("an answer that was cut off is told as far as it came, and as interrupted", async () => {
+  const write = files();
+  const time = { created: computer.now };
+  write("session", "ses_1", { directory: computer.repository, title: "Map", time });
+  write("message", "msg_1", { role: "user", time });
+  write("part", "prt_1", { messageID: "msg_1", type: "text", text: "Fix the map" });
+  const error = { name: "MessageAbortedError" };
+  write("message", "msg_2", { role: "assistant", time, error });
+  write("part", "prt_2", { messageID: "msg_2", type: "text", text: "The map" });
+  await computer.capture();
+  expect(messages()).toEqual(["user Fix the map", "assistant The map"]);
+  expect(computer.log.payloads("quillmere.session.interrupted")).toHaveLength(1);
+});
+
 test("a database that the person keeps elsewhere is read too", async () => {
   const path = join(computer.home, "mine/sessions.db");
   const write = database(path);

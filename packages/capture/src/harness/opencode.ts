@@ -2,7 +2,7 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
 import type { Fact, MessageFact, Reader, Reading } from "./fact.ts";
-import { type Json, recordOf, textOf, timeOf } from "./json.ts";
+import { isRecord, type Json, recordOf, textOf, timeOf } from "./json.ts";
 
 const ID = "opencode";
 
@@ -84,7 +84,7 @@ function message(before: State, record: Json): Reading<State> {
   const time = recordOf(record.time);
   const at = timeOf(time.created, before.at);
   const isPerson = record.role === "user";
-  const isDone = isPerson || typeof time.completed === "number";
+  const isDone = isPerson || typeof time.completed === "number" || isRecord(record.error);
   const role = isPerson && !before.isSubagent ? "user" : "assistant";
   const known = before.messages[id];
   const owner = { role, at, isDone, hasCalls: known?.hasCalls ?? false } as const;
