@@ -114,6 +114,20 @@ test("an answer that was cut off is told as far as it came, and as interrupted",
   expect(computer.log.payloads("quillmere.session.interrupted")).toHaveLength(1);
 });
 
+test("a record that was written while others were read is not missed", async () => {
+  const write = database();
+  const time = { created: computer.now };
+  write("session", "ses_1", { directory: computer.repository, title: "Map", time });
+  write("message", "msg_1", { role: "user", time });
+  write("part", "prt_2", { messageID: "msg_1", type: "text", text: "Fix the map" });
+  await computer.capture();
+  computer.now -= 100;
+  write("part", "prt_1", { messageID: "msg_1", type: "text", text: "Look at this" });
+  await computer.capture();
+  expect(messages()).toEqual(["user Fix the map", "user Look at this"]);
+  expect(computer.log.duplicates).toBe(0);
+});
+
 test("a database that the person keeps elsewhere is read too", async () => {
   const path = join(computer.home, "mine/sessions.db");
   const write = database(path);

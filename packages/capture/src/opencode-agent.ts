@@ -12,6 +12,8 @@ import { foldWith, type Source, type SourcePiece } from "./source.ts";
 
 /** Sessions that are asked whether they were written to without being marked as changed. */
 const RECENT = 5;
+/** What was written while we read may be a little older than the newest that we saw. */
+const OVERLAP_MS = 5000;
 
 export function openCodeAgent(env: Environment): Agent {
   const folder = join(env.XDG_DATA_HOME || join(homeFolder(env), ".local/share"), "opencode");
@@ -81,7 +83,8 @@ async function* pieces(
   const all = [...changes.session, ...changes.messages, ...changes.parts];
   const latest = all.reduce((time, { at }) => Math.max(time, at), since);
   const records = inOrder(changes).map((record) => ({ record, offset: 0 }));
-  if (records.length > 0) yield { records, broken: [], position: async () => String(latest) };
+  const position = async () => String(Math.max(since, latest - OVERLAP_MS));
+  if (records.length > 0) yield { records, broken: [], position };
 }
 
 /** Each message, then its parts, then the message once more: now it may be over. */
