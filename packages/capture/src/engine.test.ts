@@ -149,6 +149,14 @@ test("a commit that cannot be looked up does not hold up its session", async () 
   expect(computer.lines).toEqual([expect.stringContaining("a commit could not be linked")]);
 });
 
+test("a session that begins with a bare command is named by the next words", async () => {
+  const command = "<command-name>/clear</command-name>\n<command-args></command-args>";
+  computer.write(claudeFile(), line(command, { id: "c" }) + line("Add a tide table"));
+  await computer.capture();
+  expect(texts()).toEqual(["/clear", "Add a tide table"]);
+  expect(computer.log.payloads("quillmere.session.titled").at(-1)?.title).toBe("Add a tide table");
+});
+
 test("a broken line costs only itself, and one line in the log", async () => {
   const secret = '{"type":"user","message":"do not log me';
   computer.write(claudeFile(), `${line("One")}${secret}\n${line("Two")}nonsense\n`);

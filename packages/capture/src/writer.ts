@@ -11,6 +11,8 @@ import { redacted, redactedDeep, redactedLines } from "./redact.ts";
 
 const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";
+/** A picture or a bare command, such as "/clear", does not say what a session is about. */
+const SAYS_NOTHING = /^(?:\(image\)|\/[\w:-]+)$/;
 
 /** What is known of a session before its first event. */
 export interface Origin {
@@ -103,7 +105,7 @@ function withWritten(state: WriterState, session: Written): WriterState {
 function message(state: WriterState, session: Written, fact: MessageFact, now: number): Writing {
   const ms = msOf(fact.at, now);
   const text = limitedText(redacted(fact.text));
-  const isPersons = fact.role === "user" && text !== "";
+  const isPersons = fact.role === "user" && text !== "" && !SAYS_NOTHING.test(text);
   const begun = session.isCreated
     ? { state, drafts: [] }
     : created(state, session, isPersons || session.parent ? text : "", ms);
