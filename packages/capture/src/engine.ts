@@ -246,6 +246,7 @@ export class CaptureEngine {
     await this.#commits.link(facts);
     if (!this.#isFollowing || !this.#readings.isLive(source)) return;
     await this.#live.heard(facts);
+    this.hooks.heard(facts);
     this.#turns.told(facts);
   }
 }

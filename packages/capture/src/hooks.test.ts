@@ -118,6 +118,19 @@ test("hooks are told once, and nothing is told of folders that are not captured"
   });
 });
 
+test("an agent can be steered within its first turn", async () => {
+  engine.start();
+  await engine.readAll();
+  await hook("SessionStart");
+  await hook("UserPromptSubmit");
+  computer.write(path(), says("user", "Add a tide table"));
+  await eventually(() => expect(types()).toContain("steering_enabled"));
+  appendFileSync(path(), says("user", "Thanks"));
+  await hook("Stop");
+  await eventually(() => expect(types().filter((one) => one === "message_posted")).toHaveLength(2));
+  expect(types().filter((type) => type === "steering_enabled")).toHaveLength(1);
+});
+
 test("a session is live from its first words on", async () => {
   engine.start();
   await engine.readAll();

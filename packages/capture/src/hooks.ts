@@ -1,6 +1,7 @@
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { type Draft, draftOf } from "./draft.ts";
+import type { Fact } from "./harness/fact.ts";
 import type { HandedPost, HookAnswer, HookPost } from "./hook-post.ts";
 import type { LiveSessions } from "./live-sessions.ts";
 import { reasonOf } from "./outlet.ts";
@@ -34,6 +35,8 @@ export class Hooks {
   readonly #options: HooksOptions;
   /** Where the messages came from that are on their way to an agent. */
   readonly #taken = new Map<string, CaptureLog>();
+  /** Sessions whose hooks fired before their first message was read, with their agents. */
+  readonly #early = new Map<string, string>();
 
   constructor(options: HooksOptions) {
     this.#options = options;
@@ -60,12 +63,22 @@ export class Hooks {
       await live.show(repository, session, { state: "waiting", since, source: "hook", harness });
     }
     const via = BOUNDARIES.get(name);
+    if (name === "SessionStart") this.#afterwards(this.#grant(session, harness));
     if (!via) return NOTHING;
     const answer = await this.#messages(session, repository, via, harness);
     if (via === "prompt") void this.#options.turns.hookEdge(session, "start");
     if (via === "stop" && !answer.handed) void this.#options.turns.hookEdge(session, "end");
     this.#afterwards(this.#grant(session, harness));
     return answer;
+  }
+
+  /** The first turn may be a long one: its agent can be steered as soon as the log knows it. */
+  heard(facts: readonly Fact[]): void {
+    if (this.#early.size === 0) return;
+    for (const session of new Set(facts.map((fact) => fact.session))) {
+      const harness = this.#early.get(session);
+      if (harness) this.#afterwards(this.#grant(session, harness));
+    }
   }
 
   #afterwards(work: Promise<void>): void {
@@ -110,6 +123,8 @@ export class Hooks {
   async #grant(session: string, harness: string): Promise<void> {
     const { positions, append, now } = this.#options;
     const notes = positions.notes(session);
+    if (!notes?.startedAt) this.#early.set(session, harness);
+    else this.#early.delete(session);
     if (!notes?.startedAt || notes.isSteered) return;
     const of = { session, harness, root: notes.root };
     const via: SteeringBoundary[] = ["stop", "prompt", "step"];
