@@ -18,8 +18,8 @@ export type LocalStores = (orgId: string | null, guest?: StoreGuest) => StoreCal
 
 export function localStores(daemon: () => ThreadCalls): LocalStores {
   return (orgId, guest) => {
-    const perform = (path: string, input?: unknown) =>
-      daemon().call("perform", orgId, path, input, guest);
+    const perform = async (path: string, input: unknown = {}) =>
+      JSON.parse(await daemon().call("perform", orgId, path, JSON.stringify(input), guest));
     return { query: perform, mutate: perform };
   };
 }

@@ -15,13 +15,16 @@ export interface ServiceThreadOptions {
   /** The file that it runs. It must serve "stop". */
   entry: URL;
   env: Environment;
-  /** Does what a procedure does, in the store of a Local workspace; null is Personal. */
+  /**
+   * Does what a procedure does, in the store of a Local workspace; null is Personal. Input and answer
+   * are JSON, which the daemon's own thread need not read.
+   */
   perform(
     orgId: string | null,
     path: string,
-    input: unknown,
+    input: string,
     guest: StoreGuest | undefined,
-  ): Promise<unknown>;
+  ): Promise<string>;
   /** What teammates' computers tell of their sessions now, for one workspace. */
   heard(workspaceId: string, told: AttentionPresence[]): void;
   log(line: string): void;
