@@ -1,0 +1,35 @@
+const BYTES = 100 * 1024 * 1024;
+const HOUR_MS = 60 * 60 * 1000;
+const MORE_LINES = Array.from(
+  { length: 150 },
+  (_, index) => `  const tide${index} = tides.at(${index}) ?? describe(day, "${index}");\n`,
+).join("");
+
+/**
+ * For measures: 100 MB of a session's file. The same work again and again, an hour later each time and
+ * with ids of its own. The made-up session reads files of ten lines; here they have 160, since files
+ * fill most of a true transcript.
+ */
+export function longTranscript(text: string): string {
+  const round = text.trim().split("\n").map(withLongFiles).join("");
+  const rounds = Array.from({ length: Math.ceil(BYTES / round.length) }, (_, index) => {
+    const own = index.toString(16).padStart(4, "0");
+    const later = (at: string) => new Date(Date.parse(at) + index * HOUR_MS).toISOString();
+    return round
+      .replaceAll(/"(uuid|parentUuid)":"[0-9a-f]{4}/g, `"$1":"${own}`)
+      .replaceAll("toolu_01", `toolu_${own}`)
+      .replaceAll(/"timestamp":"([^"]+)"/g, (_all, at) => `"timestamp":"${later(at)}"`);
+  });
+  return rounds.join("");
+}
+
+function withLongFiles(line: string): string {
+  const record = JSON.parse(line);
+  const { originalFile, file } = Object(record.toolUseResult);
+  if (originalFile) record.toolUseResult.originalFile += MORE_LINES;
+  if (file) {
+    file.content += MORE_LINES;
+    record.message.content[0].content += MORE_LINES;
+  }
+  return `${JSON.stringify(record)}\n`;
+}
