@@ -135,6 +135,15 @@ test("a commit of a turn is linked to its session, once", async () => {
   expect(changes()).toHaveLength(2);
 });
 
+test("an empty repository inside, or mixed line ends, hide no other file's changes", async () => {
+  computer.git("init", "--quiet", "inner");
+  computer.git("config", "core.autocrlf", "true");
+  computer.git("config", "core.safecrlf", "true");
+  put("mixed.txt", "one\ntwo\r\n");
+  await turn(() => put("a.txt", "one\n"));
+  expect(summary()).toEqual([["turn", "added a.txt"]]);
+});
+
 test("a new file that is too large is told by its size, and stays out of our objects", async () => {
   await turn(() => put("big.bin", "x".repeat(6 * 1024 * 1024)));
   expect(changes()[0]?.files).toEqual([

@@ -9,6 +9,7 @@ const LARGE_BYTES = 5 * 1024 * 1024;
 const PLAIN = [
   "core.hooksPath=/dev/null",
   "core.fsmonitor=false",
+  "core.safecrlf=false",
   "filter.lfs.process=",
   "filter.lfs.clean=cat",
   "filter.lfs.required=false",
@@ -77,7 +78,8 @@ export class Worktrees {
       const large = await largeFiles(options);
       const spared = Object.keys(large).map((path) => `:(exclude,top,literal)${path}`);
       const magic = { ...options.settings, GIT_LITERAL_PATHSPECS: "0" };
-      await git({ ...options, settings: magic }, ...PLAIN, "add", "-A", "--", ":/", ...spared);
+      const add = ["add", "-A", "--ignore-errors", "--", ":/", ...spared];
+      await git({ ...options, settings: magic }, ...PLAIN, ...add).catch(unlessSomeWereLeftOut);
       const tree = (await git(options, "write-tree")).toString().trim();
       const head = await gitText(plain, "rev-parse", "--verify", "--quiet", "HEAD");
       return { root, tree, head, large };
@@ -92,6 +94,11 @@ export class Worktrees {
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
     await git({ folder: this.#folder, env: this.#env }, "init", "--bare", "--quiet");
   }
+}
+
+/** A file that cannot be read, or an empty repository inside, costs only itself: git answers 1 then. */
+function unlessSomeWereLeftOut(error: unknown): void {
+  if (Object(error).code !== 1) throw error;
 }
 
 async function largeFiles(options: GitOptions): Promise<Snapshot["large"]> {
