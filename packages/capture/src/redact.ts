@@ -6,7 +6,7 @@ const SUSPICIOUS =
 
 /** At the start of a word: behind the mark of a patch's line or a written line break, too. */
 const TOKEN =
-  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)[A-Za-z0-9_-]{8,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
+  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|lin_api_)[A-Za-z0-9_-]{8,}|npm_[A-Za-z0-9]{12,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
 const SHORTEST_TOKEN = 16;
 
 /** The header in a request, a shell command or a program, with the value it is given as a text. */
@@ -18,12 +18,12 @@ const CREDENTIALS = /:\/\/[^\s/@:"'`<>]{0,200}:[^\s/"'`<>]{1,500}@/g;
 
 /** `NAME=value` and `NAME = "value"`, where the value is no expression. */
 const ASSIGNMENT =
-  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
+  /\b([A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD))(?:(\s*=(?:\s|\n[+-])*)(\\*["'])((?:(?!\3)[^\n]){12,}?)\3|=(?!=)([^\s"'`$(){}<>;&|,[\]\\]{12,}))/g;
 const SHELL_VALUE = /\$[A-Za-z_{(]/;
 
 /** A line of a settings file: its value goes to the end, whatever signs it has. */
 const SETTING =
-  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)=)([^\s"'`$][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)=)([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
 const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
 const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 
