@@ -98,6 +98,15 @@ test("several answers to one question are all told", () => {
   expect(said(factsOf(claudeCode, records)).at(-1)).toEqual(["ok: Boats: Wren, Gull"]);
 });
 
+test("a command that the program answers itself leaves no turn open", () => {
+  const command = "<command-name>/clear</command-name>\n<command-args></command-args>";
+  const records = [user(command), user("<local-command-stdout></local-command-stdout>")];
+  const edges = factsOf(claudeCode, records).flatMap((fact) =>
+    fact.kind === "turn" ? fact.edge : [],
+  );
+  expect(edges).toEqual(["start", "end"]);
+});
+
 test("an interruption is told with the result that it cut, too", () => {
   const cut = { type: "tool_result", tool_use_id: "t", content: "", is_error: true };
   const words = { type: "text", text: "[Request interrupted by user for tool use]" };

@@ -4,7 +4,7 @@ import { UUID } from "@quillmere/schema/ids.ts";
 import { madeSessionId, sessionIdOf } from "../session-id.ts";
 import { type CallMemory, readCalls } from "./claude-calls.ts";
 import { toolResult } from "./claude-results.ts";
-import { isInterruption, personsWords, textsOf } from "./claude-words.ts";
+import { isInterruption, isProgramsAnswer, personsWords, textsOf } from "./claude-words.ts";
 import type { Fact, Harness, Parent, Reading, SessionFile } from "./fact.ts";
 import { type Json, parsed, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
 
@@ -190,7 +190,10 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
   }
   if (interruption.length > 0) return { state, facts: interruption };
   const text = personsWords(record, content);
-  if (!text) return { state, facts: [] };
+  if (!text) {
+    const end: Fact = { kind: "turn", session, id, at, edge: "end" };
+    return { state, facts: isProgramsAnswer(content) ? [end] : [] };
+  }
   // A subagent's instructions are the words of the agent that started it.
   const role = session === state.main ? "user" : "assistant";
   return {

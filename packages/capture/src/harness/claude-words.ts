@@ -28,6 +28,11 @@ export function isInterruption(record: Json, content: unknown): boolean {
   return record.type === "user" && textsOf(content).some((text) => INTERRUPTED.test(text.trim()));
 }
 
+/** Whether the program itself answered what was typed, so that the agent has nothing to do. */
+export function isProgramsAnswer(content: unknown): boolean {
+  return textsOf(content).some((text) => /^\s*<(?:local-command|bash)-std(?:out|err)/.test(text));
+}
+
 /** What the person typed, as they typed it; "" when the record holds nothing of theirs. */
 export function personsWords(record: Json, content: unknown): string {
   if (record.isMeta || record.isCompactSummary) return "";
