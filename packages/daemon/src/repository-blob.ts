@@ -4,10 +4,14 @@ import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { git } from "@quillmere/capture/git.ts";
+import { redacted } from "@quillmere/capture/redact.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";
 import { FULL_GIT_OBJECT_ID } from "@quillmere/schema/ids.ts";
 
-/** The text of a file as git has it, in the repository or in what capture kept of its work. */
+/**
+ * The text of a file as git has it, in the repository or in what capture kept of its work. Like
+ * every captured text it leaves without its secrets.
+ */
 export async function repositoryBlob(
   root: string,
   objectId: string,
@@ -20,7 +24,7 @@ export async function repositoryBlob(
   try {
     const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
     const options = await worktrees.optionsFor(root);
-    return (await git(options, "cat-file", "blob", objectId)).toString();
+    return redacted((await git(options, "cat-file", "blob", objectId)).toString());
   } catch {
     return undefined;
   }
