@@ -125,11 +125,11 @@ test("another runtime on this computer is named, until ours gets its place", asy
 });
 
 test("the late words of a runtime that was replaced say nothing about the new one", async () => {
-  const late = `until [ -e "$HOME/replaced" ]; do sleep 0.01; done
+  const late = `touch "$HOME/waits"; until [ -e "$HOME/replaced" ]; do sleep 0.01; done
     echo 'runtime is already running (pid 4242)' >&2; touch "$HOME/spoke"`;
   const { runtime } = hostRuntime(`[ -e "$HOME/first" ] || { touch "$HOME/first"; (${late}) & }`);
   runtime.start();
-  await until(() => existsSync(at("backend")));
+  await until(() => existsSync(at("waits")));
   await runtime.restart();
   writeFileSync(at("replaced"), "");
   await until(() => existsSync(at("spoke")));
