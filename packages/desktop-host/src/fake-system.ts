@@ -35,11 +35,11 @@ export class FakeSystem implements System {
   readonly #activateListeners = new Listeners();
   readonly #themeListeners = new Listeners();
   readonly #quitGates = new Set<{ allow: () => boolean }>();
-  #secondLaunch: ((argv: string[]) => void) | undefined;
+  #secondLaunch: ((argv: string[]) => unknown) | undefined;
   #systemDark = false;
   #forced: "light" | "dark" | null = null;
 
-  async claimInstance(second: (argv: string[]) => void): Promise<boolean> {
+  async claimInstance(second: (argv: string[]) => unknown): Promise<boolean> {
     if (this.otherInstance) return false;
     this.#secondLaunch = second;
     return true;
@@ -123,9 +123,9 @@ export class FakeSystem implements System {
     this.dictating = true;
   }
 
-  /** The person starts the app again while it runs. */
-  launchAgain(...args: string[]): void {
-    this.#secondLaunch?.([...this.facts.argv.slice(0, 2), ...args]);
+  /** The person starts the app again while it runs. Answers what the app said to that. */
+  launchAgain(...args: string[]): unknown {
+    return this.#secondLaunch?.([...this.facts.argv.slice(0, 2), ...args]);
   }
 
   /** The system hands a link over, as macOS does. */

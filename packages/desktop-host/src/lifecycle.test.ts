@@ -54,6 +54,14 @@ test("a second start hands its arguments to the first and ends", async () => {
   expect(await first.nextNews()).toEqual(["second", ["quillmere://sessions", "zwei Wörter"]]);
 });
 
+test("a start while the app ends waits for that, and then runs itself", async () => {
+  const first = startApp(profile);
+  await first.nextNews();
+  const second = startApp(profile, "--replace");
+  expect(await second.nextNews()).toEqual(["loaded", ["--replace"]]);
+  expect(await exitOf(first.app)).toBe(0);
+});
+
 test("of many starts at one moment exactly one runs, also over what a kill left behind", async () => {
   const killed = startApp(profile);
   await killed.nextNews();

@@ -42,7 +42,7 @@ export class DesktopSystem implements System {
     });
   }
 
-  claimInstance(second: (argv: string[]) => void): Promise<boolean> {
+  claimInstance(second: (argv: string[]) => unknown): Promise<boolean> {
     return claimInstance({
       profileFolder: this.profileFolder,
       platform: this.facts.platform,

@@ -16,7 +16,13 @@ const { system, windows } = createDesktopHost({
 });
 system.profileFolder = profile;
 try {
-  if (!(await system.claimInstance((argv) => tell("second", argv.slice(3))))) system.exit(0);
+  const isFirst = await system.claimInstance((argv) => {
+    tell("second", argv.slice(3));
+    const isEnding = argv.includes("--replace");
+    if (isEnding) setTimeout(() => system.exit(0), 300);
+    return !isEnding;
+  });
+  if (!isFirst) system.exit(0);
   await system.start({ unseen: !process.env.DISPLAY });
   const window = windows.create({
     page: "index.html",
