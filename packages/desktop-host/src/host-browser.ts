@@ -113,7 +113,7 @@ export class HostBrowser {
     companion.on("displays", () => void showDisplays().catch(() => {}));
     const [{ width }] = await Promise.all([
       showDisplays(),
-      isThemeKnown.then(() => theme.follow(companion)),
+      isThemeKnown.then(() => theme.follow(companion, unseen)),
       notifications.start(companion),
     ]);
     this.#run.resolve(run);

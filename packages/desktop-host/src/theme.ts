@@ -70,10 +70,14 @@ export class DesktopTheme {
     this.#set(plain(answer) === PREFERS_DARK);
   }
 
-  /** For each browser that has started. A theme that is remembered is checked a little later. */
-  async follow(companion: Companion): Promise<void> {
+  /**
+   * For each browser that has started. A theme that is remembered is checked a little later, and
+   * so is one that nobody sees.
+   */
+  async follow(companion: Companion, unseen: boolean): Promise<void> {
     this.#companion = companion;
-    if (!this.#memory || !readRemembered(this.#memory)) return this.refresh();
+    const isRemembered = this.#memory && readRemembered(this.#memory);
+    if (!isRemembered && !unseen) return this.refresh();
     setTimeout(() => this.refresh().catch(() => {}), CHECK_AFTER_MS).unref();
     return undefined;
   }
