@@ -177,6 +177,13 @@ test("a second launch brings the window back, or opens its link", async () => {
   await eventually(() => expect(main().sent).toContainEqual(opened));
 });
 
+test("a launch while the app quits is left to run itself", async () => {
+  const { host, signals } = await start();
+  expect(host.system.launchAgain()).toBe(true);
+  signals.emit("SIGTERM");
+  expect(host.system.launchAgain()).toBe(false);
+});
+
 test.each([
   { links: ["quillmere://inbox", "quillmere://issues"], route: { kind: "issues" } },
   { links: ["quillmere://inbox", "quillmere://nowhere"], route: null },

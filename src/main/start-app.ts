@@ -12,16 +12,19 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
   const { system } = launch.host;
   const ready = Promise.withResolvers<DeepLinks>();
   const withLinks = (follow: (links: DeepLinks) => void) => void ready.promise.then(follow);
-  const isFirst = await system.claimInstance((argv) =>
-    withLinks((links) => links.followLaunch(argv)),
-  );
+  let app: App | undefined;
+  const isFirst = await system.claimInstance((argv) => {
+    if (app?.quit.isQuitting) return false;
+    withLinks((links) => links.followLaunch(argv));
+    return true;
+  });
   if (!isFirst) return system.exit(0);
   system.onOpenLink((url) => withLinks((links) => links.follow(url)));
 
   const showing = startShowing(launch);
   showing.catch(() => {}); // it is awaited below, perhaps after it has failed
   const { prepareApp, runApp } = await import("./run-app.ts");
-  const app = prepareApp(launch);
+  app = prepareApp(launch);
   ready.resolve(app.links);
   await showing;
   await runApp(app);

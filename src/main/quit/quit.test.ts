@@ -9,6 +9,8 @@ import { Quit, type QuitOptions } from "./quit.ts";
 import { quitOnSignals } from "./quit-on-signals.ts";
 
 const never = () => new Promise<never>(() => {});
+/** How long pages have at a quit to keep what was typed last. */
+const LAST_WORDS_MS = 400;
 
 const armed: number[] = [];
 
@@ -56,7 +58,9 @@ describe("with a clock of its own", () => {
     expect(window.state.visible).toBe(false);
     expect(host.system.exitStatus).toBeUndefined();
     stopped.resolve();
-    await vi.advanceTimersByTimeAsync(0);
+    await vi.advanceTimersByTimeAsync(LAST_WORDS_MS - 1);
+    expect(host.system.exitStatus).toBeUndefined();
+    await vi.advanceTimersByTimeAsync(1);
     expect(host.system.exitStatus).toBe(0);
     expect(lines).toEqual(["[quit] quit: stopping", "[quit] exiting"]);
     expect(armed).toEqual([3_000]);
@@ -77,7 +81,7 @@ describe("with a clock of its own", () => {
 
     host.answerNext({ button: "Quit" });
     host.system.quit();
-    await vi.advanceTimersByTimeAsync(0);
+    await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
     expect(host.system.exitStatus).toBe(0);
   });
 
@@ -87,7 +91,8 @@ describe("with a clock of its own", () => {
     host.answerNext(answer.promise);
     host.system.quit();
     await vi.advanceTimersByTimeAsync(0);
-    await quit.finish("signal", 10_000);
+    void quit.finish("signal", 10_000);
+    await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
     expect(host.system.exitStatus).toBe(0);
     answer.resolve({ button: "Quit" });
     await vi.advanceTimersByTimeAsync(0);
@@ -95,7 +100,7 @@ describe("with a clock of its own", () => {
   });
 
   test.each([
-    { what: "the count of live runs", hangs: { countLiveRuns: never }, within: 3_000 },
+    { what: "the count of live runs", hangs: { countLiveRuns: never }, within: 3_400 },
     { what: "the stopping", hangs: { stop: never }, within: 10_000 },
     { what: "the update", hangs: { waitForUpdate: never }, within: 46_000 },
     {

@@ -7,6 +7,8 @@ import { type ShutdownSteps, shutdown } from "./shutdown.ts";
 const QUIT_STAGING_WAIT_MS = 45_000;
 export const SIGNAL_STAGING_WAIT_MS = 10_000;
 
+/** Pages keep what was typed a quarter of a second after the last key. */
+const LAST_WORDS_MS = 400;
 const FORCE_EXIT_AFTER_MS = 3_000;
 
 export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate"> {
@@ -58,7 +60,9 @@ export class Quit {
     const log = (line: string) => say(`[quit] ${line}`);
     log(`${why}: stopping`);
     for (const window of windows.all()) window.hide();
+    const lastWords = new Promise((resolve) => setTimeout(resolve, LAST_WORDS_MS));
     await shutdown({ stop, waitForUpdate, updateWaitMs, log });
+    await lastWords;
     log("exiting");
     armExitWatchdog(FORCE_EXIT_AFTER_MS);
     system.exit(0);
