@@ -32,6 +32,8 @@ const MESSAGES_MS = 60_000;
 /** How long a stuck copy may take to let go of the lock. */
 const TAKE_OVER_MS = 10_000;
 const TAKE_OVER_LOOK_MS = 50;
+/** For stores to finish their writes. */
+const FAREWELL_MS = 5_000;
 
 export interface DaemonOptions {
   env: Environment;
@@ -216,7 +218,8 @@ export class Daemon {
     const isInPlace = this.#lock.isInPlace();
     await this.#server.close();
     await Promise.all([this.#capture?.stop(), this.#jobs?.stop()]);
-    await this.#backend.close();
+    // A store that does not close loses nothing: what it answered is on disk.
+    await Promise.race([this.#backend.close(), sleep(FAREWELL_MS, undefined, { ref: false })]);
     if (isInPlace) {
       rmSync(runningCopyPath(this.#env), { force: true });
       this.#log.line("Quillmere Local stopped.");
