@@ -69,6 +69,8 @@ export interface TeamActions {
   steer: Action<SessionBody & { text: string }, { messageId: string }>;
   leave: Action<SessionBody, null>;
   map: Action<NoBody, { people: { principalId: string; name: string | null }[] }>;
+  /** Teammates' computers, by whether the relay hears them now. */
+  devices: Action<NoBody, { online: number; offline: number }>;
   refresh: Action<NoBody, null>;
   guests: Action<SessionBody, { guests: SessionGuest[] }>;
   invite: Action<

@@ -1,5 +1,7 @@
+import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
+import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { git, gitText } from "@quillmere/capture/git.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
@@ -24,6 +26,7 @@ import { answer, type Command } from "../command.ts";
 import { NOT_IN_GIT } from "../words.ts";
 
 const COMMIT_MS = 60_000;
+const SENDERS_MS = 5_000;
 
 export const listKeys: Command = async (surroundings) => {
   const { env, cwd, args } = surroundings;
@@ -40,17 +43,31 @@ async function repositoryKeyState(root: string, env: Environment) {
     (await gitText({ folder: root, env }, "remote", "get-url", "origin")) !== undefined;
   const known = await repositoryKey({ root, env });
   const held = known?.key !== undefined;
+  const senders = known && !held ? await possibleSenders(root, env) : undefined;
+  const missing = senders ? "waiting" : "by_hand";
   return {
     key: known?.name ?? null,
     held,
     remote,
-    status: !known ? "none" : held ? "held" : "by_hand",
+    status: !known ? "none" : held ? "held" : missing,
     keyId: known?.name ?? null,
-    // Only a relay knows who made a key and whose computers could send it.
+    // Nobody knows who made a key before it is here.
     madeBy: null,
-    online: null,
-    offline: null,
+    online: senders?.online ?? null,
+    offline: senders?.offline ?? null,
   };
+}
+
+/**
+ * How many teammates' computers could send a missing key by themselves. People hand on the key that
+ * a repository's settings name.
+ */
+async function possibleSenders(root: string, env: Environment) {
+  if (repositoryKeyName(root)) return undefined;
+  const workspace = localRouteFor(env, root, () => root).orgId;
+  return localTeamCall("devices", {}, { env, workspace, timeoutMs: SENDERS_MS }).catch(
+    () => undefined,
+  );
 }
 
 export const newKey: Command = async (surroundings) => {
