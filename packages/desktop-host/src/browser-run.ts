@@ -67,8 +67,10 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
   const targets = new Targets(browser.devtools);
   const session = browser.devtools.browser;
   try {
+    const companionId = await browser.companionId;
     const [companion] = await Promise.all([
-      targets.watch().then(() => Companion.load(session, targets)),
+      Companion.attach(session, targets, companionId),
+      targets.watch(),
       pages.serve(session),
       session.send("Browser.grantPermissions", {
         origin: pages.origin,
