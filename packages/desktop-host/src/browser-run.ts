@@ -67,10 +67,8 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
   const targets = new Targets(browser.devtools);
   const session = browser.devtools.browser;
   try {
-    const companionId = await browser.companionId;
     const [companion] = await Promise.all([
-      Companion.attach(session, targets, companionId),
-      targets.watch(),
+      targets.watch().then(() => Companion.load(session, targets)),
       pages.serve(session),
       session.send("Browser.grantPermissions", {
         origin: pages.origin,

@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import { loadCompanion } from "./companion.ts";
 import { DevTools } from "./devtools.ts";
 import { notWritable } from "./profile-folder.ts";
 
@@ -22,8 +21,6 @@ export interface BrowserOptions {
 export interface Browser {
   readonly pid: number;
   readonly devtools: DevTools;
-  /** The browser's name for the companion, which it loads as soon as it can. */
-  readonly companionId: Promise<string>;
   /** Settles when the process has ended, for whatever reason. */
   readonly ended: Promise<void>;
 }
@@ -65,9 +62,6 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     throw new Error("The browser could not be started.");
   }
   const devtools = new DevTools(toBrowser, fromBrowser);
-  // Asked for ahead of any answer: this process is still busy with loading the rest of the app.
-  const companionId = loadCompanion(devtools.browser);
-  companionId.catch(() => {}); // a browser that does not start is told below
   const ended = new Promise<number | null>((resolve, reject) => {
     child.once("exit", resolve);
     child.once("error", reject);
@@ -88,7 +82,7 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     clearTimeout(patience);
     process.off("exit", giveUp);
   }
-  return { pid: child.pid ?? 0, devtools, companionId, ended: ended.then(() => {}) };
+  return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
 }
 
 function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[] {

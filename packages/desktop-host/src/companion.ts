@@ -4,14 +4,7 @@ import type { Off } from "./host.ts";
 import { Listeners } from "./listeners.ts";
 import type { Targets } from "./targets.ts";
 
-const SCHEME = "chrome-extension://";
 const FOLDER = fileURLToPath(new URL("companion", import.meta.url));
-
-/** Answers the extension's id, which stays the same. */
-export async function loadCompanion(browser: DevToolsSession): Promise<string> {
-  const { id } = await browser.send("Extensions.loadUnpacked", { path: FOLDER });
-  return id;
-}
 
 export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "notification-click";
 
@@ -22,29 +15,26 @@ export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "no
 export class Companion {
   readonly #browser: DevToolsSession;
   readonly #targets: Targets;
-  readonly #id: string;
   readonly #listeners = new Map<string, Listeners<[never]>>();
   #worker: Promise<DevToolsSession>;
   #document: Promise<DevToolsSession> | undefined;
 
-  /** Before `targets` watches: the extension may run already. */
-  static async attach(browser: DevToolsSession, targets: Targets, id: string): Promise<Companion> {
-    const companion = new Companion(browser, targets, id);
+  static async load(browser: DevToolsSession, targets: Targets): Promise<Companion> {
+    const companion = new Companion(browser, targets);
     await companion.#worker;
     return companion;
   }
 
-  private constructor(browser: DevToolsSession, targets: Targets, id: string) {
+  private constructor(browser: DevToolsSession, targets: Targets) {
     this.#browser = browser;
     this.#targets = targets;
-    this.#id = id;
-    this.#worker = this.#attachWorker();
+    this.#worker = this.#start();
   }
 
-  async #attachWorker(): Promise<DevToolsSession> {
-    const { devtools, gone } = await this.#targets.next(
-      ({ type, url }) => type === "service_worker" && url.startsWith(`${SCHEME}${this.#id}/`),
-    );
+  async #start(): Promise<DevToolsSession> {
+    const worker = this.#targets.next(({ type, url }) => type === "service_worker" && isOurs(url));
+    await this.#browser.send("Extensions.loadUnpacked", { path: FOLDER });
+    const { devtools, gone } = await worker;
     const isReady = Promise.withResolvers<void>();
     devtools.on("Runtime.bindingCalled", ({ payload }) => {
       const [event, detail]: [string, never] = JSON.parse(payload);
@@ -55,11 +45,6 @@ export class Companion {
       devtools.send("Runtime.enable"),
       devtools.send("Runtime.addBinding", { name: "tellHost" }),
       devtools.send("Runtime.runIfWaitingForDebugger"),
-      // One that ran before this process listened told nobody.
-      devtools
-        .send("Runtime.evaluate", { expression: "globalThis.isReady" })
-        .then(({ result }) => result.value && isReady.resolve())
-        .catch(() => {}), // it has not begun, and will tell
       isReady.promise,
     ]);
     void gone.then((why) => why === "closed" && this.#restart());
@@ -67,11 +52,9 @@ export class Companion {
   }
 
   #restart(): void {
-    this.#worker = this.#attachWorker();
+    this.#worker = this.#start();
     // Without it no window can be made, but another browser can take the place of this one.
-    Promise.all([this.#worker, loadCompanion(this.#browser)]).catch(() =>
-      this.#browser.send("Browser.close").catch(() => {}),
-    );
+    this.#worker.catch(() => this.#browser.send("Browser.close").catch(() => {}));
   }
 
   /** Calls a function, given as source text, where `chrome` is; answers what it answers (awaited). */
@@ -120,7 +103,7 @@ export class Companion {
 }
 
 function isOurs(url: string): boolean {
-  return url.startsWith(SCHEME);
+  return url.startsWith("chrome-extension://");
 }
 
 async function evaluate<Answer>(
