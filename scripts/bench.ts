@@ -29,6 +29,8 @@ for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
     `${name.padEnd(64)} ${ratio.toFixed(2).padStart(7)}   goal: at most ${goal}${verdict}`,
   );
 }
+// Programs that a benchmark measured end with this process.
+process.exit();
 
 function benchmarkFiles(): string[] {
   return readdirSync(path.join(root, "packages"))
