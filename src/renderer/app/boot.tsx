@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import type { Bridge } from "../../shared/bridge.ts";
 import { parseDeepLink } from "../../shared/deep-links.ts";
 import type { Route } from "../../shared/routes.ts";
-import { features } from "../features/registry.ts";
+import { loadFeatures } from "../features/registry.ts";
 import { warn } from "../lib/log.ts";
 import { App } from "../shell/app.tsx";
 import { loadTabs } from "../shell/tabs-store.ts";
@@ -17,9 +17,10 @@ export async function boot(bridge: Bridge): Promise<void> {
 
   const query = new URLSearchParams(location.search);
   const secondary = query.get("window") === "secondary";
-  const [initialState, start] = await Promise.all([
+  const [initialState, start, features] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
+    loadFeatures(),
     loadFonts(),
   ]);
   const root = document.getElementById("root");

@@ -20,6 +20,23 @@ export const defineFeature = (feature: Feature): Feature => feature;
 
 const DEFAULT_ORDER = 100;
 
+/** The modules by their paths. One that throws while it loads is left out, the others work. */
+export async function loadModules(
+  loaders: Record<string, () => Promise<unknown>>,
+  warn: (line: string) => void,
+): Promise<Record<string, unknown>> {
+  const modules: Record<string, unknown> = {};
+  const load = async ([path, loader]: [string, () => Promise<unknown>]) => {
+    try {
+      modules[path] = await loader();
+    } catch (cause) {
+      warn(`desktop: ${path} could not be loaded (${cause})`);
+    }
+  };
+  await Promise.all(Object.entries(loaders).map(load));
+  return modules;
+}
+
 /** The features of all modules, by their order, then by path. What is no feature is left out. */
 export function collectFeatures(
   modules: Record<string, unknown>,
