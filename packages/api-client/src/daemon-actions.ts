@@ -1,8 +1,7 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
-import type { AttentionStatus } from "@quillmere/schema/attention.ts";
+import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import type { TeammatePresence } from "@quillmere/schema/teammate-state.ts";
 import { WORKSPACE_HEADER } from "./authed-fetch.ts";
 import { LOCAL_API_URL, localPaths, localToken, readDeviceConfig } from "./local-device.ts";
 import { socketFetch } from "./socket-fetch.ts";
@@ -17,20 +16,8 @@ interface SessionBody {
   sessionId: string;
 }
 
-/** A teammate's session that the daemon hears over the relay. */
-interface HeardSession {
-  sessionId: string;
-  person: { id: string; name: string | null };
-  harness: string | null;
-  title: string | null;
-  repo: string | null;
-  startedAt: string;
-  lastEventAt: string | null;
-  status: AttentionStatus;
-  lastLine: string | null;
-  state: TeammatePresence;
-  heardAt: string;
-}
+/** A teammate's session that the daemon hears over the relay, as its window row but for one name. */
+type HeardSession = Omit<TeammateLiveRow, "agent"> & { harness: TeammateLiveRow["agent"] };
 
 /** A joined session, as far as it was heard. */
 export interface HeardWatch {
