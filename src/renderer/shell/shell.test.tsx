@@ -195,3 +195,13 @@ test("Option types brackets in a field on a Mac, and is a shortcut elsewhere", (
   expect(press("Digit1", optionOne)).toBe(false);
   expect(screen.queryByRole("textbox")).toBeNull();
 });
+
+test("a button that leads to another screen hands the focus to that screen", async () => {
+  openWindow({ tabs: tabSet("home*") });
+  const button = within(screen.getByRole("main")).getByRole("button", { name: "New session" });
+  button.focus();
+  fireEvent.click(button);
+  expect(button.isConnected).toBe(false);
+  expect(document.activeElement).not.toBe(document.body);
+  expect(screen.getByRole("main").contains(document.activeElement)).toBe(true);
+});

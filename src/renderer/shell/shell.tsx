@@ -1,5 +1,6 @@
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
+import { hrefFor } from "../../shared/routes.ts";
 import { SidebarFooter } from "../frame/sidebar-footer.tsx";
 import { SidebarResizeHandle } from "../frame/sidebar-resize-handle.tsx";
 import { SignInProvider } from "../frame/sign-in.tsx";
@@ -16,6 +17,7 @@ import { useOverlays } from "./overlays.tsx";
 import { useRoute, useShell, useSidebar } from "./shell-context.ts";
 import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
 import { useDesktopKeys } from "./use-desktop-keys.ts";
+import { useScreenFocus } from "./use-screen-focus.ts";
 
 export interface ShellProps {
   /** The bridge's word for the system. */
@@ -26,7 +28,9 @@ export interface ShellProps {
 /** The window's frame, filled from the features. Those start over with each generation. */
 export function Shell({ platform, features }: ShellProps) {
   const { generation } = useShell();
-  const isSetup = useRoute().kind === "setup";
+  const route = useRoute();
+  const isSetup = route.kind === "setup";
+  const screen = useScreenFocus(hrefFor(route));
   const sidebar = useSidebar();
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);
@@ -61,7 +65,7 @@ export function Shell({ platform, features }: ShellProps) {
                 <TabBar onNewTab={() => openPalette("new-tab")} />
               </Contained>
             )}
-            <div className={styles.screen}>
+            <div ref={screen} className={styles.screen} tabIndex={-1}>
               <MainPanel features={features} />
             </div>
           </>
