@@ -39,5 +39,5 @@ export function subject(): void {
 function inNewFile(fill: (file: string) => Database): void {
   const folder = mkdtempSync(join(tmpdir(), "quillmere-bench-"));
   fill(join(folder, "store.db")).close();
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 10 });
 }

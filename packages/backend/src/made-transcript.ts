@@ -47,7 +47,7 @@ export async function madeBackend(
   sessions: Readonly<Record<string, number>>,
 ): Promise<{ backend: Backend; admission: Admission }> {
   const { backend, file } = await startTestBackend();
-  process.once("exit", () => rmSync(dirname(file), { recursive: true }));
+  process.once("exit", () => rmSync(dirname(file), { recursive: true, maxRetries: 10 }));
   const admission = { ...someone, file };
   for (const [place, [sessionId, count]] of Object.entries(sessions).entries()) {
     for (const events of madeTranscript(sessionId, count, Math.floor(place / A_DAY))) {

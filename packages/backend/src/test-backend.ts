@@ -37,7 +37,7 @@ export async function startTestBackend(ports: Partial<Ports> = {}) {
     lee: admissionOf(lee),
     stop: async () => {
       await backend.close();
-      await rm(folder, { recursive: true });
+      await rm(folder, { recursive: true, maxRetries: 10 });
     },
   };
 }

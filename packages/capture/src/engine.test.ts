@@ -78,7 +78,7 @@ test("reading a session twice, and reading it anew, adds nothing", async () => {
   await computer.capture();
   const events = [...computer.log.events];
   await computer.capture();
-  rmSync(join(computer.home, ".quillmere"), { recursive: true });
+  rmSync(join(computer.home, ".quillmere"), { recursive: true, maxRetries: 10 });
   await computer.capture();
   expect(computer.log.events).toEqual(events);
   expect(computer.log.duplicates).toBe(events.length);

@@ -28,7 +28,7 @@ export async function subject(): Promise<void> {
   const { log, stop } = await next;
   await computer.capture({ folder, logsOf: async () => [log] });
   await stop();
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 10 });
   next = openStore();
 }
 

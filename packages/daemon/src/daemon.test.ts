@@ -22,7 +22,7 @@ afterEach(async () => {
 function newComputer() {
   // A socket's path has room for little more than a hundred characters.
   const env = { HOME: mkdtempSync("/tmp/qm-daemon-"), PATH: process.env.PATH ?? "" };
-  undo.push(() => rmSync(env.HOME, { recursive: true }));
+  undo.push(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
   ensureDeviceConfig("laptop", env);
   return env;
 }
@@ -93,7 +93,7 @@ test("a daemon whose folder was removed ends, and does not bring the folder back
   const daemon = await start(env);
   const positions = join(localPaths(env).dir, "capture/positions.db-wal");
   await vi.waitFor(() => expect(existsSync(positions)).toBe(true), { timeout: 30_000 });
-  rmSync(join(env.HOME, ".quillmere"), { recursive: true });
+  rmSync(join(env.HOME, ".quillmere"), { recursive: true, maxRetries: 10 });
   await daemon?.ended;
   expect(readdirSync(env.HOME, { recursive: true })).toEqual([]);
 });

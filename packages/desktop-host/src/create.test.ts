@@ -10,7 +10,7 @@ vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 /** What a program started by a test needs of ours. */
 const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
-afterAll(() => rmSync(env.HOME, { recursive: true }));
+afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 
 describe("windows without a screen", () => {
   let host: Awaited<ReturnType<typeof startTestHost>>;

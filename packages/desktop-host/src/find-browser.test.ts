@@ -3,7 +3,7 @@ import { afterAll, expect, test } from "vitest";
 import { findBrowser } from "./find-browser.ts";
 
 const folder = mkdtempSync("/tmp/qm-find-");
-afterAll(() => rmSync(folder, { recursive: true }));
+afterAll(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
 
 function program(name: string): string {
   const file = `${folder}/${name}`;

@@ -84,7 +84,7 @@ describe("without a portal", () => {
   beforeAll(async () => {
     programs = await mkdtemp("/tmp/qm-picker-");
   });
-  afterAll(() => rm(programs, { recursive: true }));
+  afterAll(() => rm(programs, { recursive: true, maxRetries: 10 }));
 
   async function pickWith(scripts: { zenity?: string; kdialog?: string }) {
     const bin = await mkdtemp(path.join(programs, "bin-"));

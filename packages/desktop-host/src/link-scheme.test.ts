@@ -26,5 +26,5 @@ test("links of the scheme start the app, whatever its path holds", async () => {
   expect(calls).toContain("default quillmere.desktop x-scheme-handler/quillmere");
   await claimLinkScheme(options);
   expect(await readFile(`${home}/calls`, "utf8")).toBe(calls);
-  await rm(home, { recursive: true });
+  await rm(home, { recursive: true, maxRetries: 10 });
 });

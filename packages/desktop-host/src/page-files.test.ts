@@ -3,7 +3,7 @@ import { afterAll, expect, test } from "vitest";
 import { readPageFile } from "./page-files.ts";
 
 const outer = mkdtempSync("/tmp/qm-files-");
-afterAll(() => rmSync(outer, { recursive: true }));
+afterAll(() => rmSync(outer, { recursive: true, maxRetries: 10 }));
 const pages = `${outer}/pages`;
 mkdirSync(`${pages}/assets`, { recursive: true });
 mkdirSync(`${outer}/pages-old`);

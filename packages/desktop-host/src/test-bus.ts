@@ -40,7 +40,7 @@ export async function startTestBus() {
     async stop(): Promise<void> {
       for (const bus of open) bus.close();
       daemon.kill();
-      await rm(folder, { recursive: true, force: true });
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 });
     },
   };
 }

@@ -17,7 +17,7 @@ const facts: AppFacts = {
 };
 const env = { HOME: folder, QUILLMERE_RUN_AS_SCRIPT: "1" };
 
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 function files(...names: string[]): void {
   for (const name of names) {

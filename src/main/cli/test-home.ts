@@ -88,6 +88,6 @@ export class TestHome {
   /** Ends the daemon too, if the tool started one. */
   remove(): void {
     if (existsSync(localPaths(this.env).socket)) this.run(["local", "stop"]);
-    rmSync(this.path, { recursive: true, force: true });
+    rmSync(this.path, { recursive: true, force: true, maxRetries: 10 });
   }
 }

@@ -14,7 +14,7 @@ const DAY_MS = 86_400_000;
 
 beforeEach(() => {
   home = mkdtempSync("/tmp/qm-first-run-");
-  return () => rmSync(home, { recursive: true, force: true });
+  return () => rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 function git(folder: string, ...args: string[]): void {

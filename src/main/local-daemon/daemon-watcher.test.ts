@@ -77,7 +77,7 @@ test("nothing is started while nobody watches, and watching again starts afresh"
 });
 
 const folder = mkdtempSync("/tmp/qm-daemon-");
-afterAll(() => rmSync(folder, { recursive: true, force: true }));
+afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 test.each([
   { what: "nothing", answers: false, healthy: false },

@@ -39,5 +39,5 @@ test("another account's writes can be sent as one's own or discarded", async () 
   await expect(writes.sendAsMe("user_cleo")).rejects.toThrow(
     "Sign in first, then send them as you.",
   );
-  rmSync(env.HOME, { recursive: true });
+  rmSync(env.HOME, { recursive: true, maxRetries: 10 });
 });

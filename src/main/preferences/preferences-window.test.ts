@@ -41,7 +41,7 @@ test("folders are added and removed at once, in the file and for the watchers", 
   expect(await repos("prefs:remove-repo", "/code/harbor/")).toMatchObject({ repos: [] });
   expect(watched.at(-1)).toEqual([]);
   expect(window.sent.at(-1)).toMatchObject({ channel: "prefs:config", args: [{ repos: [] }] });
-  rmSync(folder, { recursive: true });
+  rmSync(folder, { recursive: true, maxRetries: 10 });
 });
 
 test("there is one window, and no other page may change the list", async () => {

@@ -17,7 +17,7 @@ vi.spyOn(console, "error").mockImplementation(() => {});
 
 afterEach(async () => {
   await runtime?.stop();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
 /** A tool that notes its arguments. Alone, "runtime" stays; the rest is what the test wants. */

@@ -18,7 +18,7 @@ const at = (name: string) => path.join(folder, name);
 beforeEach(() => {
   folder = mkdtempSync("/tmp/qm-update-");
 });
-afterEach(() => rmSync(folder, { recursive: true, force: true }));
+afterEach(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 /** Serves one release; a test may falsify a part of it. */
 async function serveRelease({ version = "2.0.0", served = NEW_BUILD, signer = privateKey } = {}) {

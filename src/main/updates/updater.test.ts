@@ -156,6 +156,6 @@ test.each(POLICIES)(
     const policy = updatePolicy(canUpdate, { platform, resourcesFolder }, env);
     const expected = typeof reason === "object" ? expect.stringMatching(reason) : reason;
     expect(policy).toEqual(reason ? { status: "disabled", reason: expected } : { status: "idle" });
-    rmSync(resourcesFolder, { recursive: true });
+    rmSync(resourcesFolder, { recursive: true, maxRetries: 10 });
   },
 );

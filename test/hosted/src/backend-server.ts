@@ -90,7 +90,7 @@ export class BackendServer {
     this.#server.close();
     this.#server.closeAllConnections();
     await this.#backend.close();
-    await rm(this.#folder, { recursive: true, force: true });
+    await rm(this.#folder, { recursive: true, force: true, maxRetries: 10 });
   }
 }
 

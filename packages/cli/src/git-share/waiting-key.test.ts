@@ -23,7 +23,7 @@ test("a key that a teammate made is waited for, with the computers that can send
   const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(host, { recursive: true }));
+  undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
   const [ana, ben] = await Promise.all(
     accounts.map(async (account) => {

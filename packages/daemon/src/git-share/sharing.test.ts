@@ -25,7 +25,7 @@ afterEach(async () => {
 /** A git host that is a folder. */
 function newHost(): string {
   const folder = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(folder, { recursive: true }));
+  undo.push(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", folder]);
   return folder;
 }

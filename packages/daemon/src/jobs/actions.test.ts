@@ -28,7 +28,7 @@ async function newComputer(more: Record<string, string> = {}) {
     QUILLMERE_DEVICE_KEYSTORE: "file",
     ...more,
   };
-  undo.push(() => rmSync(home, { recursive: true }));
+  undo.push(() => rmSync(home, { recursive: true, maxRetries: 10 }));
   ensureDeviceConfig("laptop", env);
   const daemon = await Daemon.start({ env, version: "1.4.0" });
   undo.push(() => daemon?.stop());

@@ -24,7 +24,7 @@ const key = newTeamKey("harbor");
 /** Two people who share one repository with their team. What one sends, the other takes at once. */
 async function twoPeople() {
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(host, { recursive: true }));
+  undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
   const sent: RelayMessage[] = [];
   const people = ["ana", "ben"].map((name, place) => {

@@ -43,7 +43,7 @@ async function newComputer(
     QUILLMERE_DEVICE_KEYSTORE: "file",
     QUILLMERE_BACKEND: "local",
   };
-  undo.push(() => rmSync(home, { recursive: true }));
+  undo.push(() => rmSync(home, { recursive: true, maxRetries: 10 }));
   const { identity } = ensureDeviceConfig("laptop", env);
   signIn(service, env, account);
   await registerDeviceAtLogin({ env });
