@@ -50,33 +50,40 @@ export class RelaySeat {
     this.#waitForWord();
     let before = Promise.resolve();
     socket.on("message", (data) => {
-      this.#waitForWord();
+      if (socket.readyState === socket.OPEN) this.#waitForWord();
       before = before.then(() => this.#hear(String(data))).catch(() => this.refuse("bad_frame"));
     });
     socket.on("error", () => socket.terminate());
-    socket.on("close", () => {
-      clearTimeout(this.#idle);
-      if (this.#isIn) desk.left(this);
-    });
+    socket.on("close", () => this.#leave());
   }
 
   tell(frame: RelayServerFrame): void {
     this.#socket.send(JSON.stringify(frame));
   }
 
-  /** Says why and closes the connection. */
+  /** Says why and closes the connection. Its end is not waited for: the device may be gone. */
   refuse(code: RelayErrorCode): void {
     this.tell({ t: "error", code, ...(code === "version" && { supported: VERSIONS }) });
     this.#socket.close();
+    this.#leave();
+  }
+
+  #leave(): void {
+    clearTimeout(this.#idle);
+    if (this.#isIn) this.#desk.left(this);
+    this.#isIn = false;
   }
 
   async #hear(text: string): Promise<void> {
+    if (this.#socket.readyState !== this.#socket.OPEN) return;
     if (text.length > MOST_CHARS) return this.refuse("too_large");
     const said = JSON.parse(text);
     if (said?.t === "hello" && !VERSIONS.includes(said.v)) return this.refuse("version");
     const frame = RelayClientFrame.parse(said);
     switch (frame.t) {
       case "hello":
+        // Once let in, it could pass for another device.
+        if (this.team) return this.refuse("bad_frame");
         return this.#challenge(frame.team, frame.device);
       case "auth":
         return this.#letIn(frame.proof);

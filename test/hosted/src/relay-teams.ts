@@ -51,7 +51,7 @@ export class RelayTeams {
     const policy = this.policies.get(team.orgId) ?? OPEN_POLICY;
     const version = this.#versionOf(team, JSON.stringify([devices, people, policy]));
     return {
-      roster: { v: 1, team: team.tenantId, version, devices: devices.flat() },
+      roster: { v: 1, team: team.tenantId, version, devices: oneOfEach(devices.flat()) },
       people: { team: team.tenantId, people },
       policy,
     };
@@ -66,7 +66,7 @@ export class RelayTeams {
     return new Set(team.members.map(({ userId }) => userId).filter(isConnected));
   }
 
-  /** A computer registers once, in the workspace that its person signed in to. */
+  /** A computer registers in each workspace that its person signs in to. */
   async #devicesOf(person: Person): Promise<RelayDeviceRecord[]> {
     const { directory, logOf } = this.#options;
     const everywhere = directory.workspacesOf(person.userId).map(async (workspace) => {
@@ -86,4 +86,20 @@ export class RelayTeams {
     this.#versions.set(orgId, { version, text });
     return version;
   }
+}
+
+/**
+ * A device id belongs to whoever registered it first. Once its owner revoked it in one workspace, it
+ * is revoked in all of them.
+ */
+function oneOfEach(devices: readonly RelayDeviceRecord[]): RelayDeviceRecord[] {
+  const inOrder = devices.toSorted((a, b) => a.registeredAt.localeCompare(b.registeredAt));
+  return [...Map.groupBy(inOrder, ({ deviceId }) => deviceId).values()].flatMap((records) => {
+    const [first] = records;
+    if (!first) return [];
+    const revoked = records.find(
+      ({ principalId, revokedAt }) => principalId === first.principalId && revokedAt,
+    );
+    return [{ ...first, revokedAt: revoked?.revokedAt ?? null }];
+  });
 }

@@ -97,7 +97,13 @@ test("only a registered computer that proves its key comes in", async () => {
     for (const frame of said) line.say(frame);
     expect(await line.hear("error")).toEqual({ t: "error", ...error });
   }
-  expect(await enter(await dial(), device)).toEqual({ t: "ready", online: [] });
+  const line = await dial();
+  expect(await enter(line, device)).toEqual({ t: "ready", online: [] });
+
+  // Once inside, nobody becomes another device.
+  const { device: his } = await register(people[1]);
+  line.say({ ...hello, device: his.id });
+  expect(await line.hear("error")).toMatchObject({ code: "bad_frame" });
 });
 
 test("an envelope reaches a teammate who is there, in the sender's own name only", async () => {
@@ -147,4 +153,30 @@ test("who leaves the team or revokes a computer is out at once, and the others l
   await expect(fetchRelayTeam(source, AbortSignal.timeout(10_000))).rejects.toThrow(
     "You are not on this team any more.",
   );
+});
+
+test("a computer is its first owner's, and revoked everywhere once it is revoked anywhere", async () => {
+  const [dora, eve] = ["Dora", "Eve"].map((name) => service.directory.addPerson(name));
+  if (!dora || !eve) throw new Error("Nobody is there.");
+  const docks = service.directory.addWorkspace("Docks", [eve, dora], { isLocalTeam: true });
+  const { env, device } = await register(dora);
+  const deviceId = device.id;
+  const at = (workspace: Workspace, person: Person, home = env) => {
+    signIn(service, home, person, workspace);
+    return openHostedApi({ env: home })?.client;
+  };
+  const hers = service.directory.addWorkspace("Eve's", [eve]);
+  const evil = { HOME: mkdtempSync(join(tmpdir(), "home-")) };
+  await at(hers, eve, evil)?.mutate("devices.register", {
+    deviceId,
+    publicKey: newDeviceKey().publicKey,
+  });
+  const records = async () => (await service.relay?.teams.read(docks))?.roster.devices;
+  expect(await records()).toMatchObject([{ publicKey: device.key.publicKey, revokedAt: null }]);
+
+  const other = service.directory.addWorkspace("Dora's", [dora]);
+  const { publicKey } = device.key;
+  await at(other, dora)?.mutate("devices.register", { deviceId, publicKey });
+  await at(other, dora)?.mutate("devices.revoke", { deviceId });
+  expect(await records()).toMatchObject([{ deviceId, revokedAt: expect.any(String) }]);
 });

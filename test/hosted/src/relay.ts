@@ -99,8 +99,8 @@ export class Relay implements RelayDesk {
   seated(seat: RelaySeat): string[] {
     const others = this.#teammatesOf(seat);
     const before = others.find(({ device }) => device === seat.device);
-    before?.refuse("replaced");
     this.#seats.add(seat);
+    before?.refuse("replaced");
     const present = others.filter((other) => other !== before);
     for (const other of present) {
       other.tell({ t: "presence", device: seat.device, state: "online" });
