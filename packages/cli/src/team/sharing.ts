@@ -1,8 +1,11 @@
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { gitText } from "@quillmere/capture/git.ts";
-import { saveSharingAnswer, sharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
+import {
+  type SharingHurdle,
+  sharingHurdle,
+} from "@quillmere/daemon/git-share/shareable-sessions.ts";
+import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { NOT_IN_GIT } from "../words.ts";
@@ -25,17 +28,18 @@ export const sharing: Command = async (surroundings) => {
   ]);
 };
 
+const REASONS: Readonly<Record<SharingHurdle, string>> = {
+  unanswered: "Nothing is shared here yet. Turn sharing on with quillmere team sharing on.",
+  off: "Sharing is off here. Turn it on with quillmere team sharing on.",
+  personal:
+    "This repository saves to Personal, which is never shared. Put it in one of your teams first.",
+  forbidden: "An admin of your team turned sharing off for this repository.",
+};
+
 async function whyOff(root: string, env: Environment): Promise<string | undefined> {
-  const shares = sharingAnswer(root, env);
-  if (shares === undefined) {
-    return "Nothing is shared here yet. Turn sharing on with quillmere team sharing on.";
-  }
-  if (!shares) return "Sharing is off here. Turn it on with quillmere team sharing on.";
-  if (!(await gitText({ folder: root, env }, "remote", "get-url", "origin"))) {
-    return "This repository has no git remote to share through.";
-  }
-  const { orgId } = localRouteFor(env, root, () => root);
-  return orgId === null && localPerTeamMode(env)
-    ? "This repository saves to Personal, which is never shared. Put it in one of your teams first."
-    : undefined;
+  const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
+  const hurdle = sharingHurdle(root, remote ?? "", env);
+  if (hurdle === "unanswered" || hurdle === "off") return REASONS[hurdle];
+  if (!remote) return "This repository has no git remote to share through.";
+  return hurdle && REASONS[hurdle];
 }

@@ -1,17 +1,18 @@
 import { hash } from "node:crypto";
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { localPaths, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { gitText } from "@quillmere/capture/git.ts";
-import { Positions } from "@quillmere/capture/positions.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
-import { type RepositoryKey, repositoryKey } from "./repository-key.ts";
+import { repositoryKeyName } from "./repository-config.ts";
+import { type RepositoryKey, repositoryKey, repositoryName } from "./repository-key.ts";
+import { type ShareableSession, shareableSessions, sharingHurdle } from "./shareable-sessions.ts";
 import {
   type SharedSession,
   type SharedSessionSummary,
@@ -26,12 +27,10 @@ import {
   type SharedTree,
   sharedTrees,
 } from "./shared-tree.ts";
-import { sharingAnswer } from "./sharing-answers.ts";
-import { newTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
+import { newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
 
 /** A session is shared once nothing has happened in it for this long. */
 const QUIET_MS = 60_000;
-const ROWS = 200;
 
 export interface PublisherOptions {
   env: Environment;
@@ -41,11 +40,21 @@ export interface PublisherOptions {
   signal: AbortSignal;
 }
 
+/** What a repository's git holds of this person. */
+interface Published {
+  /** The sharing rules and the key at that time. When they change, all is looked at anew. */
+  terms: string;
+  versions: Versions;
+}
+
+/** By session. */
+type Versions = ReadonlyMap<string, string>;
+
 /** Publishes the person's sessions to the repositories that they share, sealed with the team's key. */
 export class SessionPublisher {
   readonly #options: PublisherOptions;
-  /** By root: what was there to share at the last look. */
-  readonly #shared = new Map<string, string>();
+  /** By root. */
+  readonly #published = new Map<string, Published>();
 
   constructor(options: PublisherOptions) {
     this.#options = options;
@@ -56,7 +65,7 @@ export class SessionPublisher {
     for (const root of readEnabledRoots(env)) {
       if (signal.aborted) return;
       try {
-        if (sharingAnswer(root, env)) await this.#publishRepository(root);
+        await this.#publishRepository(root);
       } catch (error) {
         countFailure("gitPublish", { env });
         log(`Sharing in ${root}: ${Object(error).message}`);
@@ -64,78 +73,103 @@ export class SessionPublisher {
     }
   }
 
+  /** Also takes back what may not be there any more. */
   async #publishRepository(root: string): Promise<void> {
     const { env, stores } = this.#options;
     const owner = readDeviceConfig(env)?.identity.principalId;
-    const { orgId } = localRouteFor(env, root, () => root);
-    const isPersonal = orgId === null && localPerTeamMode(env);
-    const hasRemote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
-    if (!owner || isPersonal || !hasRemote) return;
-    const store = stores(orgId);
-    const rows = await this.#shareableRows(root, store);
-    const version = rows.map((row) => `${row.sessionId} ${versionOf(row)}`).join("\n");
-    if (this.#shared.get(root) === version) return;
+    const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
+    if (!owner || !remote) return;
+    const hurdle = sharingHurdle(root, remote, env);
+    if (hurdle === "unanswered") return;
+    const store = stores(localRouteFor(env, root, () => root).orgId);
+    const sessions = hurdle ? [] : await shareableSessions(root, store, this.#options);
+    const terms = JSON.stringify([hurdle, repositoryKeyName(root)]);
+    const known = this.#published.get(root);
+    if (known?.terms === terms && this.#isUpToDate(sessions, known.versions)) return;
     const repository = { root, env };
-    await fetchShared(repository);
-    const previous = (await sharedTrees(repository, "sessions")).find(
-      (tree) => tree.owner === owner,
-    );
-    const hasKey =
-      (!previous && rows.length === 0) ||
-      (await this.#share(repository, rows, store, owner, previous));
-    if (hasKey) this.#shared.set(root, version);
-  }
-
-  /** The person's own sessions of this repository, as far as everybody in the workspace may read them. */
-  async #shareableRows(root: string, store: StoreCalls): Promise<SessionRow[]> {
-    const { env, now } = this.#options;
-    const positions = new Positions(join(localPaths(env).dir, "capture"), now);
-    const own = new Set(positions.sessionsOf(root).map(({ session }) => session));
-    positions.close();
-    const rows: SessionRow[] = [];
-    for (let cursor: string | null | undefined; cursor !== null; ) {
-      const page = await store.query("sessions.list", { limit: ROWS, cursor });
-      rows.push(...page.sessions);
-      cursor = page.nextCursor;
+    if (hurdle && (await this.#isSharedElsewhere(repository))) {
+      this.#published.set(root, { terms, versions: new Map() });
+      return;
     }
-    return rows.filter(({ sessionId, visibility, sharedThroughGit, lastEventAt, startedAt }) => {
-      const isQuiet = now() - Date.parse(lastEventAt ?? startedAt) >= QUIET_MS;
-      return own.has(sessionId) && visibility === "workspace" && !sharedThroughGit && isQuiet;
-    });
+    if (!hurdle || (await ownTree(repository, owner))) await fetchShared(repository);
+    const versions = await this.#share(repository, sessions, store, owner);
+    if (versions) this.#published.set(root, { terms, versions });
   }
 
-  /** Answers false while the repository's key is not on this computer. */
+  /** Another checkout of the same repository publishes to the same place. */
+  async #isSharedElsewhere({ root, env }: SharedRepository): Promise<boolean> {
+    const name = await repositoryName({ root, env });
+    for (const other of readEnabledRoots(env)) {
+      if (other === root || sharingHurdle(other, name, env)) continue;
+      if ((await repositoryName({ root: other, env })) === name) return true;
+    }
+    return false;
+  }
+
+  #isUpToDate(sessions: readonly ShareableSession[], published: Versions): boolean {
+    const wanted = this.#wanted(sessions, published);
+    return (
+      wanted.size === published.size &&
+      [...wanted].every(([sessionId, version]) => published.get(sessionId) === version)
+    );
+  }
+
+  /** While somebody works in a session, what was shared of it before stays. */
+  #wanted(sessions: readonly ShareableSession[], published: Versions): Versions {
+    const now = this.#options.now();
+    const wanted = new Map<string, string>();
+    for (const { row, isFromHere } of sessions) {
+      const shared = published.get(row.sessionId);
+      const isQuiet = now - Date.parse(row.lastEventAt ?? row.startedAt) >= QUIET_MS;
+      const isNew = isQuiet && (isFromHere || shared !== undefined);
+      const version = isNew ? versionOf(row) : shared;
+      if (version !== undefined) wanted.set(row.sessionId, version);
+    }
+    return wanted;
+  }
+
+  /** Answers nothing while the repository's key is not on this computer. */
   async #share(
     repository: SharedRepository,
-    rows: SessionRow[],
+    candidates: readonly ShareableSession[],
     store: StoreCalls,
     owner: string,
-    previous: SharedTree | undefined,
-  ): Promise<boolean> {
+  ): Promise<Versions | undefined> {
     const { env, now } = this.#options;
+    const previous = await ownTree(repository, owner);
+    const before = await this.#indexOf(repository, previous);
+    const wanted = this.#wanted(candidates, versionsOf([...before.values()]));
+    if (!previous && wanted.size === 0) return wanted;
     const key = this.#keyFor(repository, await repositoryKey(repository));
-    if (!key) return false;
-    const before = await this.#indexOf(repository, previous, key);
-    const files = previous && before.size > 0 ? await itemFiles(repository, previous) : [];
+    if (!key) return undefined;
+    // Sealed with another key, everything is shared anew.
+    const isSameKey = previous?.keyId === key.name;
+    const files = isSameKey ? await itemFiles(repository, previous) : [];
     const sessions: SharedSessionSummary[] = [];
     const items = new Map<string, SharedSession>();
-    for (const row of rows) {
-      const known = before.get(row.sessionId);
-      if (known?.version === versionOf(row)) {
+    for (const { row } of candidates) {
+      const { sessionId } = row;
+      const known = before.get(sessionId);
+      if (!wanted.has(sessionId)) continue;
+      if (isSameKey && known && known.version === wanted.get(sessionId)) {
         sessions.push(known);
         continue;
       }
-      const events = await eventsOf(row.sessionId, store);
+      const events = await eventsOf(sessionId, store);
       sessions.push(summaryOf(row, events, now()));
-      items.set(row.sessionId, { v: 1, events });
+      items.set(sessionId, { v: 1, events });
     }
     const isKept = (id: string) => !items.has(id) && sessions.some((one) => one.sessionId === id);
     const kept = files.filter(({ path }) => isKept(basename(path)));
-    if (items.size === 0 && kept.length === files.length && previous) return true;
-    const index: SharedSessionsIndex = { v: 1, by: await this.#nameIn(repository), sessions };
-    await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
-    countFeature("gitPublishesOk", { env });
-    return true;
+    const isChanged = !isSameKey || items.size > 0 || kept.length < files.length;
+    if (isChanged) {
+      const by = await this.#nameIn(repository);
+      const name = await repositoryName(repository);
+      const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
+      await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
+      countFeature("gitPublishesOk", { env });
+    }
+    return versionsOf(sessions);
   }
 
   /** The first one who shares in a repository makes its key. */
@@ -151,13 +185,13 @@ export class SessionPublisher {
     return key;
   }
 
-  /** Nothing when it was sealed with another key: then everything is shared anew. */
+  /** Empty when its key is not on this computer. */
   async #indexOf(
     repository: SharedRepository,
     tree: SharedTree | undefined,
-    key: TeamKey,
   ): Promise<Map<string, SharedSessionSummary>> {
-    if (tree?.keyId !== key.name) return new Map();
+    const key = tree?.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
+    if (!tree || !key) return new Map();
     const index = await readSealed(repository, tree, "index", key).catch(() => undefined);
     const sessions = SharedSessionsIndex.safeParse(index).data?.sessions ?? [];
     return new Map(sessions.map((session) => [session.sessionId, session]));
@@ -168,6 +202,17 @@ export class SessionPublisher {
     const inGit = await gitText({ folder: root, env }, "config", "user.name");
     return signedIn ?? inGit ?? readDeviceConfig(env)?.identity.displayName ?? null;
   }
+}
+
+async function ownTree(
+  repository: SharedRepository,
+  owner: string,
+): Promise<SharedTree | undefined> {
+  return (await sharedTrees(repository, "sessions")).find((tree) => tree.owner === owner);
+}
+
+function versionsOf(sessions: readonly SharedSessionSummary[]): Versions {
+  return new Map(sessions.map(({ sessionId, version }) => [sessionId, version]));
 }
 
 function versionOf({ lastEventAt, displayTitle, attributes }: SessionRow): string {

@@ -25,6 +25,8 @@ export const SharedSessionsIndex = z.object({
   v: z.literal(1),
   /** The person's name. */
   by: TextOrNull,
+  /** Where it belongs, by `repositoryName`: it could have been copied to another git host. */
+  repository: TextOrNull,
   sessions: understoodList(SharedSessionSummary),
 });
 export type SharedSessionsIndex = z.infer<typeof SharedSessionsIndex>;

@@ -7,7 +7,8 @@ import { EMAIL } from "@quillmere/schema/ids.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { ActionError } from "../actions/action.ts";
 import type { Guests } from "./hosting/guests.ts";
-import type { OwnSessions } from "./hosting/own-sessions.ts";
+import type { OwnSessions, ToldSession } from "./hosting/own-sessions.ts";
+import type { SharedRepositories } from "./hosting/shared-repositories.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
 import {
   isSamePerson,
@@ -25,6 +26,7 @@ type Results = { [Name in keyof TeamActions]: TeamActions[Name]["result"] };
 
 export interface InvitationsOptions extends TeamOfPerson {
   own: OwnSessions;
+  shared: SharedRepositories;
   guests: Guests;
   devices(): TeamDevice[];
   send(device: string, message: RelayMessage): Promise<boolean>;
@@ -40,9 +42,13 @@ export class Invitations {
   }
 
   async invite({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {
-    const { own, env, now } = this.#options;
+    const { own, shared, env, now } = this.#options;
     if (!(await own.isOpenToAll(sessionId))) {
       throw new ActionError("private", "This session is private. Nobody can be invited into it.");
+    }
+    const session = await this.#recent(sessionId);
+    if (session && (await shared.standingOf(sessionId, session.harness)) === "forbidden") {
+      throw new ActionError("forbidden", "Your team does not let this session be shared.");
     }
     const member = teammateCalled(who, teammates(this.#options));
     if (!member) return this.#inviteToTeam({ sessionId, who, title });
@@ -168,11 +174,11 @@ export class Invitations {
 
   /** Answers whether one of the person's computers took it. */
   async #deliver(invite: SentInvite, { principalId }: TeamMember): Promise<boolean> {
-    const { env, now, own, devices, send } = this.#options;
+    const { env, now, devices, send } = this.#options;
     const theirs = devices().filter((device) => device.principalId === principalId);
     if (theirs.length === 0) return false;
     const { inviteId, sessionId, title, at } = invite;
-    const session = (await own.recent()).find((one) => one.sessionId === sessionId);
+    const session = await this.#recent(sessionId);
     const message = {
       type: "session.invite",
       inviteId,
@@ -186,6 +192,10 @@ export class Invitations {
     if (!taken.includes(true)) return false;
     saveSentInvite({ ...invite, state: "told" }, env, now);
     return true;
+  }
+
+  async #recent(sessionId: string): Promise<ToldSession | undefined> {
+    return (await this.#options.own.recent()).find((one) => one.sessionId === sessionId);
   }
 
   #invitesTo(sessionId: string): SentInvite[] {

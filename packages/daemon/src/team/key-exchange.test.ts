@@ -7,6 +7,7 @@ import { MadeComputer } from "@quillmere/capture/made-computer.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { afterEach, expect, test } from "vitest";
 import { writeRepositoryKeyName } from "../git-share/repository-config.ts";
+import { repositoryName } from "../git-share/repository-key.ts";
 import { fetchShared, publishTree } from "../git-share/shared-tree.ts";
 import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
 import { newTeamKey, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
@@ -22,7 +23,7 @@ const policy = { repos: {}, crossTeamMessaging: false, allowedHarnesses: null };
 const key = newTeamKey("harbor");
 
 /** Two people who share one repository with their team. What one sends, the other takes at once. */
-async function twoPeople() {
+async function twoPeople({ isCopied = false } = {}) {
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
   undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
@@ -60,7 +61,10 @@ async function twoPeople() {
   const [ana, ben] = people;
   if (!ana || !ben) throw new Error("Nobody is there.");
   saveTeamKey(key, ana.env);
-  const index = { v: 1, by: "Ana", sessions: [] };
+  const repository = isCopied
+    ? "github.com/acme/elsewhere"
+    : await repositoryName({ root: ana.root, env: ana.env });
+  const index = { v: 1, by: "Ana", repository, sessions: [] };
   const owner = "0b0f7a52-0000-4000-8000-000000000001";
   await publishTree(
     { root: ana.root, env: ana.env },
@@ -78,6 +82,12 @@ test("a team key comes by itself to a teammate who shares the repository too", a
   saveSharingAnswer(ana.root, true, ana.env, Date.now);
   await ben.keys.ask();
   expect(readTeamKey(key.name, ben.env)?.secret).toEqual(key.secret);
+});
+
+test("a key of another repository is not given away, whatever somebody copied from there", async () => {
+  const { ben } = await twoPeople({ isCopied: true });
+  await ben.keys.ask();
+  expect(readTeamKey(key.name, ben.env)).toBeUndefined();
 });
 
 test("a key that opens nothing is not kept, and one of the repository's settings goes by hand", async () => {

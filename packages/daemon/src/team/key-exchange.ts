@@ -3,8 +3,9 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { repositoryKeyName } from "../git-share/repository-config.ts";
-import { readSealed, sharedTrees } from "../git-share/shared-tree.ts";
-import { isKeyName, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
+import { isUsedIn } from "../git-share/repository-key.ts";
+import { sharedTrees } from "../git-share/shared-tree.ts";
+import { isKeyName, readTeamKey, saveTeamKey, type TeamKey } from "../git-share/team-key.ts";
 import type { SharedRepositories } from "./hosting/shared-repositories.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
 
@@ -47,8 +48,9 @@ export class KeyExchange {
     { requestId, keyId }: MessageOf<"share.key.request">,
   ): Promise<void> {
     const { env, send } = this.#options;
-    const key = readTeamKey(keyId, env)?.secret.toString("base64url");
-    if (!key || !(await this.#usedKeys()).some((used) => used.keyId === keyId)) return;
+    const held = readTeamKey(keyId, env);
+    if (!held || !(await this.#isUsed(held))) return;
+    const key = held.secret.toString("base64url");
     await send(id, { type: "share.key.grant", requestId, keyId, key, at: this.#at() });
   }
 
@@ -56,17 +58,17 @@ export class KeyExchange {
   async take({ name }: TeamDevice, grant: MessageOf<"share.key.grant">): Promise<void> {
     const { env, log } = this.#options;
     const key = { name: grant.keyId, secret: Buffer.from(grant.key, "base64url") };
-    if (readTeamKey(key.name, env)) return;
+    if (readTeamKey(key.name, env) || !(await this.#isUsed(key))) return;
+    saveTeamKey(key, env);
+    log(`The team key ${key.name} came from ${name ?? "a teammate"}.`);
+  }
+
+  async #isUsed(key: TeamKey): Promise<boolean> {
+    const { env } = this.#options;
     for (const { root, keyId } of await this.#usedKeys()) {
-      if (keyId !== key.name) continue;
-      const repository = { root, env };
-      const tree = (await sharedTrees(repository, "sessions")).find((one) => one.keyId === keyId);
-      const opens = tree && (await readSealed(repository, tree, "index", key).catch(() => false));
-      if (!opens) continue;
-      saveTeamKey(key, env);
-      log(`The team key ${key.name} came from ${name ?? "a teammate"}.`);
-      return;
+      if (keyId === key.name && (await isUsedIn({ root, env }, key))) return true;
     }
+    return false;
   }
 
   async #usedKeys(): Promise<{ root: string; keyId: string }[]> {

@@ -174,6 +174,9 @@ test("a shared session is heard of until it becomes private or the team forbids 
   const { policies } = service.relay?.teams ?? {};
   policies?.set(team.orgId, { repos: {}, crossTeamMessaging: false, allowedHarnesses: ["codex"] });
   await isHeard(false);
+  await expect(ana.ask("invite", { sessionId, who: "Ben" })).rejects.toThrow(
+    "Your team does not let this session be shared.",
+  );
   policies?.clear();
   await isHeard(true);
   const everything = { scope: "team", expandRunning: true } as const;

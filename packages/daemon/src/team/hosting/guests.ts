@@ -221,8 +221,8 @@ export class Guests {
     principalId: string,
     { sessionId, harness }: Pick<ToldSession, "sessionId" | "harness">,
   ): Promise<WatcherRight> {
-    const isShared = await this.#options.shared.holds(sessionId, harness);
-    return readRights(this.#options)(principalId, { sessionId, isShared });
+    const standing = await this.#options.shared.standingOf(sessionId, harness);
+    return readRights(this.#options)(principalId, { sessionId, standing });
   }
 
   /** In Personal the person has another id than in the team. */

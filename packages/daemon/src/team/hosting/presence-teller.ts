@@ -41,7 +41,7 @@ export class PresenceTeller {
     const sessions = await Promise.all(
       (await own.recent()).map(async (session) => {
         const { sessionId, harness } = session;
-        return { session, sessionId, isShared: await shared.holds(sessionId, harness) };
+        return { session, sessionId, standing: await shared.standingOf(sessionId, harness) };
       }),
     );
     const mayDo = readRights(this.#options);

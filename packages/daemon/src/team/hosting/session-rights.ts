@@ -1,11 +1,11 @@
 import { isSamePerson, readSentInvites } from "../session-invites.ts";
 import { type TeamOfPerson, teammates } from "../team-people.ts";
 import { readWatchers, rightOf, type WatcherRight } from "../watchers.ts";
+import type { Standing } from "./shared-repositories.ts";
 
-/** A session, and whether its repository is shared with the team. */
 interface Hosted {
   sessionId: string;
-  isShared: boolean;
+  standing: Standing;
 }
 
 /** What a teammate may do in one of this person's sessions. */
@@ -19,7 +19,8 @@ export function readRights(team: TeamOfPerson): Rights {
   const watchers = readWatchers(team.env);
   const people = teammates(team);
   const invites = readSentInvites(team.env).filter(({ orgId }) => orgId === team.orgId);
-  return (principalId, { sessionId, isShared }) => {
+  return (principalId, { sessionId, standing }) => {
+    if (standing === "forbidden") return "none";
     const right = rightOf(principalId, team.orgId, watchers);
     const member = people.find((one) => one.principalId === principalId);
     const invite = invites.find(
@@ -27,6 +28,6 @@ export function readRights(team: TeamOfPerson): Rights {
     );
     if (right === "none" || invite?.state === "removed") return "none";
     if (invite) return "steer";
-    return isShared ? right : "none";
+    return standing === "shared" ? right : "none";
   };
 }

@@ -4,14 +4,9 @@ import { localPerTeamMode, localRepositoryWorkspaces } from "@quillmere/api-clie
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { gitText } from "@quillmere/capture/git.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
-import { stampOfCaptureName } from "@quillmere/schema/agent-stamp.ts";
-import {
-  NO_POLICY_REPO_DEFAULTS,
-  policyRepoKey,
-  REPO_POLICY_DEFAULTS,
-  type TeamPolicy,
-} from "@quillmere/schema/team-policy.ts";
+import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { sharingAnswer } from "../../git-share/sharing-answers.ts";
+import { allowsHarness, allowsRepository } from "../team-policies.ts";
 
 /** How long a repository's remote is taken for the same. */
 const REMOTE_MS = 60_000;
@@ -24,37 +19,47 @@ export interface SharedRepositoriesOptions {
   now(): number;
 }
 
+/**
+ * How a session stands to a team. "kept": the person does not share its repository, but may invite
+ * somebody. "forbidden": the team's admins do not allow that either, or nobody knows.
+ */
+export type Standing = "shared" | "kept" | "forbidden";
+
 /** Which sessions a team may know of: those of repositories that the person shares with it. */
 export class SharedRepositories {
   readonly #options: SharedRepositoriesOptions;
-  readonly #remotes = new Map<string, { key: string | null; until: number }>();
+  readonly #remotes = new Map<string, { remote: string | undefined; until: number }>();
   #positions: Positions | undefined;
 
   constructor(options: SharedRepositoriesOptions) {
     this.#options = options;
   }
 
-  /** Whether the team may know of a session. `harness` as sessions are stamped. */
-  async holds(sessionId: string, harness: string | null): Promise<boolean> {
-    const allowed = this.#options.policy()?.allowedHarnesses?.map(stampOfCaptureName);
-    if (allowed && !allowed.includes(harness ?? "")) return false;
+  /** `harness` as sessions are stamped. */
+  async standingOf(sessionId: string, harness: string | null): Promise<Standing> {
+    const policy = this.#options.policy();
     const root = this.#rootOf(sessionId);
-    return root !== undefined && this.includes(root);
+    if (!policy || !allowsHarness(policy, harness)) return "forbidden";
+    if (root === undefined) return "kept";
+    if (!allowsRepository(policy, await this.#remoteOf(root))) return "forbidden";
+    return this.#isGiven(root) ? "shared" : "kept";
   }
 
-  /** The person said yes, the repository belongs to this team, and the team allows it. */
+  /** Whether the team may know of a repository's work. */
   async includes(root: string): Promise<boolean> {
-    const { env, policy } = this.#options;
-    if (!sharingAnswer(root, env) || !this.#belongsToTeam(root)) return false;
-    const decided = policy();
-    if (!decided) return NO_POLICY_REPO_DEFAULTS.shareable;
-    const key = await this.#remoteKey(root);
-    return ((key && decided.repos[key]) || REPO_POLICY_DEFAULTS).shareable;
+    const policy = this.#options.policy();
+    if (!policy || !this.#isGiven(root)) return false;
+    return allowsRepository(policy, await this.#remoteOf(root));
   }
 
   close(): void {
     this.#positions?.close();
     this.#positions = undefined;
+  }
+
+  /** The person said yes, and the repository belongs to this team. */
+  #isGiven(root: string): boolean {
+    return sharingAnswer(root, this.#options.env) === true && this.#belongsToTeam(root);
   }
 
   /** In doubt it does not. */
@@ -73,13 +78,12 @@ export class SharedRepositories {
     return this.#positions.notes(sessionId)?.repository;
   }
 
-  async #remoteKey(root: string): Promise<string | null> {
+  async #remoteOf(root: string): Promise<string | undefined> {
     const { env, now } = this.#options;
     const known = this.#remotes.get(root);
-    if (known && known.until > now()) return known.key;
+    if (known && known.until > now()) return known.remote;
     const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
-    const key = remote ? policyRepoKey(remote) : null;
-    this.#remotes.set(root, { key, until: now() + REMOTE_MS });
-    return key;
+    this.#remotes.set(root, { remote, until: now() + REMOTE_MS });
+    return remote;
   }
 }

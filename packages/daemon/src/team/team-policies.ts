@@ -1,0 +1,36 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { stampOfCaptureName } from "@quillmere/schema/agent-stamp.ts";
+import { policyRepoKey, REPO_POLICY_DEFAULTS, TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { z } from "zod";
+import { TeamList } from "./team-list.ts";
+
+const Decided = z.object({ orgId: z.string(), policy: TeamPolicy });
+
+const policies = new TeamList("policies", Decided);
+
+/**
+ * What a team's admins decided, as this computer heard it last. It holds to it by itself: no server
+ * stands between it and its git host.
+ */
+export function readTeamPolicy(orgId: string, env: Environment): TeamPolicy | undefined {
+  return policies.read(env).find((one) => one.orgId === orgId)?.policy;
+}
+
+export function saveTeamPolicy(orgId: string, policy: TeamPolicy, env: Environment): void {
+  if (JSON.stringify(readTeamPolicy(orgId, env)) === JSON.stringify(policy)) return;
+  policies.change(env, (all) => [...all.filter((one) => one.orgId !== orgId), { orgId, policy }]);
+}
+
+/** Without a remote a repository cannot be named, and has what all have. */
+export function allowsRepository({ repos }: TeamPolicy, remote: string | undefined): boolean {
+  const key = remote ? policyRepoKey(remote) : null;
+  return ((key && repos[key]) || REPO_POLICY_DEFAULTS).shareable;
+}
+
+/** `harness` as sessions are stamped. */
+export function allowsHarness(
+  { allowedHarnesses }: TeamPolicy,
+  harness: string | null | undefined,
+): boolean {
+  return allowedHarnesses?.map(stampOfCaptureName).includes(harness ?? "") ?? true;
+}
