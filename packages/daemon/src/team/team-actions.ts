@@ -111,7 +111,9 @@ function receivedInvites(env: Environment, layers: TeamLayers) {
   const heard = layers.all.flatMap((layer) => layer.heard.rows());
   const own = readReceivedInvites(env).filter((invite) => invite.userId === userId);
   return own.map(({ inviteId, sessionId, openedAt, title, live, from }) => {
-    const known = heard.find((session) => session.sessionId === sessionId)?.state;
+    const known = heard.find(
+      (session) => session.sessionId === sessionId && session.person.id === from.principalId,
+    )?.state;
     const state = known ?? (live ? "offline" : "ended");
     const { principalId, name: fromName } = from;
     const session = { sessionId, title, live: state !== "ended", state };

@@ -28,7 +28,14 @@ export class HeardSessions {
     this.#now = now;
   }
 
-  hear(device: TeamDevice, presence: AttentionPresence): void {
+  /** Whose sessions they are is told by the computer's registered key, not by its words. */
+  hear(device: TeamDevice, told: AttentionPresence): void {
+    const person = { id: device.principalId, name: device.name };
+    const sessions = told.sessions.map((session) => ({
+      ...session,
+      person: { ...person, mine: false },
+    }));
+    const presence = { ...told, person, sessions };
     this.#heard.set(device.id, { device, presence, at: this.#now(), isThere: true });
   }
 
@@ -78,7 +85,6 @@ export class HeardSessions {
   }
 }
 
-/** Who a session belongs to is told by the computer's registered key, not by its words. */
 function rowOf(heard: Heard, session: ToldSession, now: number): HeardSession | undefined {
   const state = stateOf(heard, session, now);
   if (!state || !UUID.test(session.sessionId)) return undefined;

@@ -157,13 +157,14 @@ export class JoinedSessions {
   }
 
   /** Answers nothing when the computer does not. */
-  async #ask(device: TeamDevice, sessionId: string): Promise<Outcome | undefined> {
+  #ask(device: TeamDevice, sessionId: string): Promise<Outcome | undefined> {
     const requestId = randomUUID();
     const answered = Promise.withResolvers<Outcome | undefined>();
     this.#asked.set(requestId, { sessionId, device, answer: answered.resolve });
     const message = { type: "session.join", requestId, sessionId } as const;
-    const isTaken = await this.#options.send(device.id, message);
-    if (!isTaken) answered.resolve(undefined);
+    void this.#options.send(device.id, message).then((isTaken) => {
+      if (!isTaken) answered.resolve(undefined);
+    });
     const late = sleep(ANSWER_MS, undefined, { ref: false });
     return Promise.race([answered.promise, late]).finally(() => this.#asked.delete(requestId));
   }

@@ -21,6 +21,8 @@ export const RelayTeam = z.object({
 });
 export type RelayTeam = z.infer<typeof RelayTeam>;
 
+const ANSWER_MS = 15_000;
+
 export interface RelayTeamSource {
   env: Environment;
   apiUrl: string;
@@ -30,12 +32,16 @@ export interface RelayTeamSource {
 /** Fails with an `ActionError`: "off" for what stays so, "unavailable" for what passes. */
 export async function fetchRelayTeam(
   { env, apiUrl, orgId }: RelayTeamSource,
-  signal: AbortSignal,
+  stopping: AbortSignal,
 ): Promise<RelayTeam> {
   const tokens = createCredentialTokenSource({ env, apiUrl });
   const fetch = authedFetch({ tokens, workspace: orgId });
+  const signal = AbortSignal.any([stopping, AbortSignal.timeout(ANSWER_MS)]);
   const response = await fetch(`${apiUrl}${RELAY_TEAM_PATH}`, { signal }).catch(unreachable);
-  if (response.ok) return RelayTeam.parse(await response.json());
+  if (response.ok) {
+    const { data, error } = RelayTeam.safeParse(await response.json().catch(unreachable));
+    return data ?? unreachable(error);
+  }
   await response.body?.cancel();
   if (response.status === 404) {
     throw new ActionError("off", "This service has no relay, so live sessions cannot be shared.");

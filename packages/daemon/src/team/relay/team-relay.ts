@@ -6,6 +6,7 @@ import type { RelayErrorCode } from "@quillmere/schema/relay/frames.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { ActionError } from "../../actions/action.ts";
+import { saveTeamPolicy } from "../team-policies.ts";
 import type { DeviceKey } from "./device-key.ts";
 import { RelayConnection } from "./relay-connection.ts";
 import { fetchRelayTeam, type RelayTeam, type RelayTeamSource } from "./relay-team.ts";
@@ -13,6 +14,7 @@ import { SealedPost } from "./sealed-post.ts";
 
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
+const ROSTER_PAUSE_MS = 2_000;
 /** For what only a person or an admin changes. */
 const PATIENT_PAUSE_MS = 60_000;
 
@@ -64,6 +66,9 @@ export class TeamRelay {
   #problem: ActionError | undefined;
   #wasOnline = false;
   #link: Link | undefined;
+  /** The team has changed since its roster was asked for. */
+  #isRosterOld = false;
+  #rosterRead: Promise<void> | undefined;
 
   constructor(options: TeamRelayOptions) {
     this.#options = options;
@@ -198,17 +203,36 @@ export class TeamRelay {
         this.#leave(id);
         if (state === "offline") return;
         this.#online.add(id);
-        if (!this.#recordOf(id)) void this.#readRoster();
+        if (!this.#recordOf(id)) this.#renewRoster();
       },
-      onRoster: () => void this.#readRoster(),
+      onRoster: () => this.#renewRoster(),
     });
     return { connection, post };
   }
 
+  #renewRoster(): void {
+    this.#isRosterOld = true;
+    this.#rosterRead ??= this.#readRoster().finally(() => {
+      this.#rosterRead = undefined;
+    });
+  }
+
+  /** Until the service answers: somebody may be on the team no more. */
   async #readRoster(): Promise<void> {
     const { signal } = this.#stopping;
-    const team = await fetchRelayTeam(this.#options, signal).catch(() => undefined);
-    if (!team) return;
+    while (this.#isRosterOld && !signal.aborted) {
+      this.#isRosterOld = false;
+      const team = await fetchRelayTeam(this.#options, signal).catch(() => undefined);
+      if (team) {
+        this.#renew(team);
+      } else if (this.#link) {
+        this.#isRosterOld = true;
+        await sleep(ROSTER_PAUSE_MS, undefined, { signal }).catch(() => undefined);
+      }
+    }
+  }
+
+  #renew(team: RelayTeam): void {
     const known = this.devices;
     this.#keep(team);
     for (const { id } of known) if (!this.#recordOf(id)) this.#leave(id);
@@ -219,6 +243,7 @@ export class TeamRelay {
     const known = this.#team?.roster;
     const isOlder = known?.team === team.roster.team && team.roster.version < known.version;
     this.#team = isOlder ? { ...team, roster: known } : team;
+    saveTeamPolicy(this.#options.orgId, team.policy, this.#options.env);
     if (known?.version !== this.#team.roster.version) this.#options.onTeamChange();
   }
 
