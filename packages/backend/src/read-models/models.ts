@@ -19,7 +19,7 @@ import { settings } from "./settings.ts";
 import { treeRecords } from "./tree-records.ts";
 
 /** In the order of folding: a model may read the tables of those before it. */
-const READ_MODELS: Record<string, ReadModel> = {
+export const READ_MODELS: Record<string, ReadModel> = {
   asks,
   commits,
   devices,
@@ -38,13 +38,11 @@ const READ_MODELS: Record<string, ReadModel> = {
   searchIndex,
 };
 
-export const MODEL_TABLES = Object.values(READ_MODELS).map(({ tables }) => tables);
-
-/** Differs after any change of a model's shape. */
-export const MODELS_VERSION = Object.entries(READ_MODELS)
-  .map(([name, { version }]) => `${name}@${version}`)
-  .join(" ");
-
-export function foldEvents(sql: Sql, events: readonly StoredEvent[]): void {
-  for (const model of Object.values(READ_MODELS)) model.fold(sql, events);
+/** Brings the read models up to date, or only those that are named. */
+export function foldEvents(
+  sql: Sql,
+  events: readonly StoredEvent[],
+  names: readonly string[] = Object.keys(READ_MODELS),
+): void {
+  for (const name of names) READ_MODELS[name]?.fold(sql, events);
 }

@@ -6,9 +6,12 @@ import type { Sql } from "../store/sql.ts";
  * transaction, in any order, each event once.
  */
 export interface ReadModel {
-  /** Raise it when the tables or the meaning of their rows change: the log is folded again. */
+  /**
+   * Raise it when the rows come out differently: they are folded again beside the old ones, which
+   * answer until the new ones are whole.
+   */
   version: number;
-  /** CREATE TABLE and CREATE INDEX statements. */
+  /** CREATE statements. After a change of them the rows are folded again as well. */
   tables: string;
   fold(sql: Sql, events: readonly StoredEvent[]): void;
 }

@@ -96,6 +96,16 @@ export function eventsOfSession(
   );
 }
 
+/** At most `limit` events of any kind after a place. */
+export function eventsAfter(
+  sql: Sql,
+  { after, limit }: { after: number; limit: number },
+): StoredEvent[] {
+  return sql.all<EventRow>`
+    SELECT * FROM events JOIN event_contexts USING (context)
+    WHERE arrival > ${after} ORDER BY arrival LIMIT ${limit}`.map(storedEvent);
+}
+
 /** At most `limit` events that belong to no session, after a place. */
 export function eventsOutsideSessions(
   sql: Sql,

@@ -8,7 +8,7 @@ import { sessionDetail } from "../sessions/session-detail.ts";
 import { captured, member, startTestBackend, testWorkspace } from "../test-backend.ts";
 import { openStore } from "./open-store.ts";
 import { performWrite } from "./perform.ts";
-import { type Database, openDatabase } from "./sql.ts";
+import type { Database } from "./sql.ts";
 
 const NOW = Date.parse("2026-11-04T10:00:00.000Z");
 const dana = member("Dana");
@@ -134,26 +134,6 @@ test("a session reads the same in whatever order its events arrive", () => {
     const order = shuffled.map(({ type }) => type).join(", ");
     expect(answersOf(mixed, sessionId), order).toEqual(expected);
   }
-});
-
-test("read models of another version are folded anew, while new events keep arriving", async () => {
-  const home = await startTestBackend();
-  const sessionId = randomUUID();
-  const events = busySession(home.dana, sessionId);
-  const add = (some: NewEvent[]) =>
-    home.backend.call("log.append", { events: some, from: "capture" }, home.dana);
-  await add(events.slice(0, -1));
-  await home.backend.close();
-  const database = openDatabase(home.file, "write");
-  database.exec("UPDATE facts SET value = 'older' WHERE name = 'models'");
-  database.exec("UPDATE session_rows SET row = '{}', state = '{}'");
-  database.close();
-  await add(events.slice(-1));
-  const list = () => home.backend.call("sessions.list", {}, home.dana);
-  await expect
-    .poll(async () => (await list()).sessions, { timeout: 10_000 })
-    .toEqual([expect.objectContaining({ displayTitle: "My name", lastAgentMessage: "Done" })]);
-  await home.stop();
 });
 
 test("what a person did before they signed in stays theirs under their new id", async () => {

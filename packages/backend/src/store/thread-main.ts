@@ -22,6 +22,7 @@ const waiting: { people: Work[]; machines: Work[] } = { people: [], machines: []
 
 parentPort?.on("message", (order: Order | "stop") => {
   if (order === "stop") {
+    rebuild?.return(undefined);
     while (isBusy()) performSome();
     parentPort?.close();
     return;
@@ -31,7 +32,8 @@ parentPort?.on("message", (order: Order | "stop") => {
 });
 process.on("exit", () => database.close());
 reply("ready");
-if (role === "writer") rebuildInSlices(rebuildModels(database));
+const rebuild = role === "writer" ? rebuildModels(file, database) : undefined;
+if (rebuild) rebuildInSlices(rebuild);
 
 function take(order: Order): void {
   const read = outcomeOf(() => ({ ...order.call, input: inputOf(order) }));
@@ -81,7 +83,11 @@ function reply(message: ThreadReply): void {
   parentPort?.postMessage(message);
 }
 
-/** Other work gets its turn between two slices. */
+/** Other work gets its turn between two slices. Should it fail, the store goes on as it is. */
 function rebuildInSlices(slices: Generator<void>): void {
-  if (!slices.next().done) setImmediate(rebuildInSlices, slices);
+  try {
+    if (!slices.next().done) setImmediate(rebuildInSlices, slices);
+  } catch (error) {
+    process.emitWarning(`The read models could not be folded anew: ${error}`);
+  }
 }
