@@ -7,11 +7,13 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
+import { lastArrival } from "../store/event-log.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
+import { ACTS } from "./session-state.ts";
 
 interface ListedSession extends LivenessColumns {
   session_id: string;
@@ -27,14 +29,16 @@ interface SessionPage {
 
 /**
  * The sessions that the caller may open, newest activity first. One walk of the index with the
- * visibility test in it; subagents' sessions show inside their parent.
+ * visibility test in it; subagents' sessions show inside their parent. A cursor names the last row,
+ * and the newest time and arrival when the first page was read.
  */
 export function listSessions(
   context: RowContext,
   { limit, attached, cursor }: { limit: number; attached?: boolean; cursor?: string | null },
 ): SessionPage {
   const { me, isAdmin } = readerOf(context);
-  const [before = "~", after = ""] = keysOfCursor(cursor, 2) ?? [];
+  const [before = "~", after = "", ...known] = keysOfCursor(cursor, 4) ?? [];
+  const arrival = known[1] ?? String(lastArrival(context.sql));
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
     WHERE sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
@@ -42,14 +46,55 @@ export function listSessions(
       AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
         OR instr(readers, ${me}))
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
+  const newest = known[0] ?? rows[0]?.sort_at ?? "";
+  if (cursor) {
+    const movedUp = sessionsMovedUp(context, newest, Number(arrival)).filter(
+      ({ sort_at, session_id, item_id }) =>
+        (sort_at < before || (sort_at === before && session_id > after)) && (!attached || item_id),
+    );
+    rows.push(...movedUp);
+    rows.sort(byActivity);
+  }
   const page = rows.slice(0, limit);
   const last = rows.length > limit ? page.at(-1) : undefined;
   const sessions = page.map(rowFinisher(context));
   return {
     // An issue may be gone, or none of the caller's business.
     sessions: attached ? sessions.filter(({ work }) => work.primary) : sessions,
-    nextCursor: last ? cursorOf(last.sort_at, last.session_id) : null,
+    nextCursor: last ? cursorOf(last.sort_at, last.session_id, newest, arrival) : null,
   };
+}
+
+/**
+ * Sessions that were gone on with since a list's first page was read, at the place that they had
+ * then: who reads page after page finds each of them once.
+ */
+function sessionsMovedUp(context: ReadContext, newest: string, arrival: number): ListedSession[] {
+  const rows = context.sql.all<ListedSession>`
+    SELECT * FROM listed_sessions WHERE sort_at > ${newest}`;
+  return rows.flatMap((row) => {
+    const isSeen = canOpenSession(context, row.session_id);
+    const before = isSeen ? activityBefore(context, row.session_id, arrival) : undefined;
+    return before ? [{ ...row, sort_at: before }] : [];
+  });
+}
+
+/** A session's newest activity when the log had reached an arrival; nothing before it was there. */
+function activityBefore({ sql }: ReadContext, sessionId: string, arrival: number) {
+  const events = sql.each<{ type: string; occurred_at: string }>`
+    SELECT type, occurred_at FROM events
+    WHERE session_id = ${sessionId} AND arrival <= ${arrival} ORDER BY arrival DESC`;
+  let createdAt: string | undefined;
+  for (const { type, occurred_at } of events) {
+    if (ACTS.has(type)) return occurred_at;
+    if (type === "quillmere.session.created") createdAt = occurred_at;
+  }
+  return createdAt;
+}
+
+function byActivity(a: ListedSession, b: ListedSession): number {
+  if (a.sort_at !== b.sort_at) return a.sort_at < b.sort_at ? 1 : -1;
+  return a.session_id < b.session_id ? -1 : 1;
 }
 
 /**

@@ -1,4 +1,5 @@
 import { LAUNCHED_AGENT_SUFFIX, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import { isSignOfLife } from "@quillmere/schema/tail.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -54,6 +55,18 @@ export interface SessionState {
   pullRequests: SessionPullRequest[];
 }
 
+/** What somebody did in a session. Receipts, titles and sharing don't bring it up the list. */
+export const ACTS: ReadonlySet<string> = new Set<EventType>([
+  "quillmere.session.message_posted",
+  "quillmere.session.interrupted",
+  "quillmere.session.command_issued",
+  "quillmere.session.forked",
+  "quillmere.session.run_requested",
+  "quillmere.session.stop_requested",
+  "quillmere.session.permission_requested",
+  "quillmere.session.permission_resolved",
+]);
+
 /** Started by Quillmere, which can also stop it. */
 export function isNative(state: SessionState): boolean {
   const agent = state.created?.agent ?? "";
@@ -79,7 +92,7 @@ export function emptySession(): SessionState {
 /** Changes `state` in place: it belongs to the one batch that folds it. */
 export function foldSession(state: SessionState, event: StoredEvent): void {
   if (isSignOfLife(event)) state.lifeAt = laterTime(state.lifeAt, event.occurredAt);
-  if (isAct(event)) state.lastEventAt = laterTime(state.lastEventAt, event.occurredAt);
+  if (ACTS.has(event.type)) state.lastEventAt = laterTime(state.lastEventAt, event.occurredAt);
   switch (event.type) {
     case "quillmere.session.created":
       foldCreated(state, event);
@@ -164,22 +177,5 @@ function foldPresence(state: SessionState, event: StoredEvent): void {
       state.terminals[event.payload.terminalId] = "detached";
       break;
     default:
-  }
-}
-
-/** Something that somebody did. Receipts, titles and sharing don't bring a session up the list. */
-function isAct(event: StoredEvent): boolean {
-  switch (event.type) {
-    case "quillmere.session.message_posted":
-    case "quillmere.session.interrupted":
-    case "quillmere.session.command_issued":
-    case "quillmere.session.forked":
-    case "quillmere.session.run_requested":
-    case "quillmere.session.stop_requested":
-    case "quillmere.session.permission_requested":
-    case "quillmere.session.permission_resolved":
-      return true;
-    default:
-      return false;
   }
 }

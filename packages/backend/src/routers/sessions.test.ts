@@ -116,6 +116,36 @@ test("a restricted session shows nowhere to those who were not let in", async ()
   expect(await seenByLee()).toMatchObject({ list: 0, tail: "NOT_FOUND" });
 });
 
+test("whoever reads the list page by page finds each session once, also one that is gone on with", async () => {
+  const other = await startTestBackend();
+  const { backend, dana } = other;
+  const add = (events: NewEvent[]) => backend.call("log.append", { events, from: "capture" }, dana);
+  const ids = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+  for (const sessionId of ids) {
+    const created = { sessionId, title: "Work" };
+    await add([captured(dana, "quillmere.session.created", created, "09:00")]);
+  }
+  const [first = "", second = ""] = ids;
+  await add([said(dana, first, "One", "09:10"), said(dana, second, "One", "09:10")]);
+  const found: string[] = [];
+  let minute = 20;
+  for (let cursor: string | null | undefined; cursor !== null; ) {
+    const page = await backend.call("sessions.list", { limit: 1, cursor }, dana);
+    found.push(...page.sessions.map(({ sessionId }) => sessionId));
+    cursor = page.nextCursor;
+    minute += 1;
+    const at = `09:${minute}`;
+    const created = { sessionId: randomUUID(), title: "Newer than the first page" };
+    await add([
+      captured(dana, "quillmere.session.created", created, at),
+      ...ids.map((sessionId) => said(dana, sessionId, "More", at)),
+    ]);
+  }
+  expect(found.toSorted()).toEqual(ids.toSorted());
+  expect(found.slice(0, 2).toSorted()).toEqual([first, second].toSorted());
+  await other.stop();
+});
+
 test("a captured session is live while its machine says so, and ends when its process is gone", async () => {
   const { backend, clock, dana } = home;
   const sessionId = await capturedSession("Long work");
