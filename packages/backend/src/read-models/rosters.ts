@@ -17,9 +17,13 @@ const NO_HARNESS = new Set(["wendrel", "claude-ai", "chatgpt"]);
 
 /** Everyone the workspace knows, by name; who has none comes last. */
 export function allPrincipals(context: ReadContext): Principal[] {
+  return principalsIn(context, lastActs(context, visibleSessions(context)));
+}
+
+function principalsIn(context: ReadContext, acts: ReadonlyMap<string, string>): Principal[] {
   const names = namesIn(context);
   const members = new Set(context.workspace.members.map(({ principalId }) => principalId));
-  const humans = [...new Set([...members, ...names.keys(), ...humansAtWork(context).keys()])];
+  const humans = [...new Set([...members, ...names.keys(), ...acts.keys()])];
   const people = humans.map((id): Principal => {
     return { id, kind: "human", displayName: names.get(id) ?? null, member: members.has(id) };
   });
@@ -42,8 +46,8 @@ export function peopleRows(context: ReadContext): PersonRow[] {
   const sessions = visibleSessions(context);
   const started = Map.groupBy(sessions, ({ starter_id }) => starter_id);
   const openItems = openItemCounts(context);
-  const lastActs = humansAtWork(context, new Set(sessions.map(({ session_id }) => session_id)));
-  const rows = allPrincipals(context)
+  const acts = lastActs(context, sessions);
+  const rows = principalsIn(context, acts)
     .filter(({ kind }) => kind === "human")
     .map(({ id, displayName, member }) => {
       const own = started.get(id) ?? [];
@@ -54,7 +58,7 @@ export function peopleRows(context: ReadContext): PersonRow[] {
         sharedThroughGit: !member && own.some(({ through_git }) => through_git),
         openItemCount: openItems.get(id) ?? 0,
         sessionCount: own.length,
-        lastActiveAt: lastActs.get(id) ?? null,
+        lastActiveAt: acts.get(id) ?? null,
       };
     });
   const me = context.caller.principalId;
@@ -90,16 +94,17 @@ function harnessSessions(context: ReadContext): Map<string, VisibleSession[]> {
   return Map.groupBy(ofHarness, ({ harness }) => harness ?? "");
 }
 
-/** People by their last act, in all sessions or in some. */
-function humansAtWork(
+/** People by their last act in these sessions. */
+function lastActs(
   { sql }: ReadContext,
-  sessions?: ReadonlySet<string>,
+  sessions: readonly VisibleSession[],
 ): ReadonlyMap<string, string> {
+  const seen = new Set(sessions.map(({ session_id }) => session_id));
   const acts = sql.each<{ session_id: string; principal_id: string; last_act_at: string }>`
     SELECT session_id, principal_id, last_act_at FROM participants WHERE kind = 'human'`;
   const last = new Map<string, string>();
   for (const { session_id, principal_id, last_act_at } of acts) {
-    if (sessions && !sessions.has(session_id)) continue;
+    if (!seen.has(session_id)) continue;
     last.set(principal_id, laterTime(last.get(principal_id), last_act_at));
   }
   return last;

@@ -30,3 +30,25 @@ test("people are listed with the reader first, then by their last work, then by 
   expect(await namesFor()).toEqual(["Dana", "Lee", "Ana", "Zoe"]);
   expect(await namesFor(lee)).toEqual(["Lee", "Dana", "Ana", "Zoe"]);
 });
+
+test("somebody known from a restricted session alone is known to its readers only", async () => {
+  const { backend, dana, lee } = home;
+  const guest = { ...lee, caller: { ...lee.caller, principalId: randomUUID(), name: null } };
+  const sessionId = randomUUID();
+  const events = [
+    captured(guest, "quillmere.session.created", { sessionId, title: "Secret" }),
+    captured(guest, "quillmere.session.visibility_set", { sessionId, scope: "restricted" }),
+  ];
+  await backend.call("log.append", { events, from: "capture" }, guest);
+  const isKnownTo = async (who = dana) => {
+    const people = await backend.call("people.list", undefined, who);
+    const principals = await backend.call("principals.list", undefined, who);
+    const ids = [
+      ...people.map(({ principalId }) => principalId),
+      ...principals.map(({ id }) => id),
+    ];
+    return ids.filter((id) => id === guest.caller.principalId).length;
+  };
+  expect(await isKnownTo(dana)).toBe(2);
+  expect(await isKnownTo(lee)).toBe(0);
+});
