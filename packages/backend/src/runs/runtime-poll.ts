@@ -31,13 +31,16 @@ export function pollRuntime(context: WriteContext, poll: Poll): RuntimeWork {
   if (accepting !== undefined) noteSeen(sql, runtimeId, accepting, now);
   const sessions = new Set(runs.flatMap((runId) => renewLease(context, runId)));
   const last = lastArrival(sql);
-  const mail = after
-    ? mailFor(sql, runtimeId, Number(after), MAIL_LIMIT)
+  // A cursor that counts further than the log came from another store, perhaps one of before.
+  const place = Number(after || Number.NaN);
+  const isKnown = place <= last;
+  const mail = isKnown
+    ? mailFor(sql, runtimeId, place, MAIL_LIMIT)
     : mailAtStart(context, runtimeId, sessions);
   const concerning = mail.filter(
     ({ session_id }) => accepting !== undefined || sessions.has(session_id),
   );
-  const isCut = after && mail.length === MAIL_LIMIT;
+  const isCut = isKnown && mail.length === MAIL_LIMIT;
   return {
     requests: eventsOf(context, concerning, "request"),
     stops: eventsOf(context, concerning, "stop"),
