@@ -416,13 +416,16 @@ test("a restricted issue counts, is found and is named only for those who may re
   expect(await seenBy(dana)).toMatchObject({ found: 1, named: ["W-77"] });
 });
 
-test("a run on an issue begins with what the issue says, as much as fits", async () => {
-  const { backend, dana } = home;
+test("a run on an issue begins with what the issue says, as much as fits, and is no more open", async () => {
+  const { backend, dana, lee } = home;
   const issueRef = await restrictedIssue("W-78", "It eats clams.");
   const promptOf = async (prompt: string) => {
     const wanted = { ...draft, prompt, issueRef, idempotencyKey: prompt.slice(0, 100) };
     const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
     const { events } = await backend.call("log.read", { sessionId }, dana);
+    await expect(backend.call("log.read", { sessionId }, lee)).rejects.toThrow(
+      "do not have access",
+    );
     return events.find(({ type }) => type === "quillmere.session.run_requested")?.payload;
   };
   expect(await promptOf("Feed it")).toMatchObject({

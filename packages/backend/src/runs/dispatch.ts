@@ -44,6 +44,7 @@ export function dispatchSession(
   if (issue) {
     const link = { itemId: issue.item_id, sessionId, agent };
     context.append("quillmere.item.session_linked", link);
+    keepAsPrivate(context, sessionId, issue);
   }
   context.append("quillmere.session.run_requested", {
     sessionId,
@@ -83,6 +84,16 @@ function issueOf(context: WriteContext, entityId: string): OpenItem {
   const issue = openItem(context, entityId);
   if (!issue) throw new Refusal("NOT_FOUND", "That issue is not available to you.");
   return issue;
+}
+
+/** A session that tells what a restricted issue says is open to the same people. */
+function keepAsPrivate(context: WriteContext, sessionId: string, { readers }: OpenItem): void {
+  if (readers === null) return;
+  context.append("quillmere.session.visibility_set", { sessionId, scope: "restricted" });
+  for (const principalId of readers.split(" ").filter(Boolean)) {
+    if (principalId === context.caller.principalId) continue;
+    context.append("quillmere.session.access_granted", { sessionId, principalId });
+  }
 }
 
 /** The repository asked for; with an issue and none, the one where the issue was worked on last. */

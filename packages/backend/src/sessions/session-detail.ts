@@ -11,7 +11,7 @@ import { hasTerminal, reachOf } from "../read-models/reach.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { type RowContext, sessionRow, sessionsOnItem } from "../read-models/session-list.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import type { SessionState } from "../read-models/session-state.ts";
+import { isNative, type SessionState } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -62,7 +62,7 @@ function sessionRecord(context: RowContext, state: SessionState, row: SessionRow
       : null,
     work: { primary: work.primary, alsoMentioned: mentioned.filter((link) => link !== null) },
     reach,
-    steerable: (state.consent?.value.length ?? 0) > 0,
+    steerable: !isNative(state) && (state.consent?.value.length ?? 0) > 0,
     terminal: hasTerminal(state),
     ...(waitsFor && { waitsFor }),
   };
