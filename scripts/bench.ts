@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import path from "node:path";
 import { performance } from "node:perf_hooks";
 import { ensureBrowser } from "./browser.ts";
-import { buildPages } from "./pages.ts";
+import { buildApp } from "./build.ts";
 
 /** What a file in a package's `bench` folder exports. Both functions do the same amount of work. */
 interface Benchmark {
@@ -18,7 +18,7 @@ const root = path.resolve(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";
 
 await ensureBrowser();
-await buildPages();
+await buildApp();
 console.log("How long each takes, in times of its yardstick, which runs beside it:\n");
 for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
   const benchmark: Benchmark = await import(file);

@@ -1,15 +1,15 @@
 import { spawn } from "node:child_process";
 import path from "node:path";
 import { ensureBrowser } from "./browser.ts";
-import { buildPages } from "./pages.ts";
+import { buildApp } from "./build.ts";
 
 await ensureBrowser();
-await buildPages();
+await buildApp();
 
 const root = path.resolve(import.meta.dirname, "..");
 const app = spawn(
   process.execPath,
-  [path.join(root, "src/main/main.ts"), ...process.argv.slice(2)],
+  ["--enable-source-maps", path.join(root, "dist/main/main.js"), ...process.argv.slice(2)],
   // Without the cache Node strips the types of every file at each start.
   {
     stdio: "inherit",

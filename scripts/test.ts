@@ -2,13 +2,13 @@ import { spawn } from "node:child_process";
 import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { ensureBrowser } from "./browser.ts";
-import { buildPages } from "./pages.ts";
+import { buildApp } from "./build.ts";
 
 const root = path.resolve(import.meta.dirname, "..");
 const report = path.join(root, "dist/tests.json");
 
 await ensureBrowser();
-await buildPages();
+await buildApp();
 mkdirSync(path.dirname(report), { recursive: true });
 rmSync(report, { force: true });
 

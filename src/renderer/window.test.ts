@@ -3,7 +3,7 @@ import { MadePerson } from "@quillmere/cli/made-person.ts";
 import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { buildPages } from "../../scripts/pages.ts";
+import { buildApp } from "../../scripts/build.ts";
 import { TestApp } from "../main/test-app/test-app.ts";
 // biome-ignore-end lint/style/noRestrictedImports: see above
 import type { Bridge } from "../shared/bridge.ts";
@@ -15,7 +15,7 @@ vi.setConfig({ testTimeout: 4 * PATIENCE_MS, hookTimeout: 4 * PATIENCE_MS });
 
 const ada = new MadePerson();
 const apps: TestApp[] = [];
-beforeAll(buildPages);
+beforeAll(buildApp);
 afterAll(async () => {
   for (const app of apps) app.process.kill("SIGKILL");
   await eventually(() => expect(processesWith(`--user-data-dir=${ada.computer.home}`)).toEqual([]));

@@ -50,7 +50,8 @@ export class Spelling {
 
   async #load(): Promise<Worker> {
     const ownWords = await readFile(this.#ownWordsFile(), "utf8").catch(() => "");
-    const worker = new Worker(new URL("./spelling-worker.ts", import.meta.url), {
+    const program = import.meta.resolve("@quillmere/desktop-host/spelling-worker.ts");
+    const worker = new Worker(new URL(program), {
       workerData: ownWords.split("\n").filter((word) => word !== ""),
     });
     worker.unref();

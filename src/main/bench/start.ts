@@ -6,13 +6,13 @@ import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
-import { TestApp } from "../test-app/test-app.ts";
 
 export const name = "start to the first painted window";
 export const goal = 1.1;
 
 const { env, platform } = process;
-const compileCache = path.join(import.meta.dirname, "../../../node_modules/.cache/compile");
+const root = path.join(import.meta.dirname, "../../..");
+const compileCache = path.join(root, "node_modules/.cache/compile");
 
 /** An empty window of the same browser, with a new profile too. */
 export async function yardstick(): Promise<void> {
@@ -43,11 +43,19 @@ async function firstFrame(devtools: DevTools): Promise<void> {
   });
 }
 
+/** The built app, as `npm start` runs it, but that it tells of its first frame. */
 export async function subject(): Promise<void> {
   const home = mkdtempSync("/tmp/qm-bench-");
-  const app = new TestApp({ PATH: env.PATH, HOME: home, NODE_COMPILE_CACHE: compileCache });
-  await once(app.process, "message");
-  app.process.kill("SIGKILL");
+  const app = spawn(
+    process.execPath,
+    ["--enable-source-maps", path.join(root, "dist/main/test-app.js")],
+    {
+      env: { PATH: env.PATH, HOME: home, NODE_COMPILE_CACHE: compileCache },
+      stdio: ["ignore", "ignore", "ignore", "ipc"],
+    },
+  );
+  await once(app, "message");
+  app.kill("SIGKILL");
   endAt(home);
 }
 

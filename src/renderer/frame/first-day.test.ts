@@ -4,7 +4,7 @@ import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { answerConsent } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { buildPages } from "../../../scripts/pages.ts";
+import { buildApp } from "../../../scripts/build.ts";
 import { TestHome } from "../../main/cli/test-home.ts";
 import { TestApp } from "../../main/test-app/test-app.ts";
 
@@ -14,7 +14,7 @@ vi.setConfig({ testTimeout: 4 * PATIENCE_MS, hookTimeout: 4 * PATIENCE_MS });
 
 let home: TestHome;
 let app: TestApp;
-beforeAll(buildPages);
+beforeAll(buildApp);
 beforeEach(() => {
   home = new TestHome();
 });

@@ -13,17 +13,10 @@ import { alone } from "./alone.mjs";
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
 const stamp = path.join(dist, "built");
-const sources = [
-  "src/renderer",
-  "src/preload",
-  "src/shared",
-  "packages",
-  "vite.config.ts",
-  "package-lock.json",
-];
+const sources = ["src", "packages", "vite.config.ts", "package-lock.json"];
 
-/** Builds the window pages and the bridge script when a source is newer than the last build. */
-export async function buildPages(): Promise<void> {
+/** Builds what the app runs from when a source is newer than the last build. */
+export async function buildApp(): Promise<void> {
   if (isBuilt()) return;
   await alone(async () => {
     if (!isBuilt()) await build();
@@ -40,6 +33,7 @@ async function build(): Promise<void> {
   const mode = process.env.NODE_ENV;
   await buildPart("pages", path.join(dist, "renderer"));
   await buildPart("bridge", path.join(dist, "bridge"));
+  await buildPart("background", path.join(dist, "main"));
   // A build leaves "production" behind, which the programs that we start next must not take over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;
