@@ -11,6 +11,7 @@ import type { OwnSessions, ToldSession } from "./hosting/own-sessions.ts";
 import type { SharedRepositories } from "./hosting/shared-repositories.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
 import {
+  dropReceivedInvites,
   isSamePerson,
   readSentInvites,
   type SentInvite,
@@ -104,7 +105,18 @@ export class Invitations {
     const removed = { ...this.#newInvite(sessionId, invite?.title), userId, email, name };
     saveSentInvite({ ...removed, state: "removed" }, env, now);
     const principalId = member?.principalId;
-    return { name, cut: principalId ? await guests.remove(sessionId, principalId) : 0 };
+    const cut = principalId ? await guests.remove(sessionId, principalId) : 0;
+    if (cut === 0) this.#takeBack(sessionId, principalId);
+    return { name, cut };
+  }
+
+  /** Where the invite lies unopened, it must not call anybody any more. */
+  #takeBack(sessionId: string, principalId: string | null | undefined): void {
+    const { devices, send } = this.#options;
+    for (const device of devices()) {
+      if (device.principalId !== principalId) continue;
+      void send(device.id, { type: "session.leave", sessionId, reason: "removed" });
+    }
   }
 
   /** To people whose computers were away, or who were not on the team yet. */
@@ -129,6 +141,11 @@ export class Invitations {
     const from = { principalId, name };
     const about = { inviteId, orgId, userId, sessionId, title: title ?? null, live };
     saveReceivedInvite({ ...about, from, openedAt: null }, env);
+  }
+
+  /** Its sender does not want this person there any more. */
+  forget({ principalId }: TeamDevice, { sessionId }: { sessionId: string }): void {
+    dropReceivedInvites({ sessionId, from: principalId }, this.#options.env);
   }
 
   async #inviteToTeam({ sessionId, who, title }: Bodies["invite"]): Promise<Results["invite"]> {

@@ -76,6 +76,17 @@ export function saveReceivedInvite(invite: ReceivedInvite, env: Environment): vo
   );
 }
 
+/** Their sender took them back. */
+export function dropReceivedInvites(
+  { sessionId, from }: { sessionId: string; from: string },
+  env: Environment,
+): void {
+  const isTheirs = (invite: ReceivedInvite) =>
+    invite.sessionId === sessionId && invite.from.principalId === from;
+  if (!readReceivedInvites(env).some(isTheirs)) return;
+  received.change(env, (invites) => invites.filter((invite) => !isTheirs(invite)));
+}
+
 export function markInviteOpened(inviteId: string, env: Environment, now: () => number): void {
   const openedAt = new Date(now()).toISOString();
   received.change(env, (invites) =>

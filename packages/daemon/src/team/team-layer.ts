@@ -133,6 +133,7 @@ export class TeamLayer {
         return this.#guests.steer(from, message);
       case "session.leave":
         if (message.reason === "left") this.#guests.leave(from.id, message.sessionId);
+        if (message.reason === "removed") this.invitations.forget(from, message);
         return this.joined.take(from, message);
       case "session.joined":
       case "session.frame":

@@ -154,6 +154,7 @@ test("an invite opens one session of a repository that is not shared, until it i
   );
   await expect(join(sessionId)).rejects.toThrow("did not let you join");
   expect(await guests()).toEqual({ guests: [] });
+  expect(await invites()).toEqual([]);
 
   // Whoever still has the page open joins anew, as soon as this session is lost.
   await ana.ask("invite", { sessionId, who: "ben" });
@@ -162,6 +163,14 @@ test("an invite opens one session of a repository that is not shared, until it i
     PATIENCE,
   );
   expect(await join(sessionId)).toMatchObject({ canSteer: true });
+  await ben.ask("leave", { sessionId });
+  await vi.waitFor(
+    async () => expect(await guests()).toMatchObject({ guests: [{ state: "invited" }] }),
+    PATIENCE,
+  );
+  expect(await invites()).toHaveLength(1);
+  expect(await ana.ask("remove", { sessionId, who: "Ben" })).toEqual({ name: "Ben Ek", cut: 0 });
+  await vi.waitFor(async () => expect(await invites()).toEqual([]), PATIENCE);
 });
 
 test("a shared session is heard of until it becomes private or the team forbids it", async () => {
