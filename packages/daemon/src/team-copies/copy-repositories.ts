@@ -55,11 +55,15 @@ async function copyRepository(
   team: LocalTeamWorkspace,
   options: CopyOptions,
 ): Promise<number> {
-  const { env, now, signal } = options;
+  const { env, stores, now, signal } = options;
   // Capture remembers the sessions of the last 30 days.
   const positions = new Positions(join(localPaths(env).dir, "capture"), now);
   const sessions = positions.sessionsOf(root).map(({ session }) => session);
   positions.close();
+  // A store that answers has no session that it does not find. One that fails is asked again later.
+  for (const source of from) {
+    if (placeOf(source, env)) await stores(source).query("sessions.list", { limit: 1 });
+  }
   let count = 0;
   for (const sessionId of sessions) {
     for (const source of from) {
