@@ -74,7 +74,13 @@ export async function readSharedSession(
   const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
     throw new Error("That session could not be opened with the team key.", { cause });
   });
-  return SharedSession.parse(item).events.filter(isKnown);
+  const { events } = SharedSession.parse(item);
+  return events.filter((event) => isOf(event, sessionId)).filter(isKnown);
+}
+
+/** Whoever takes the session in must not be told about another one, such as their own. */
+function isOf({ sessionId, payload }: EventEnvelope, wanted: string): boolean {
+  return sessionId === wanted && (Object(payload).sessionId ?? wanted) === wanted;
 }
 
 /** A newer Quillmere may share events that this one has no record for. */
