@@ -64,6 +64,14 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(again, "closed");
   });
 
+  test("a window that opens while the screen is held up is shown all the same", async () => {
+    const isHeldUp = display.holdUp(300);
+    const window = await openShown();
+    await isHeldUp;
+    window.close();
+    await happens(window, "closed");
+  });
+
   test("10,000 messages and 10 MB of bytes cross the bridge", async () => {
     const window = await openShown();
     const outcome = await inPage(

@@ -52,6 +52,12 @@ export async function startDisplay(env: NodeJS.ProcessEnv) {
       const press = ["mousemove", ...from, "mousedown", 1, "sleep", 0.1];
       await answerOf("xdotool", ...press, ...steps, "mouseup", 1);
     },
+    /** The server stands still for a while, as on a busy machine. */
+    async holdUp(ms: number) {
+      server.kill("SIGSTOP");
+      await new Promise((resolve) => setTimeout(resolve, ms));
+      server.kill("SIGCONT");
+    },
     async stop() {
       manager.kill();
       server.kill();

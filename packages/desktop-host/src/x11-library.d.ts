@@ -39,6 +39,8 @@ declare module "x11" {
   }
 
   export interface XClient extends EventEmitter {
+    /** Called when the server has done every request before this one. */
+    sync(done: Done): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     ChangeWindowAttributes(wid: number, attributes: WindowAttributes, done?: Done): void;
     ConfigureWindow(wid: number, place: WindowPlace, done?: Done): void;

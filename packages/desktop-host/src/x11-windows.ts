@@ -37,12 +37,15 @@ export class X11Windows implements WindowSystem {
   }
 
   async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    const { companion, targets } = this.#options;
+    const { companion, targets, server } = this.#options;
     const over = new AbortController();
     const zoom = async (factor: number) => zoomWindow(companion, (await made).id, factor);
     const taken = this.#takeNext(request, events, over.signal, zoom);
     const { width, height } = request.bounds;
-    const made = makeWindow(companion, targets, request.url, { width, height }, events);
+    // A busy server would else make the window before it hears that someone waits for it.
+    const made = server
+      .caughtUp()
+      .then(() => makeWindow(companion, targets, request.url, { width, height }, events));
     try {
       const [{ target }, window] = await Promise.all([made, taken]);
       void target.gone.then(() => this.#windows.delete(window.id));

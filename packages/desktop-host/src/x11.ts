@@ -64,6 +64,11 @@ export class XServer {
     return this.#listeners.add(listener);
   }
 
+  /** Settles when the server has done all that it was asked until now. */
+  caughtUp(): Promise<void> {
+    return answer<void>((reply) => this.#client.sync((error) => reply(error, undefined)));
+  }
+
   /** New top-level windows are told as `CreateNotify`. */
   watchNewWindows(on: boolean): void {
     const eventMask = on ? this.#library.eventMask.SubstructureNotify : 0;
