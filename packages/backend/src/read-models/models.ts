@@ -18,7 +18,10 @@ import { sessionRows } from "./session-rows.ts";
 import { settings } from "./settings.ts";
 import { treeRecords } from "./tree-records.ts";
 
-/** In the order of folding: a model may read the tables of those before it. */
+/**
+ * In the order of folding: a model may read the tables of those before it, and is folded again after
+ * a change of any of them.
+ */
 export const READ_MODELS: Record<string, ReadModel> = {
   asks,
   commits,

@@ -1,40 +1,41 @@
-/** What no event says. A rebuild of the read models leaves these tables alone. */
+/**
+ * What no event says. A rebuild of the read models leaves these tables alone. They can get further
+ * columns; what stands in one that is taken away or renamed is lost.
+ */
 export const KEPT_TABLES = `
-  CREATE TABLE IF NOT EXISTS facts (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
-
-  CREATE TABLE IF NOT EXISTS liveness (
+  CREATE TABLE liveness (
     session_id TEXT PRIMARY KEY,
     heard_at TEXT NOT NULL,
     live_until INTEGER NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS live_sessions ON liveness (live_until);
+  CREATE INDEX live_sessions ON liveness (live_until);
 
-  CREATE TABLE IF NOT EXISTS conclusions (
+  CREATE TABLE conclusions (
     session_id TEXT PRIMARY KEY,
     distillate TEXT,
     update_line TEXT,
     basis_event_id TEXT
   ) STRICT;
 
-  CREATE TABLE IF NOT EXISTS taken_messages (
+  CREATE TABLE taken_messages (
     event_id TEXT PRIMARY KEY,
     until INTEGER NOT NULL
   ) STRICT;
 
-  CREATE TABLE IF NOT EXISTS machines (
+  CREATE TABLE machines (
     runtime_id TEXT PRIMARY KEY,
     principal_id TEXT NOT NULL,
     record TEXT NOT NULL,
     last_seen_at TEXT NOT NULL
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS machines_by_owner ON machines (principal_id);
+  CREATE INDEX machines_by_owner ON machines (principal_id);
 
-  CREATE TABLE IF NOT EXISTS done_writes (
+  CREATE TABLE done_writes (
     principal_id TEXT NOT NULL,
     request TEXT NOT NULL,
     answer TEXT NOT NULL,
     done_at INTEGER NOT NULL,
     PRIMARY KEY (principal_id, request)
   ) STRICT;
-  CREATE INDEX IF NOT EXISTS done_writes_by_age ON done_writes (done_at);
+  CREATE INDEX done_writes_by_age ON done_writes (done_at);
 `;

@@ -1,9 +1,16 @@
+import { isDeepStrictEqual } from "node:util";
 import { foldEvents, READ_MODELS } from "../read-models/models.ts";
 import { eventsAfter, lastArrival } from "./event-log.ts";
+import { factOf, saveFact } from "./facts.ts";
 import type { Database, Sql } from "./sql.ts";
+import { dropTables, reshape } from "./table-shapes.ts";
 
 /** By name: the models whose rows tell the whole log, with the version and shape of these rows. */
 type WholeModels = Record<string, { version: number; tables: string } | undefined>;
+
+const CURRENT: WholeModels = Object.fromEntries(
+  Object.entries(READ_MODELS).map(([name, { version, tables }]) => [name, { version, tables }]),
+);
 
 /** Newest events by which the rows of an older version are tried. */
 const TRIED = 500;
@@ -16,6 +23,7 @@ const TRIED = 500;
 export function prepareModels(database: Database): void {
   const { sql, transaction } = database;
   const whole = wholeModels(sql);
+  if (isDeepStrictEqual(whole, CURRENT)) return;
   const stale = staleModels(whole);
   try {
     transaction(() => makeTables(database, whole));
@@ -23,7 +31,7 @@ export function prepareModels(database: Database): void {
   } catch {
     const usable = Object.entries(whole).filter(([name]) => !stale.includes(name));
     transaction(() => {
-      for (const name of stale) drop(database, whole[name]?.tables ?? "");
+      for (const name of stale) dropTables(database, whole[name]?.tables ?? "");
       makeTables(database, Object.fromEntries(usable));
     });
   }
@@ -31,69 +39,31 @@ export function prepareModels(database: Database): void {
 
 /** The models to fold anew: a changed one, and all after it, since they may read its rows. */
 export function staleModels(whole: WholeModels): string[] {
-  const models = Object.entries(READ_MODELS);
-  const first = models.findIndex(([name, { version }]) => whole[name]?.version !== version);
-  return first === -1 ? [] : models.slice(first).map(([name]) => name);
+  const names = Object.keys(CURRENT);
+  const first = names.findIndex((name) => !isDeepStrictEqual(whole[name], CURRENT[name]));
+  return first === -1 ? [] : names.slice(first);
 }
 
 export function wholeModels(sql: Sql): WholeModels {
-  const fact = sql.get<{ value: string }>`SELECT value FROM facts WHERE name = 'whole-models'`;
-  return fact ? JSON.parse(fact.value) : {};
+  return JSON.parse(factOf(sql, "whole-models") ?? "{}");
 }
 
-/** Notes that the rows of all models are of this version and tell the whole log. */
-export function allModelsAreWhole(sql: Sql): void {
-  const models = Object.entries(READ_MODELS);
-  saveWhole(
-    sql,
-    Object.fromEntries(models.map(([name, { version, tables }]) => [name, { version, tables }])),
-  );
-}
-
-/** Lets every model start empty at the next `prepareModels`. */
-export function forgetModels(sql: Sql): void {
-  saveWhole(sql, {});
-}
-
-export interface Made {
-  kind: "TABLE" | "VIRTUAL TABLE" | "VIEW";
-  name: string;
-}
-
-/** What a model's statements make. Indexes go with their tables. */
-export function madeBy(tables: string): Made[] {
-  const made = tables.matchAll(/CREATE (TABLE|VIRTUAL TABLE|VIEW) (\w+)/g);
-  return [...made].map(([, kind, name = ""]) => {
-    return { kind: kind === "TABLE" || kind === "VIEW" ? kind : "VIRTUAL TABLE", name };
-  });
-}
-
-interface Column {
-  name: string;
-  type: string;
-  /** Must have a value, and has none by itself. */
-  needed: number;
-}
-
-/** A text index is read by its row numbers, so they count as a column. */
-export function columnsOf(sql: Sql, { kind, name }: Made): Column[] {
-  const columns = sql.all<Column>`
-    SELECT '"' || name || '"' AS name, type, "notnull" AND dflt_value IS NULL AS needed
-    FROM pragma_table_info(${name})`;
-  return kind === "VIRTUAL TABLE" ? [{ name: "rowid", type: "", needed: 0 }, ...columns] : columns;
+/** Notes that the rows of these models tell the whole log: of all of them, once they are rebuilt. */
+export function saveWholeModels(sql: Sql, whole = CURRENT): void {
+  saveFact(sql, "whole-models", JSON.stringify(whole));
 }
 
 function makeTables(database: Database, whole: WholeModels): void {
-  const { sql, exec } = database;
+  const { sql } = database;
   const made: WholeModels = {};
   for (const [name, had] of Object.entries(whole)) {
-    if (had && !READ_MODELS[name]) drop(database, had.tables);
+    if (had && !READ_MODELS[name]) dropTables(database, had.tables);
   }
   for (const [name, { tables }] of Object.entries(READ_MODELS)) {
     const had = whole[name];
     if (!had) {
-      drop(database, tables);
-      exec(tables);
+      dropTables(database, tables);
+      database.exec(tables);
     } else if (had.tables === tables) {
       made[name] = had;
     } else {
@@ -101,32 +71,7 @@ function makeTables(database: Database, whole: WholeModels): void {
       made[name] = { version: 0, tables };
     }
   }
-  if (lastArrival(sql) === 0) allModelsAreWhole(sql);
-  else saveWhole(sql, made);
-}
-
-/** Gives tables another shape with the rows that they hold. Columns that are new stay blank. */
-function reshape(database: Database, from: string, into: string): void {
-  const { sql, exec } = database;
-  const had = new Map(madeBy(from).map((made) => [made.name, columnsOf(sql, made)]));
-  const kept = madeBy(into).filter(({ kind, name }) => kind !== "VIEW" && had.has(name));
-  for (const { name } of kept) {
-    const columns = had.get(name)?.map((column) => `${column.name} AS ${column.name}`);
-    exec(`CREATE TEMP TABLE had_${name} AS SELECT ${columns} FROM ${name}`);
-  }
-  drop(database, from);
-  exec(into);
-  for (const made of kept) {
-    const before = new Set(had.get(made.name)?.map(({ name }) => name));
-    const filled = columnsOf(sql, made).filter(({ name, needed }) => needed || before.has(name));
-    const values = filled.map(({ name, type }) =>
-      before.has(name) ? name : type === "INTEGER" ? "0" : "''",
-    );
-    exec(`
-      INSERT INTO ${made.name} (${filled.map(({ name }) => name)})
-        SELECT ${values} FROM had_${made.name};
-      DROP TABLE had_${made.name}`);
-  }
+  saveWholeModels(sql, lastArrival(sql) === 0 ? CURRENT : made);
 }
 
 /** Folds the newest events once more and takes that back: it fails where old rows mean nothing. */
@@ -141,15 +86,4 @@ function tryOldRows({ sql, exec }: Database): void {
   } finally {
     exec("ROLLBACK");
   }
-}
-
-function drop({ exec }: Database, tables: string): void {
-  for (const { kind, name } of madeBy(tables)) {
-    exec(`DROP ${kind === "VIEW" ? "VIEW" : "TABLE"} IF EXISTS ${name}`);
-  }
-}
-
-function saveWhole(sql: Sql, whole: WholeModels): void {
-  sql.run`
-    INSERT OR REPLACE INTO facts (name, value) VALUES ('whole-models', ${JSON.stringify(whole)})`;
 }

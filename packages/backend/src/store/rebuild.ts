@@ -6,8 +6,9 @@ import {
   lastArrival,
   type StoredEvent,
 } from "./event-log.ts";
-import { allModelsAreWhole, columnsOf, madeBy, staleModels, wholeModels } from "./model-tables.ts";
+import { saveWholeModels, staleModels, wholeModels } from "./model-tables.ts";
 import { type Database, openDatabase } from "./sql.ts";
+import { columnsOf, madeBy } from "./table-shapes.ts";
 
 /** Events folded in one transaction; between two of them the writer takes other work. */
 const SLICE = 500;
@@ -31,7 +32,7 @@ export function* rebuildModels(file: string, { sql }: Database): Generator<void>
     builder.transaction(() => {
       foldEvents(builder.sql, eventsAfter(sql, { after: folded, limit: SLICE }), replaced);
       for (const name of replaced) takeOver(builder, tablesOf(name));
-      allModelsAreWhole(builder.sql);
+      saveWholeModels(builder.sql);
     });
   } finally {
     builder.close();
