@@ -150,3 +150,14 @@ test("a new file that is too large is told by its size, and stays out of our obj
     expect.objectContaining({ status: "added", size: 6 * 1024 * 1024, truncated: true }),
   ]);
 });
+
+test("work that is brought in gets no picture of the tree as it is now", async () => {
+  const told = async (minutesAgo: number) => {
+    const at = new Date(computer.now - minutesAgo * 60_000).toISOString();
+    turns.told([{ kind: "turn", session: SESSION, id: at, at, edge: "end" }]);
+    await turns.settled();
+    return positions.notes(SESSION)?.tree?.at;
+  };
+  expect(await told(60)).toBeUndefined();
+  expect(await told(1)).toBe(new Date(computer.now).toISOString());
+});

@@ -11,6 +11,8 @@ import type { Snapshot, Worktrees } from "./worktree.ts";
 
 /** A repository that is too large for pictures is left alone until the next start. */
 const MOST_FAILURES = 3;
+/** Turns that are over for so long belong to work from before anybody looked. */
+const PAST_MS = 2 * 60 * 1000;
 
 export interface TurnsOptions {
   positions: Positions;
@@ -46,8 +48,12 @@ export class Turns {
     const turns = facts.filter((fact) => fact.kind === "turn");
     for (const [session, edges] of Map.groupBy(turns, (turn) => turn.session)) {
       // A subagent works within the turn of the session that started it.
-      const isSubagent = this.#options.positions.notes(session)?.root !== session;
+      const notes = this.#options.positions.notes(session);
+      const isSubagent = notes?.root !== session;
       if (isSubagent || this.#hooked.has(session)) continue;
+      // Nobody saw the tree of work that is brought in: its edits come from the calls of tools.
+      const isPast = edges.every(({ at }) => Date.parse(at) < this.#options.now() - PAST_MS);
+      if (isPast && !notes.tree) continue;
       const isOver = edges.at(-1)?.edge !== "start";
       const isWhole = isOver && edges.some(({ edge }) => edge === "start");
       void this.#queue(session, isOver ? "end" : "start", isWhole);
