@@ -35,7 +35,7 @@ export function attentionRow(
   const { sessionId, startedAt, lastEventAt, live, participants, status } = session;
   const reason = bucket === "needs_you" ? reasonOf(session) : null;
   const state = sessionState(context.sql, sessionId);
-  const files = touchedFiles(context.sql, sessionId, state?.created?.cwd);
+  const files = [...touchedFiles(context.sql, sessionId, state?.created?.cwd).keys()];
   const failure = reason === "failed" ? status?.reason : undefined;
   const prompt = state?.transcript.prompt;
   const starter = participants.find(({ role }) => role === "starter");
@@ -80,13 +80,14 @@ export function isMine({ caller }: MainContext, { participants }: SessionRow): b
 export function liveWork(context: MainContext, session: SessionRow): LiveWork {
   const { sessionId, repo, startedAt, humanName, attributes } = session;
   const folder = sessionState(context.sql, sessionId)?.created?.cwd;
+  const files = [...touchedFiles(context.sql, sessionId, folder)];
   return {
     sessionId,
     repo,
     startedAt,
     personName: cut(humanName, 200),
     harness: cut(harnessOf(attributes.agent), 40),
-    filesSince: (since) => touchedFiles(context.sql, sessionId, folder, since),
+    filesSince: (since) => files.flatMap(([path, at]) => (at >= since ? [path] : [])),
   };
 }
 
