@@ -13,6 +13,7 @@ import { PROCEDURES } from "./routers/procedures.ts";
 import { handlerOf } from "./routers/routers.ts";
 import { APPEND, SWEEP } from "./routers/store.ts";
 import type { Call } from "./store/call.ts";
+import { type JsonBytes, parsedBytes } from "./store/json-bytes.ts";
 import { Store } from "./store/store.ts";
 
 /** Who is let in, and to which workspace's store. */
@@ -110,16 +111,16 @@ export class Backend {
 
   /**
    * A call from another thread of the program, with its input and its answer as JSON. This thread
-   * only passes them on where it can, so that an import never holds up its answers.
+   * only hands them on where it can, so that an import never holds up its answers.
    */
-  async performText(path: string, input: string, admission: Admission): Promise<string> {
+  async performBytes(path: string, input: JsonBytes, admission: Admission): Promise<string> {
     const { place, after } = handlerOf(path);
     if (after || place === "main" || place === "open") {
-      const answer: unknown = await this.perform(path, JSON.parse(input), admission);
+      const answer: unknown = await this.perform(path, parsedBytes(input), admission);
       return JSON.stringify(answer ?? null);
     }
     const { store, workspace, caller, now } = await this.contextFor(admission);
-    return store.performText({ path, input, workspace, caller, now });
+    return store.performBytes({ path, input, workspace, caller, now });
   }
 
   /** Finishes what was taken on and closes every store. */

@@ -149,7 +149,7 @@ export class Daemon {
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {
         const admission = this.#doorkeeper.admissionTo(orgId, guest);
-        const answer = await this.#backend.performText(path, input, admission);
+        const answer = await this.#backend.performBytes(path, input, admission);
         if (path.endsWith(".postMessage")) this.#lookForMessages();
         return answer;
       },

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Refusal } from "../refusal.ts";
+import { jsonBytes } from "../store/json-bytes.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
@@ -123,9 +124,14 @@ test("what a teammate shares can neither write into my sessions nor start a run 
       requestId: "ask",
       optionId: "yes",
     }),
+    {
+      ...captured(lee, "quillmere.session.access_granted", { ...lee.caller, sessionId: mine }),
+      sessionId: shared,
+    },
   ];
   const answer = await backend.call("log.append", { events, from: "git" }, dana);
-  expect(answer).toMatchObject({ inserted: 3, refused: [{ id: events[3]?.id }] });
+  const refused = events.slice(3).map(({ id }) => expect.objectContaining({ id }));
+  expect(answer).toEqual({ inserted: 3, duplicate: 0, refused });
   const poll = { runtimeId, accepting: true, runs: [] };
   expect((await backend.call("runtimes.poll", poll, dana)).requests).toEqual([]);
   const text = "Looks good";
@@ -134,12 +140,11 @@ test("what a teammate shares can neither write into my sessions nor start a run 
   ).rejects.toThrow("Nothing is running this session.");
 });
 
-test("a call that travels as text is checked and answered like any other", async () => {
+test("a call that travels as bytes is checked and answered like any other", async () => {
   const { backend, dana } = home;
   const sessionId = randomUUID();
   const events = [captured(dana, "quillmere.session.created", { sessionId, title: "Work" })];
-  const ask = (path: string, input: object) =>
-    backend.performText(path, JSON.stringify(input), dana);
+  const ask = (path: string, input: object) => backend.performBytes(path, jsonBytes(input), dana);
   const added = await ask("log.append", { events, from: "capture" });
   expect(JSON.parse(added)).toEqual({ inserted: 1, duplicate: 0, refused: [] });
   await expect(ask("log.append", { events: [], from: "capture" })).rejects.toThrow();

@@ -2,6 +2,7 @@ import { handlerOf } from "../routers/routers.ts";
 import { KEEP_ANSWER } from "../routers/store.ts";
 import type { Call } from "./call.ts";
 import { doneAnswer, isKept } from "./done-writes.ts";
+import type { JsonBytes } from "./json-bytes.ts";
 import type { Renamed } from "./open-store.ts";
 import { type Database, openDatabase } from "./sql.ts";
 import { StoreThread, type ThreadData } from "./store-thread.ts";
@@ -49,8 +50,8 @@ export class Store {
   }
 
   /** The same for a call that nobody has read: its input is JSON, and so is the answer. */
-  performText(call: Call & { input: string }): Promise<string> {
-    return this.#threadFor(call).performText(call);
+  performBytes(call: Call & { input: JsonBytes }): Promise<string> {
+    return this.#threadFor(call).performBytes(call);
   }
 
   /** Does a write of the main thread once: a repeat waits for it and gets its answer. */

@@ -1,6 +1,7 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { PROCEDURES } from "../routers/procedures.ts";
 import { type Call, type Outcome, outcomeOf } from "./call.ts";
+import { parsedBytes } from "./json-bytes.ts";
 import { openStore } from "./open-store.ts";
 import { performRead, performWrites } from "./perform.ts";
 import { rebuildModels } from "./rebuild.ts";
@@ -46,7 +47,7 @@ function take(order: Order): void {
 }
 
 function inputOf({ call: { path, input }, isUnread }: Order): unknown {
-  const given: unknown = JSON.parse(input);
+  const given = parsedBytes(input);
   return isUnread ? PROCEDURES.get(path)?.input.parse(given ?? {}) : given;
 }
 

@@ -1,4 +1,5 @@
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
+import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
 import type { Contract, MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { ThreadCalls } from "./thread-calls.ts";
 
@@ -19,7 +20,7 @@ export type LocalStores = (orgId: string | null, guest?: StoreGuest) => StoreCal
 export function localStores(daemon: () => ThreadCalls): LocalStores {
   return (orgId, guest) => {
     const perform = async (path: string, input: unknown = {}) =>
-      JSON.parse(await daemon().call("perform", orgId, path, JSON.stringify(input), guest));
+      JSON.parse(await daemon().call("perform", orgId, path, jsonBytes(input), guest));
     return { query: perform, mutate: perform };
   };
 }

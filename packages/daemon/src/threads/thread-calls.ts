@@ -13,7 +13,10 @@ interface Waiting {
   reject(error: Error): void;
 }
 
-/** Calls between two threads, both ways, over the one port between them. */
+/**
+ * Calls between two threads, both ways, over the one port between them. Bytes among what is given are
+ * handed over and gone from here; all else is copied.
+ */
 export class ThreadCalls {
   readonly #port: MessagePort | Worker;
   readonly #waiting = new Map<number, Waiting>();
@@ -32,7 +35,7 @@ export class ThreadCalls {
     const answered = new Promise<Answer>((resolve, reject) => {
       this.#waiting.set(ask, { resolve: (answer: Answer) => resolve(answer), reject });
     });
-    this.#port.postMessage({ ask, name, given });
+    this.#port.postMessage({ ask, name, given }, given.flatMap(handedOver));
     return answered;
   }
 
@@ -66,4 +69,8 @@ export class ThreadCalls {
       this.#port.postMessage({ answerTo: ask, failure });
     }
   }
+}
+
+function handedOver(given: unknown): ArrayBuffer[] {
+  return given instanceof Uint8Array && given.buffer instanceof ArrayBuffer ? [given.buffer] : [];
 }
