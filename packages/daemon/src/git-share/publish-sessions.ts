@@ -87,7 +87,7 @@ export class SessionPublisher {
     const known = this.#published.get(root);
     if (known?.terms === terms && this.#isUpToDate(sessions, known.versions)) return;
     const repository = { root, env };
-    if (hurdle && (await this.#isSharedElsewhere(repository))) {
+    if (hurdle && (await this.#isSharedElsewhere(repository, remote))) {
       this.#published.set(root, { terms, versions: new Map() });
       return;
     }
@@ -97,10 +97,11 @@ export class SessionPublisher {
   }
 
   /** Another checkout of the same repository publishes to the same place. */
-  async #isSharedElsewhere({ root, env }: SharedRepository): Promise<boolean> {
-    const name = await repositoryName({ root, env });
+  async #isSharedElsewhere(repository: SharedRepository, remote: string): Promise<boolean> {
+    const { root, env } = repository;
+    const name = await repositoryName(repository);
     for (const other of readEnabledRoots(env)) {
-      if (other === root || sharingHurdle(other, name, env)) continue;
+      if (other === root || sharingHurdle(other, remote, env)) continue;
       if ((await repositoryName({ root: other, env })) === name) return true;
     }
     return false;

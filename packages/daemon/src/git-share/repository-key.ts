@@ -1,6 +1,4 @@
-import { hash } from "node:crypto";
 import { gitText } from "@quillmere/capture/git.ts";
-import { policyRepoKey } from "@quillmere/schema/team-policy.ts";
 import { repositoryKeyName } from "./repository-config.ts";
 import { SharedSessionsIndex } from "./shared-sessions.ts";
 import { readSealed, type SharedRepository, sharedTrees } from "./shared-tree.ts";
@@ -12,32 +10,44 @@ export interface RepositoryKey {
   key: TeamKey | undefined;
 }
 
-/** The one that its people agreed on, else the one that somebody has shared with already. */
+/**
+ * The one that its people agreed on, else one with which somebody shares already. Anybody who can
+ * push can write down the name of a key, so one that opens something comes first.
+ */
 export async function repositoryKey(
   repository: SharedRepository,
 ): Promise<RepositoryKey | undefined> {
-  const agreed = repositoryKeyName(repository.root);
-  const used =
-    agreed ?? (await sharedTrees(repository, "sessions")).find(({ keyId }) => keyId)?.keyId;
-  return used === undefined ? undefined : { name: used, key: readTeamKey(used, repository.env) };
+  const { root, env } = repository;
+  const agreed = repositoryKeyName(root);
+  if (agreed !== undefined) return { name: agreed, key: readTeamKey(agreed, env) };
+  const trees = await sharedTrees(repository, "sessions");
+  const [first, ...others] = new Set(trees.flatMap(({ keyId }) => keyId ?? []));
+  if (first === undefined) return undefined;
+  for (const name of [first, ...others]) {
+    const key = readTeamKey(name, env);
+    if (key && (await listsOpenedBy(key, repository)).length > 0) return { name, key };
+  }
+  return { name: first, key: undefined };
 }
 
-/** The same on every computer, however its remote is spelled there. */
-export async function repositoryName({ root, env }: SharedRepository): Promise<string> {
-  const remote = (await gitText({ folder: root, env }, "remote", "get-url", "origin")) ?? "";
-  return policyRepoKey(remote) ?? hash("sha256", remote);
-}
-
-/**
- * Whether somebody who has the key shares with it here. A name alone says nothing, and neither does
- * what was copied from another repository: whoever can push can put both here.
- */
-export async function isUsedIn(repository: SharedRepository, key: TeamKey): Promise<boolean> {
-  const name = await repositoryName(repository);
+/** What people share in the repository with a key, as far as it really is that key. */
+export async function listsOpenedBy(
+  key: TeamKey,
+  repository: SharedRepository,
+): Promise<SharedSessionsIndex[]> {
+  const lists: SharedSessionsIndex[] = [];
   for (const tree of await sharedTrees(repository, "sessions")) {
     if (tree.keyId !== key.name) continue;
     const index = await readSealed(repository, tree, "index", key).catch(() => undefined);
-    if (SharedSessionsIndex.safeParse(index).data?.repository === name) return true;
+    const list = SharedSessionsIndex.safeParse(index).data;
+    if (list) lists.push(list);
   }
-  return false;
+  return lists;
+}
+
+/** "owner/name" of its remote, however each computer spells the host. */
+export async function repositoryName({ root, env }: SharedRepository): Promise<string> {
+  const remote = (await gitText({ folder: root, env }, "remote", "get-url", "origin")) ?? "";
+  const segments = remote.replace(/(?:\.git)?\/*$/, "").split(/[/:]+/);
+  return segments.slice(-2).join("/").toLowerCase();
 }

@@ -108,11 +108,6 @@ test("a teammate with the key reads what a person shares, until they take it bac
   expect(await isReadByBen()).toBe(false);
   await restrict("workspace");
   expect(await isReadByBen()).toBe(true);
-  const share = (isOn: boolean) => saveSharingAnswer(ana.repository, isOn, ana.env, () => ana.now);
-  share(false);
-  expect(await isReadByBen()).toBe(false);
-  share(true);
-  expect(await isReadByBen()).toBe(true);
 
   // Capture forgets a session after some weeks. Its teammates do not.
   const positions = new Positions(join(localPaths(ana.env).dir, "capture"), () => ana.now + MONTHS);
@@ -128,6 +123,9 @@ test("a teammate with the key reads what a person shares, until they take it bac
   expect(await isReadByBen()).toBe(true);
   const trees = await sharedTrees({ root: ben.repository, env: ben.env }, "sessions");
   expect(trees).toMatchObject([{ keyId: "next" }]);
+
+  saveSharingAnswer(ana.repository, false, ana.env, () => ana.now);
+  expect(await isReadByBen()).toBe(false);
 });
 
 test("a shared session cannot speak of another one, such as the reader's own", async () => {

@@ -62,7 +62,7 @@ async function twoPeople({ isCopied = false } = {}) {
   if (!ana || !ben) throw new Error("Nobody is there.");
   saveTeamKey(key, ana.env);
   const repository = isCopied
-    ? "github.com/acme/elsewhere"
+    ? "acme/elsewhere"
     : await repositoryName({ root: ana.root, env: ana.env });
   const index = { v: 1, by: "Ana", repository, sessions: [] };
   const owner = "0b0f7a52-0000-4000-8000-000000000001";
@@ -74,12 +74,13 @@ async function twoPeople({ isCopied = false } = {}) {
   return { ana, ben, sent };
 }
 
-test("a team key comes by itself to a teammate who shares the repository too", async () => {
+test("a team key comes by itself from a teammate who shares the repository", async () => {
   const { ana, ben } = await twoPeople();
   saveSharingAnswer(ana.root, false, ana.env, Date.now);
   await ben.keys.ask();
   expect(readTeamKey(key.name, ben.env)).toBeUndefined();
   saveSharingAnswer(ana.root, true, ana.env, Date.now);
+  saveSharingAnswer(ben.root, false, ben.env, Date.now);
   await ben.keys.ask();
   expect(readTeamKey(key.name, ben.env)?.secret).toEqual(key.secret);
 });

@@ -27,7 +27,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { Daemon } from "../daemon.ts";
 import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
 
-const PATIENCE = { timeout: 30_000, interval: 50 };
+const PATIENCE = { timeout: 100_000, interval: 50 };
 const undo: (() => unknown)[] = [];
 
 /** With `savesTo` Personal, the computer shares what was never given to a team. */

@@ -52,6 +52,16 @@ export class SharedRepositories {
     return allowsRepository(policy, await this.#remoteOf(root));
   }
 
+  /** Whether its work belongs to the team. In doubt it does not. */
+  isOfTeam(root: string): boolean {
+    const { env, orgId } = this.#options;
+    try {
+      return !localPerTeamMode(env) || localRepositoryWorkspaces(root, env).includes(orgId);
+    } catch {
+      return false;
+    }
+  }
+
   close(): void {
     this.#positions?.close();
     this.#positions = undefined;
@@ -59,17 +69,7 @@ export class SharedRepositories {
 
   /** The person said yes, and the repository belongs to this team. */
   #isGiven(root: string): boolean {
-    return sharingAnswer(root, this.#options.env) === true && this.#belongsToTeam(root);
-  }
-
-  /** In doubt it does not. */
-  #belongsToTeam(root: string): boolean {
-    const { env, orgId } = this.#options;
-    try {
-      return !localPerTeamMode(env) || localRepositoryWorkspaces(root, env).includes(orgId);
-    } catch {
-      return false;
-    }
+    return sharingAnswer(root, this.#options.env) === true && this.isOfTeam(root);
   }
 
   #rootOf(sessionId: string): string | undefined {
