@@ -1,5 +1,7 @@
 import { text } from "node:stream/consumers";
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
+import { failureSentence } from "./failure-sentence.ts";
 
 /** Every verb with the module that does it, loaded when it is called. */
 const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
@@ -31,37 +33,63 @@ const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
 /** Here a person's own words come last: they may read "--json" themselves. */
 const FREE_TEXT = /^(?:team (?:create|rename|invite)|memory (?:teammates|key (?:new|use)))\b/;
 
+const HELP = new Set(["--help", "-h"]);
+
 /** Runs one command to its end, and the process with it. */
 export async function runVerb(
   verb: string,
   rest: readonly string[],
-  { env, platform, stdin, stdout, stderr, exit, cwd }: NodeJS.Process,
+  process: NodeJS.Process,
 ): Promise<void> {
+  if (HELP.has(verb)) return runVerb("help", [], process);
+  if (HELP.has(rest[0] ?? "")) return runVerb("help", [verb], process);
+  const { env, platform, stdin, stdout, stderr, exit } = process;
   const isFreeText = FREE_TEXT.test([verb, ...rest].join(" "));
   const json = isFreeText ? rest.at(-1) === "--json" : rest.includes("--json");
   const others = isFreeText ? rest.slice(0, -1) : rest.filter((word) => word !== "--json");
   let status = 0;
+  const fail = (error: unknown) => {
+    status = 1;
+    if (env.QUILLMERE_DEBUG === "1") stderr.write(`${Object(error).stack}\n`);
+    stderr.write(`${failureSentence(error)}\n`);
+  };
+  // Whoever reads may leave early, as "head" does: the work is finished all the same.
+  for (const stream of [stdout, stderr]) stream.on("error", () => undefined);
+  let unwritten: Error | null | undefined;
   try {
     const command = Object.hasOwn(VERBS, verb) ? await VERBS[verb]?.() : undefined;
     if (!command) throw new Error(`Unknown command ${verb}. Run quillmere help.`);
     await command({
       env,
-      cwd: cwd(),
+      cwd: workingFolder(process),
       args: json ? [...others] : [...rest],
       json,
       isTerminal: stdin.isTTY === true,
       platform,
       now: Date.now,
-      print: (line) => stdout.write(`${line}\n`),
+      print: (line) => {
+        stdout.write(`${line}\n`, (error) => {
+          unwritten ??= error;
+        });
+      },
       note: (line) => stderr.write(`${line}\n`),
       readInput: () => text(stdin),
     });
   } catch (error) {
-    status = 1;
-    const failure = error instanceof Error ? error : new Error(String(error));
-    if (env.QUILLMERE_DEBUG === "1") stderr.write(`${failure.stack}\n`);
-    stderr.write(`${failure.message}\n`);
+    fail(error);
   }
   // An answer may be long: it goes out whole before the process ends.
-  stdout.write("", () => stderr.write("", () => exit(status)));
+  stdout.write("", () => {
+    if (unwritten && errorCode(unwritten) !== "EPIPE") fail(unwritten);
+    stderr.write("", () => exit(status));
+  });
+}
+
+/** It may have been removed under a shell or an agent, which still know its name. */
+function workingFolder({ cwd, env }: NodeJS.Process): string {
+  try {
+    return cwd();
+  } catch {
+    return env.PWD || "/";
+  }
 }

@@ -6,6 +6,7 @@ import {
   ensureDeviceConfig,
   localToken,
 } from "@quillmere/api-client/local-device.ts";
+import { PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
@@ -112,8 +113,9 @@ function backendOf(
   workspace: string | undefined,
   env: Environment,
 ): BackendKind {
-  if (flags.has("local")) return "local";
-  if (flags.has("hosted") || workspace !== undefined) return "hosted";
+  if (flags.has("hosted")) return "hosted";
+  if (flags.has("local") || workspace === PERSONAL_KEY) return "local";
+  if (workspace !== undefined) return "hosted";
   return captureDestination(env).kind ?? "local";
 }
 

@@ -28,6 +28,8 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
   const isOver = new Promise<void>((resolve) => {
     if (isTerminal) typed.once("close", resolve);
     process.once("SIGINT", resolve).once("SIGTERM", resolve);
+    // Nobody reads any more.
+    process.stdout.once("error", resolve);
   });
   let hasLeft = false;
   void isOver.then(() => {

@@ -53,6 +53,11 @@ export function setMembership(
   env: Environment,
   now: () => number,
 ): void {
+  if (!localRoots(env).includes(root)) {
+    throw new Error(
+      `Sessions in ${root} are not saved on this computer. Run quillmere enable --local in it first.`,
+    );
+  }
   change(root, workspace, env, now, (file) => {
     const before = workspacesOf(root, file);
     const others = before.filter((member) => member !== workspace);

@@ -1,3 +1,4 @@
+import { RepositoryName } from "@quillmere/schema/events/runtimes.ts";
 import {
   harnessHasMode,
   isSkipMode,
@@ -27,7 +28,7 @@ export const approveRun: Command = async ({ env, args, now }) => {
     values: ["owner/name"],
     settings: ["harness", "mode", "run"],
   });
-  const repository = (values[0] ?? "").toLowerCase();
+  const repository = repositoryNamed(values[0]);
   const { harness, mode, run } = settings;
   if (!harness || (!mode && !run)) {
     throw new Error("Name the agent and its mode, or the run. Run quillmere help runtime.");
@@ -57,8 +58,11 @@ export const revokeApproval: Command = async ({ env, args }) => {
     values: ["owner/name"],
     settings: ["harness"],
   });
+  const repository = repositoryNamed(values[0]);
+  const { harness } = settings;
+  if (!harness) throw new Error("Name the agent. Run quillmere help runtime.");
   changeApprovals(env, (file) => {
-    const known = approvalOf(file, values[0] ?? "", settings.harness ?? "");
+    const known = approvalOf(file, repository, harness);
     return { ...file, approvals: file.approvals.filter((one) => one !== known) };
   });
 };
@@ -73,3 +77,9 @@ export const declineWaitingRun: Command = async ({ env, args, now }) => {
   const detail = "The person at that computer declined the run.";
   await declineRun(held, held.place, { reason: "not_approved", detail }, env, now());
 };
+
+function repositoryNamed(name: string | undefined): string {
+  const known = RepositoryName.safeParse(name).data;
+  if (!known) throw new Error("Name the repository as owner/name.");
+  return known.toLowerCase();
+}

@@ -9,6 +9,7 @@ import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
+import { NOTHING_SAVED } from "../words.ts";
 import { type Commit, commitsOf, type TargetCommits } from "./commits.ts";
 import { whyTarget } from "./target.ts";
 
@@ -62,9 +63,7 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
   const enabled = readEnabledRoots(env);
   const here = await findGitCheckoutRoot(cwd);
   const roots = here && enabled.includes(here) ? [here] : enabled;
-  if (roots.length === 0) {
-    throw new Error("No repository is saved on this computer yet, so there is nothing to look in.");
-  }
+  if (roots.length === 0) throw new Error(NOTHING_SAVED);
   for (const root of roots) {
     const target = whyTarget(text, root, root === here ? cwd : root);
     const found = await commitsOf(target, { folder: root, env });
