@@ -39,5 +39,7 @@ async function replaceOlder({ env, print }: Surroundings): Promise<void> {
   if (!(await daemonAnswers(env))) return;
   await stopDaemon(env);
   await ensureDaemon(env, ownCommand());
+  // An older app may have started its own copy again meanwhile.
+  if (readRunningCopy(env)?.version !== VERSION) return;
   print(`The background copy runs ${VERSION} now.`);
 }

@@ -1,37 +1,41 @@
+import { resolve } from "node:path";
 import {
   changeEnabledRepositories,
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
 import { removeClaudeHooks } from "@quillmere/capture/claude-settings.ts";
-import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
-import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { withdrawConsent } from "../enable/consent.ts";
 import { removeLoginItem } from "../enable/login-item.ts";
+import { failureSentence } from "../failure-sentence.ts";
+import { endDaemon } from "../running-daemon.ts";
 
 /** Turns saving off, for one repository or for the whole computer. What was saved stays. */
 export const disable: Command = async (surroundings) => {
-  const { env, args, platform, print } = surroundings;
+  const { env, cwd, args, platform, print } = surroundings;
   const { settings } = readArguments(args, { verb: "disable", settings: ["repository"] });
-  const { repository } = settings;
-  if (repository !== undefined) {
-    if (!readEnabledRoots(env).includes(repository)) {
-      throw new Error(`${repository} is not on this computer's list.`);
+  if (settings.repository !== undefined) {
+    const root = resolve(cwd, settings.repository);
+    if (!readEnabledRoots(env).includes(root)) {
+      throw new Error(`${root} is not on this computer's list.`);
     }
-    await disableRepository(repository, surroundings);
-    print(`Sessions in ${repository} are not saved any more. What was saved stays.`);
+    await disableRepository(root, surroundings);
+    print(`Sessions in ${root} are not saved any more. What was saved stays.`);
     return;
   }
   for (const root of readEnabledRoots(env)) await disableRepository(root, surroundings);
   await removeLoginItem(env, platform);
-  if (await daemonAnswers(env)) await stopDaemon(env);
+  await endDaemon(surroundings);
   print("Quillmere saves nothing on this computer any more. What was saved stays.");
 };
 
+/** It leaves the list last: when this is stopped halfway, the next try does the rest. */
 async function disableRepository(root: string, { env, now, print }: Surroundings): Promise<void> {
-  changeEnabledRepositories(env, (list) => list.filter((one) => one.root !== root));
   const hooks = removeClaudeHooks(root);
   if (!hooks.ok) print(hooks.message);
-  await withdrawConsent(root, env, now);
+  await withdrawConsent(root, env, now).catch((error) => {
+    print(`Your teammates could not be told that ${root} is off: ${failureSentence(error)}`);
+  });
+  changeEnabledRepositories(env, (list) => list.filter((one) => one.root !== root));
 }

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-device.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
@@ -21,8 +22,9 @@ const NO_DAEMON = new Set(["ENOENT", "ECONNREFUSED"]);
 export const hook: Command = async (surroundings) => {
   const { env } = surroundings;
   const talk = talkToDaemon(surroundings).catch((error: unknown) => {
-    if (NO_DAEMON.has(errorCode(error) ?? "")) startDaemon(env, ownCommand());
-    else countFailure("hook", { env });
+    if (!NO_DAEMON.has(errorCode(error) ?? "")) countFailure("hook", { env });
+    // An agent keeps its hooks after the person turned everything off.
+    else if (readEnabledRoots(env).length > 0) startDaemon(env, ownCommand());
   });
   await Promise.race([talk, sleep(LIMIT_MS)]);
 };

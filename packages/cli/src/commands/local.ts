@@ -1,13 +1,15 @@
 import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
-import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
-import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
 import { readArguments } from "../arguments.ts";
-import type { Command } from "../command.ts";
+import type { Command, Surroundings } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
+import { endDaemon, runningDaemon } from "../running-daemon.ts";
+import { NOTHING_SAVED } from "../words.ts";
 
 /** Starts, stops or describes this computer's daemon. */
-export const local: Command = async ({ env, args, print }) => {
+export const local: Command = async (surroundings) => {
+  const { env, args, print } = surroundings;
   const [what] = readArguments(args, { verb: "local", values: ["start, stop or status"] }).values;
   switch (what) {
     case "start":
@@ -15,29 +17,34 @@ export const local: Command = async ({ env, args, print }) => {
       print("The Local daemon is answering.");
       return;
     case "stop":
-      if (!(await daemonAnswers(env))) {
-        print("The Local daemon was not running.");
-        return;
-      }
-      await stopDaemon(env);
-      print("The Local daemon has stopped.");
-      return;
-    case "status": {
-      const copy = (await daemonAnswers(env)) ? readRunningCopy(env) : undefined;
-      const { kind, line } = captureDestination(env);
       print(
-        copy
-          ? `The Local daemon ${copy.version} is answering (pid ${copy.pid}, since ${copy.startedAt}).`
-          : "The Local daemon is not running. Start it with quillmere local start.",
-      );
-      print(
-        kind
-          ? `Sessions are saved to: ${line}.`
-          : "Nothing is saved on this computer yet. Run quillmere enable in a repository.",
+        (await endDaemon(surroundings))
+          ? "The Local daemon has stopped."
+          : "The Local daemon was not running.",
       );
       return;
-    }
+    case "status":
+      print(await daemonState(surroundings));
+      print(savingState(surroundings));
+      return;
     default:
       throw new Error(`quillmere local does not know "${what}". Run quillmere help local.`);
   }
 };
+
+async function daemonState(surroundings: Surroundings): Promise<string> {
+  const copy = await runningDaemon(surroundings);
+  if (!copy) return "The Local daemon is not running. Start it with quillmere local start.";
+  const { version, pid, startedAt } = copy;
+  const state = (await daemonAnswers(surroundings.env))
+    ? "is answering"
+    : "runs but does not answer now";
+  return `The Local daemon ${version} ${state} (pid ${pid}, since ${startedAt}).`;
+}
+
+function savingState({ env }: Surroundings): string {
+  const { kind, line } = captureDestination(env);
+  return kind && readEnabledRoots(env).length > 0
+    ? `Sessions are saved to: ${line}.`
+    : NOTHING_SAVED;
+}

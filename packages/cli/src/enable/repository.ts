@@ -6,6 +6,7 @@ import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
 import { gitText } from "@quillmere/capture/git.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { Surroundings } from "../command.ts";
+import { failureSentence } from "../failure-sentence.ts";
 import { ownCommand } from "../own-command.ts";
 import { restoreConsent } from "./consent.ts";
 
@@ -37,7 +38,10 @@ export async function enableRepository(
   });
   const { program, args } = ownCommand();
   const tool = [program, ...args].map(quoted).join(" ");
-  await restoreConsent(root, env, now);
   const hooks = addClaudeHooks(root, tool, join(localPaths(env).dir, "capture"));
-  return [...(hooks.ok ? [] : [hooks.message]), `Sessions in ${root} are saved from now on.`];
+  const lines = hooks.ok ? [] : [hooks.message];
+  await restoreConsent(root, env, now).catch((error) => {
+    lines.push(`Agents that run in ${root} now take no messages yet: ${failureSentence(error)}`);
+  });
+  return [...lines, `Sessions in ${root} are saved from now on.`];
 }

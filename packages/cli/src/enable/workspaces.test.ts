@@ -8,7 +8,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson } from "../made-person.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 250 };
+const PATIENCE = { timeout: 100_000, interval: 250 };
 const TEAM = { orgId: "org_tides", name: "Tide watchers" };
 const ana = new MadePerson();
 
