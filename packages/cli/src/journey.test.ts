@@ -29,6 +29,7 @@ test("a new person's sessions are there, told as they went, and grow while the a
     "The Local daemon is answering.",
   ]);
   const watch = startTool(["watch"], at);
+  const watching = new Promise((resolve) => watch.stdout?.once("data", resolve));
 
   const client = localCalls(computer.env).client();
   const sessions = await vi.waitFor(async () => {
@@ -62,6 +63,7 @@ test("a new person's sessions are there, told as they went, and grow while the a
     const tail = await client.query("terminal.tail", { sessionId, since: page.cursor });
     expect(tail.messages.map(({ text }) => text)).toEqual([words]);
   }, PATIENCE);
+  await watching;
   const ended = new Promise((resolve) => watch.once("close", resolve));
   watch.kill("SIGTERM");
   expect(await ended).toBe(0);

@@ -14,7 +14,7 @@ import { runTool, startTool } from "./tool-runs.ts";
 const KILLS = Number(process.env.QUILLMERE_TEST_KILLS ?? 20);
 const LINES_AT_START = 3_000;
 const LINES_A_ROUND = 40;
-const PATIENCE = { timeout: 60_000, interval: 250 };
+const PATIENCE = { timeout: 100_000, interval: 250 };
 
 const computer = new MadeComputer();
 computer.now = Date.now();

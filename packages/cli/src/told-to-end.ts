@@ -1,8 +1,11 @@
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+
 const LOOK_MS = 1_000;
 
 /**
  * Settles when a long-running command has to end: at a signal, and when the process that started it
- * is gone, since nobody would ever end it then.
+ * is gone, since nobody would ever end it then. Call it first and print something afterwards: a
+ * parent that was gone before this process looked shows only in that nobody reads.
  */
 export function toldToEnd(platform: NodeJS.Platform): Promise<void> {
   const parent = process.ppid;
@@ -15,6 +18,9 @@ export function toldToEnd(platform: NodeJS.Platform): Promise<void> {
       resolve();
     };
     process.once("SIGTERM", end).once("SIGINT", end);
+    process.stdout.on("error", (error) => {
+      if (errorCode(error) === "EPIPE") end();
+    });
   });
 }
 

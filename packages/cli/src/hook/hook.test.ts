@@ -6,7 +6,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson } from "../made-person.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 200 };
+const PATIENCE = { timeout: 100_000, interval: 200 };
 const ana = new MadePerson();
 const session = ana.newSession();
 

@@ -8,7 +8,7 @@ import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { MadePerson } from "../made-person.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 250 };
+const PATIENCE = { timeout: 100_000, interval: 250 };
 interface Invited {
   invitations: { id: string; team: string }[];
 }

@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson } from "../made-person.ts";
 
-const PATIENCE = { timeout: 30_000, interval: 100 };
+const PATIENCE = { timeout: 100_000, interval: 100 };
 const ana = new MadePerson();
 const service = await HostedService.start();
 

@@ -13,8 +13,8 @@ import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { z } from "zod";
-import { localCalls } from "../local-calls.ts";
-import { NO_SERVICE } from "../words.ts";
+import { localCalls, openLocal } from "../local-calls.ts";
+import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
 
 /** The log that a run belongs to, and who this person is in it. */
 export const RunPlace = z.object({
@@ -28,9 +28,10 @@ export const RunPlace = z.object({
 });
 export type RunPlace = z.infer<typeof RunPlace>;
 
-/** Every workspace that may send runs to this computer now. */
+/** Every workspace that may send runs to this computer now. Rejects when nobody can. */
 export async function runPlaces(env: Environment): Promise<RunPlace[]> {
   if (!localModeActive(env)) return hostedPlaces(env);
+  await openLocal(env);
   const identity = readDeviceConfig(env)?.identity;
   if (!identity) return [];
   const { tenantId, workspaceId, principalId } = identity;
@@ -45,7 +46,7 @@ export async function runPlaces(env: Environment): Promise<RunPlace[]> {
 }
 
 async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
-  if (!readCredentials(credentialsPath(env))) return [];
+  if (!readCredentials(credentialsPath(env))) throw new Error(SIGNED_OUT);
   const named = readEnabledRoots(env).map((root) =>
     routeHeader(workspaceRouteFor(env, root, () => root)),
   );

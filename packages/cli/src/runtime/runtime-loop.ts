@@ -9,6 +9,7 @@ import {
   permissionModeLine,
 } from "@quillmere/schema/permission-modes.ts";
 import { type Agent, findAgents } from "../agents/agents.ts";
+import { failureSentence } from "../failure-sentence.ts";
 import { isRequestId, runningOrders } from "../runs/run-order.ts";
 import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
@@ -38,13 +39,14 @@ export class RuntimeLoop {
   #agents: Agent[] = [];
   #agentsAt = 0;
   #lastPollAt: string | undefined;
+  #lastError: string | null = null;
   #conflict: MachineConflict | null = null;
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
   }
 
-  /** One look: tells what is new here, takes what came, and writes the status. Never rejects. */
+  /** One look: tells what is new here, takes what came, and writes the status. */
   async turn(): Promise<void> {
     const { env, platform, now, log } = this.#options;
     const config = readRuntimeConfig(env);
@@ -61,9 +63,10 @@ export class RuntimeLoop {
       }
       this.#lastPollAt = new Date(now()).toISOString();
     } catch (error) {
-      lastError = error instanceof Error ? error.message : String(error);
-      log(`Runs cannot be taken now: ${lastError}`);
+      lastError = failureSentence(error);
+      if (lastError !== this.#lastError) log(`Runs cannot be taken now: ${lastError}`);
     }
+    this.#lastError = lastError;
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
     const { runtimeId, name, accepting } = config;
     writeStatus(

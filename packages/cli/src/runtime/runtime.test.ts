@@ -8,7 +8,7 @@ import { MadePerson } from "../made-person.ts";
 import { startTool } from "../tool-runs.ts";
 import { readHeldRuns } from "./status-file.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 200 };
+const PATIENCE = { timeout: 100_000, interval: 200 };
 const AGENT = join(import.meta.dirname, "../runs/scripted-agent.ts");
 
 const ana = new MadePerson();

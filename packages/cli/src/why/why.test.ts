@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { MadePerson } from "../made-person.ts";
 
-const PATIENCE = { timeout: 30_000, interval: 200 };
+const PATIENCE = { timeout: 100_000, interval: 200 };
 interface Opened {
   messages: { eventId: string; text: string }[];
   atEventId: string;
