@@ -9,6 +9,8 @@ type HeardSession = TeamActions["live"]["result"]["sessions"][number];
 /** Sessions of a computer that went away are still shown for so long. */
 const REMEMBERED_MS = 12 * 60 * 60 * 1000;
 
+const LONGEST_HOLD_MS = 60 * 60 * 1000;
+
 const ORDER: HeardSession["state"][] = ["live", "offline", "ended"];
 
 interface Heard {
@@ -115,7 +117,7 @@ function stateOf(
   return isThere && now - at < holdsMs(presence) ? "live" : "offline";
 }
 
-/** From when it was heard: the other computer's clock may be wrong. */
+/** From when it was heard: the other computer's clock may be wrong, and its times no times. */
 function holdsMs({ at, expiresAt }: AttentionPresence): number {
-  return Date.parse(expiresAt) - Date.parse(at);
+  return Math.min(Date.parse(expiresAt) - Date.parse(at) || 0, LONGEST_HOLD_MS);
 }
