@@ -30,13 +30,18 @@ export function checkedEvent(given: unknown, workspace: Workspace, now: number):
   const payload = payloadSchemaOf(type)?.safeParse({ ...Object(given).payload, workspaceId });
   if (!payload) return { id, reason: `The log knows no event "${type}".` };
   if (!payload.success) return { id, reason: firstIssue(payload.error) };
+  const sessionId = envelope.data.sessionId ?? OfSession.safeParse(payload.data).data?.sessionId;
+  // Who may write is decided by the one, and what changes by the other.
+  if ((Object(payload.data).sessionId ?? sessionId) !== sessionId) {
+    return { id, reason: "The event names two sessions." };
+  }
   const event = {
     ...envelope.data,
     tenantId,
     workspaceId,
     ingestedAt: new Date(now).toISOString(),
     payload: payload.data,
-    sessionId: envelope.data.sessionId ?? OfSession.safeParse(payload.data).data?.sessionId,
+    sessionId,
     occurredAt: storeTime(envelope.data.occurredAt),
   };
   return hasItsRecord(event) ? { event } : { id, reason: "The event has no record." };
