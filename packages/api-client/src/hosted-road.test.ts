@@ -29,9 +29,6 @@ import { machineClient } from "./machine-client.ts";
 import type { Send } from "./outbox/flush.ts";
 import { createOutbox, defaultOutboxDir } from "./outbox.ts";
 
-// A browser and several processes take long on a busy machine.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 });
-
 let service: HostedService;
 let ana: Person;
 let env: { HOME: string };
@@ -81,7 +78,7 @@ test("a person signs in through their browser and reaches their workspace", asyn
     writeClientConfig(service.url, env);
     expect(person.displayName).toBe("Ana");
     expect(await hostedClient().query("terminal.me")).toEqual({ id: ana.principalId, name: "Ana" });
-    await expect.poll(() => lastPage, { timeout: 30_000 }).toContain("Back to your terminal");
+    await expect.poll(() => lastPage).toContain("Back to your terminal");
   } finally {
     await browser?.close();
   }
@@ -216,7 +213,7 @@ test("queued writes arrive once each, through lost answers and a killed sender",
   service.faults.add({ on: "localTeams", times: 1 });
   service.faults.add({ on: "localTeams", delayMs: 60_000, times: 1 });
   const killed = startScript(FLUSH, env);
-  await expect.poll(teams, { timeout: 60_000 }).toEqual(["One", "Two"]);
+  await expect.poll(teams).toEqual(["One", "Two"]);
   killed.child.kill("SIGKILL");
   await killed.output.catch(() => {});
 

@@ -27,9 +27,6 @@ import { pathWithin } from "./path-within.ts";
 import { routeFor } from "./workspace-route.ts";
 import { suggestWorkspace } from "./workspace-suggestion.ts";
 
-// Starting several processes takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
-
 function newHome(file?: unknown) {
   const env = { HOME: realpathSync(mkdtempSync(join(tmpdir(), "home-"))) };
   mkdirSync(dirname(workspacesPath(env)), { recursive: true });

@@ -11,7 +11,7 @@ import { dirname, join } from "node:path";
 import { runTogether, startScript } from "@quillmere/hosted/processes.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { resolveAuthState } from "./auth-state.ts";
 import {
   type Credential,
@@ -21,9 +21,6 @@ import {
   writeCredentials,
 } from "./credential.ts";
 import { createCredentialTokenSource, otherApiReason } from "./token-source.ts";
-
-// Starting several processes takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -220,7 +217,7 @@ test("a process killed after it spent the refresh token leaves the person signed
   signInAna({ tokenSeconds: -1 });
   service.faults.add({ on: "/oauth/token", delayMs: 60_000, times: 1 });
   const killed = startScript(PRINT_TOKEN, env);
-  await expect.poll(() => service.issuer.refreshCount, { timeout: 30_000 }).toBe(1);
+  await expect.poll(() => service.issuer.refreshCount).toBe(1);
   killed.child.kill("SIGKILL");
   await killed.output.catch(() => {});
   expect(await resolveAuthState({ env })).toMatchObject({ status: "verified" });

@@ -2,11 +2,9 @@ import { createApiClient } from "@quillmere/api-client/client.ts";
 import { staticTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { serve, startTestBackend } from "@quillmere/backend/test-backend.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { logBehind } from "./capture-log.ts";
 import { MadeComputer } from "./made-computer.ts";
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {

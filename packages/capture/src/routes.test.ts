@@ -8,7 +8,7 @@ import {
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { MadeComputer } from "./made-computer.ts";
 import { CaptureRoutes } from "./routes.ts";
 
@@ -17,8 +17,6 @@ const PERSON = {
   workspaceId: "0b1f9c1e-3a52-4c8e-9d6f-000000000002",
   principalId: "0b1f9c1e-3a52-4c8e-9d6f-000000000003",
 };
-
-vi.setConfig({ testTimeout: 60_000 });
 
 let computer: MadeComputer;
 beforeEach(() => {

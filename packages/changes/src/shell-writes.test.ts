@@ -75,7 +75,7 @@ test("megabytes made to slow the reader down are read at once", () => {
     const long = piece.repeat(200_000);
     expect(writes(`cat > a <<EOF ${long}\ncd ${long}x`).length).toBeLessThan(2);
   }
-}, 60_000);
+});
 
 test.each([
   [{ command: " ls " }, "ls"],

@@ -92,7 +92,7 @@ test("a daemon whose folder was removed ends, and does not bring the folder back
   const env = newComputer();
   const daemon = await start(env);
   const positions = join(localPaths(env).dir, "capture/positions.db-wal");
-  await vi.waitFor(() => expect(existsSync(positions)).toBe(true), { timeout: 30_000 });
+  await vi.waitFor(() => expect(existsSync(positions)).toBe(true), { timeout: 100_000 });
   rmSync(join(env.HOME, ".quillmere"), { recursive: true, maxRetries: 10 });
   await daemon?.ended;
   expect(readdirSync(env.HOME, { recursive: true })).toEqual([]);

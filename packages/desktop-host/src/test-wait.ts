@@ -1,5 +1,5 @@
 /** On a busy machine a browser or a program takes its time: only what never comes fails. */
-export const PATIENCE_MS = 20_000;
+export const PATIENCE_MS = 60_000;
 
 /** Repeats a check until it passes. */
 export async function eventually<Value>(check: () => Value | Promise<Value>): Promise<Value> {

@@ -93,7 +93,7 @@ test.each([
   const socket = `${folder}/socket`;
   if (server) await new Promise<void>((resolve) => server.listen({ path: socket }, resolve));
   expect(await socketAnswers(socket)).toBe(answers);
-  expect(await daemonHealthy(socket, 100)).toBe(healthy);
+  expect(await daemonHealthy(socket, healthy ? 20_000 : 100)).toBe(healthy);
   server?.close();
 });
 

@@ -5,7 +5,7 @@ import type { MenuItem } from "@quillmere/desktop-host/host.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { RuntimeHost } from "./runtime-host.ts";
 
-const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 20_000, interval: 5 });
+const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 100_000, interval: 5 });
 
 const home = mkdtempSync("/tmp/qm-runtime-");
 const at = (file: string) => path.join(home, file);

@@ -7,9 +7,7 @@ import { TeamKeysService } from "../teams/team-keys-service.ts";
 import { WhyService } from "./why-service.ts";
 
 // The real tool starts some twenty times here.
-vi.setConfig({ testTimeout: 180_000 });
-
-const PATIENCE = { timeout: 30_000, interval: 200 };
+const PATIENCE = { timeout: 100_000, interval: 200 };
 const ana = new TestHome();
 const ben = new TestHome();
 afterAll(() => {

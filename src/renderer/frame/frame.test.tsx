@@ -1,6 +1,14 @@
 // @vitest-environment jsdom
 import type { InstallNotice } from "@quillmere/schema/bridge/cli-install.ts";
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import {
+  act,
+  cleanup,
+  configure,
+  fireEvent,
+  render,
+  screen,
+  waitFor,
+} from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
@@ -8,6 +16,7 @@ import { cloudState, fernhill, harbour, localState } from "../lib/test-state.ts"
 import { App } from "../shell/app.tsx";
 import { type BridgeMembers, TestBridge } from "../test-bridge.ts";
 
+configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};

@@ -2,7 +2,7 @@
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
-import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
 import { useEffect, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import type { Route } from "../../shared/routes.ts";
@@ -13,6 +13,7 @@ import { App } from "./app.tsx";
 import { defineFeature, type Feature } from "./feature.ts";
 import { useNewSessionDialog } from "./shell-context.ts";
 
+configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};

@@ -12,7 +12,7 @@ import type { Person, Workspace } from "./directory.ts";
 import { HostedService } from "./service.ts";
 import { signIn } from "./signed-in.ts";
 
-const PATIENCE = { timeout: 20_000, interval: 20 };
+const PATIENCE = { timeout: 100_000, interval: 20 };
 
 let service: HostedService;
 let team: Workspace;

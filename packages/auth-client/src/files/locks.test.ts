@@ -6,9 +6,6 @@ import { expect, test, vi } from "vitest";
 import { withLockFile } from "./lock-file.ts";
 import { takeLockFolder } from "./lock-folder.ts";
 
-// Starting several processes takes long on a busy machine.
-vi.setConfig({ testTimeout: 60_000 });
-
 const scratch = () => mkdtempSync(join(tmpdir(), "lock-"));
 
 /** Makes a lock look as if nobody had touched it for a while. */

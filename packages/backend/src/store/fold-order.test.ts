@@ -149,7 +149,7 @@ test("what a person did before they signed in stays theirs under their new id", 
   };
   const list = () => home.backend.call("sessions.list", {}, signedIn);
   await expect
-    .poll(async () => (await list()).sessions[0]?.participants, { timeout: 10_000 })
+    .poll(async () => (await list()).sessions[0]?.participants)
     .toEqual([
       expect.objectContaining({ principalId: signedIn.caller.principalId, role: "starter" }),
     ]);

@@ -88,7 +88,7 @@ test("rows that this version cannot read make way for new ones, which answer as 
   const append = home.backend.call("log.append", { events, from: "capture" }, home.dana);
   expect(await append).toMatchObject({ inserted: 1 });
   const reader = openDatabase(home.file, "read");
-  await expect.poll(() => titlesIn(reader), { timeout: 20_000 }).toEqual(titles("Session"));
+  await expect.poll(() => titlesIn(reader)).toEqual(titles("Session"));
   reader.close();
 });
 

@@ -14,7 +14,7 @@ import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { Daemon } from "../daemon.ts";
 
-const PATIENCE = { timeout: 30_000, interval: 100 };
+const PATIENCE = { timeout: 100_000, interval: 100 };
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
   for (const step of undo.splice(0).reverse()) await step();

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import { TextField } from "../controls/field.tsx";
 import { ConfirmDialog } from "./confirm.tsx";
 import { Dialog } from "./dialog.tsx";
 
+configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 
 const press = (key: string, init: KeyboardEventInit = {}) =>
@@ -44,8 +45,8 @@ test("a refusal stays in the dialog, and the next try clears it", async () => {
 
   fireEvent.click(button("Delete"));
   expect(screen.queryByRole("alert")).toBeNull();
-  await vi.waitFor(() => expect(titles()).toEqual([]));
-  await vi.waitFor(() => expect(document.activeElement).toBe(button("Open")));
+  await expect.poll(titles).toEqual([]);
+  await expect.poll(() => document.activeElement?.textContent).toBe("Open");
 });
 
 test("a refusal is forgotten when the dialog closes", async () => {

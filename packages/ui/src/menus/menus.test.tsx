@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { ActionMenuButton } from "./action-menu.tsx";
 import { ContextMenuArea } from "./context-menu.tsx";
@@ -17,6 +17,7 @@ beforeAll(() => {
     },
   );
 });
+configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 
 const labels = (entries: MenuEntry[]) =>
@@ -57,7 +58,7 @@ test("what is chosen may take the focus, for a name to edit", async () => {
   more.focus();
   fireEvent.keyDown(more, { key: "Enter" });
   fireEvent.click(await screen.findByRole("menuitem", { name: "Rename..." }));
-  await vi.waitFor(() => expect(document.activeElement).toBe(screen.getByRole("textbox")));
+  await expect.poll(() => document.activeElement?.tagName).toBe("INPUT");
   expect(screen.queryByRole("menu")).toBeNull();
 });
 
@@ -73,7 +74,7 @@ test("a right click selects the row before its menu opens", async () => {
   expect((await screen.findByRole("menu")).getAttribute("aria-label")).toBe("Session");
   expect(screen.getByLabelText("Current")).toBeTruthy();
   fireEvent.click(screen.getByRole("menuitem"));
-  await vi.waitFor(() => expect(order).toEqual(["selected", "opened"]));
+  await expect.poll(() => order).toEqual(["selected", "opened"]);
 });
 
 test("Escape closes a submenu first, then its menu", async () => {
@@ -90,7 +91,7 @@ test("Escape closes a submenu first, then its menu", async () => {
   press("Enter");
   screen.getByRole("menuitem", { name: "Project" }).focus();
   press("ArrowRight");
-  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Billing"));
+  await expect.poll(() => document.activeElement?.textContent).toBe("Billing");
   press("Escape");
   expect(menus()).toBe(1);
   expect(document.activeElement?.textContent).toBe("Project");

@@ -6,7 +6,7 @@ import { credentialsPath, readCredentials } from "@quillmere/auth-client/credent
 import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { answerConsent, signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { ConfigFile } from "../config-file.ts";
 import { ShellController } from "../shell-controller.ts";
 import { savedChoices } from "../shell-memory.ts";
@@ -98,7 +98,7 @@ test("a slow sign-in that was replaced leaves the newer one's credential alone",
   });
   service.faults.add({ on: "oauth/token", delayMs: 200 });
   const first = shell.signIn();
-  await vi.waitUntil(() => consents[0]);
+  await expect.poll(() => consents[0]).toBeDefined();
   await consents[0];
   await shell.signIn();
   expect(await first).toEqual({ ok: false, message: "Replaced by a newer sign-in." });

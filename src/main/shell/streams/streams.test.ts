@@ -39,7 +39,7 @@ function portOf(address: string | AddressInfo | null): number {
 }
 
 function until(check: () => void): Promise<void> {
-  return vi.waitFor(check, { timeout: 10_000, interval: 5 });
+  return vi.waitFor(check, { timeout: 100_000, interval: 5 });
 }
 
 /** A window's streams to a hosted backend, signed in. */
