@@ -167,11 +167,17 @@ export function envelopeOf({
   return event;
 }
 
+/** One person under an old and a new id. */
+export interface Renamed {
+  from: string;
+  into: string;
+}
+
 /**
  * Gives what a person did under an old id to the new one; answers whether there was anything.
  * Events themselves stay as they are: only what they share is told anew.
  */
-export function renameActor(sql: Sql, { from, into }: { from: string; into: string }): boolean {
+export function renameActor(sql: Sql, { from, into }: Renamed): boolean {
   const { changes } = sql.run`
     UPDATE event_contexts SET fields = json_replace(fields, '$.actor.id', ${into})
     WHERE fields ->> '$.actor.id' = ${from}`;

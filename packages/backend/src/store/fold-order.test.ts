@@ -147,12 +147,10 @@ test("what a person did before they signed in stays theirs under their new id", 
     ...home.dana,
     caller: { principalId: randomUUID(), formerIds: [former], name: "Dana", isAdmin: false },
   };
-  const list = () => home.backend.call("sessions.list", {}, signedIn);
-  await expect
-    .poll(async () => (await list()).sessions[0]?.participants)
-    .toEqual([
-      expect.objectContaining({ principalId: signedIn.caller.principalId, role: "starter" }),
-    ]);
+  const { sessions } = await home.backend.call("sessions.list", {}, signedIn);
+  expect(sessions[0]?.participants).toEqual([
+    expect.objectContaining({ principalId: signedIn.caller.principalId, role: "starter" }),
+  ]);
   const next = captured(
     signedIn,
     "quillmere.session.titled",

@@ -1,9 +1,9 @@
 import { isDeepStrictEqual } from "node:util";
 import { foldEvents, READ_MODELS } from "../read-models/models.ts";
-import { eventsAfter, lastArrival } from "./event-log.ts";
+import { eventsAfter, lastArrival, type Renamed } from "./event-log.ts";
 import { factOf, saveFact } from "./facts.ts";
 import type { Database, Sql } from "./sql.ts";
-import { dropTables, reshape } from "./table-shapes.ts";
+import { columnsOf, dropTables, madeBy, reshape } from "./table-shapes.ts";
 
 /** By name: the models whose rows tell the whole log, with the version and shape of these rows. */
 type WholeModels = Record<string, { version: number; tables: string } | undefined>;
@@ -46,6 +46,26 @@ export function staleModels(whole: WholeModels): string[] {
 
 export function wholeModels(sql: Sql): WholeModels {
   return JSON.parse(factOf(sql, "whole-models") ?? "{}");
+}
+
+/** Old rows name a person by their new id at once: what is theirs stays open to them. */
+export function renameInModels({ sql, exec }: Database, { from, into }: Renamed): void {
+  const [old, fresh] = [from, into].map((id) => `'${id.replaceAll("'", "''")}'`);
+  const whole = Object.entries(wholeModels(sql)).flatMap(([name, had]) =>
+    had ? [{ name, ...had }] : [],
+  );
+  for (const made of whole.flatMap(({ tables }) => madeBy(tables))) {
+    if (made.kind !== "TABLE") continue;
+    for (const { name } of columnsOf(sql, made).filter(({ type }) => type === "TEXT")) {
+      exec(`
+        UPDATE OR REPLACE ${made.name} SET ${name} = replace(${name}, ${old}, ${fresh})
+        WHERE instr(${name}, ${old})`);
+    }
+  }
+  saveWholeModels(
+    sql,
+    Object.fromEntries(whole.map(({ name, tables }) => [name, { version: 0, tables }])),
+  );
 }
 
 /** Notes that the rows of these models tell the whole log: of all of them, once they are rebuilt. */

@@ -2,8 +2,8 @@ import { handlerOf } from "../routers/routers.ts";
 import { KEEP_ANSWER } from "../routers/store.ts";
 import type { Call } from "./call.ts";
 import { doneAnswer, isKept } from "./done-writes.ts";
+import type { Renamed } from "./event-log.ts";
 import type { JsonBytes } from "./json-bytes.ts";
-import type { Renamed } from "./open-store.ts";
 import { type Database, openDatabase } from "./sql.ts";
 import { StoreThread, type ThreadData } from "./store-thread.ts";
 
