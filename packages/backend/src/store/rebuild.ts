@@ -84,7 +84,7 @@ function* catchUp(
       const slice = eventsAfter(sql, { after: folded, limit: SLICE });
       transaction(() => foldEvents(sql, slice, names));
       folded = slice.at(-1)?.arrival ?? last;
-    } while (folded <= enough);
+    } while (folded <= enough && folded < last);
     yield;
   }
   return folded;
