@@ -16,7 +16,8 @@ import { answersTooLate, atStart, nameIn } from "../words.ts";
 /** How a watch came to its end: "dropped" when its computer fell silent. */
 export type WatchEnd = "ended" | "dropped" | "removed" | "revoked";
 
-const POSTING_MS = 10_000;
+/** The app waits for 20 seconds. Whoever is told too early says it twice. */
+const POSTING_MS = 15_000;
 
 /** What this person said, until it comes back as a message of the session. */
 interface Steer {

@@ -21,8 +21,6 @@ export const RelayTeam = z.object({
 });
 export type RelayTeam = z.infer<typeof RelayTeam>;
 
-const ANSWER_MS = 15_000;
-
 export interface RelayTeamSource {
   env: Environment;
   apiUrl: string;
@@ -32,11 +30,10 @@ export interface RelayTeamSource {
 /** Fails with an `ActionError`: "off" for what stays so, "unavailable" for what passes. */
 export async function fetchRelayTeam(
   { env, apiUrl, orgId }: RelayTeamSource,
-  stopping: AbortSignal,
+  signal: AbortSignal,
 ): Promise<RelayTeam> {
   const tokens = createCredentialTokenSource({ env, apiUrl });
   const fetch = authedFetch({ tokens, workspace: orgId });
-  const signal = AbortSignal.any([stopping, AbortSignal.timeout(ANSWER_MS)]);
   const response = await fetch(`${apiUrl}${RELAY_TEAM_PATH}`, { signal }).catch(unreachable);
   if (response.ok) {
     const { data, error } = RelayTeam.safeParse(await response.json().catch(unreachable));

@@ -14,7 +14,7 @@ import { SealedPost } from "./sealed-post.ts";
 
 const FIRST_PAUSE_MS = 500;
 const LONGEST_PAUSE_MS = 30_000;
-const ROSTER_PAUSE_MS = 2_000;
+const ROSTER_PAUSE_MS = 1_000;
 /** For what only a person or an admin changes. */
 const PATIENT_PAUSE_MS = 60_000;
 
