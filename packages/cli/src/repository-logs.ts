@@ -21,7 +21,5 @@ export async function repositoryLogs(root: string, env: Environment): Promise<Ca
     if (logs.length > 0) return logs;
     await sleep(PAUSE_MS);
   }
-  throw new Error(
-    `Nothing of ${root} could be saved: it has no workspace yet, or the service does not answer.`,
-  );
+  throw new Error(`The workspace of ${root} could not be reached, or it has none yet.`);
 }

@@ -1,5 +1,6 @@
 import { hostname } from "node:os";
-import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
+import { captureDestination, repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import {
   type BackendKind,
@@ -24,7 +25,7 @@ import { reportMoves } from "../enable/report-moves.ts";
 import { enableRepository } from "../enable/repository.ts";
 import { saveSubscriptionAnswer } from "../enable/subscription.ts";
 import { openHosted } from "../hosted/hosted-calls.ts";
-import { ownCommand } from "../own-command.ts";
+import { ownCommand, startDetached } from "../own-command.ts";
 import { NOT_IN_GIT } from "../words.ts";
 
 /** What a person asked for. Everything in it was checked before anything is written. */
@@ -46,6 +47,7 @@ export const enable: Command = async (surroundings) => {
   const plan = await readPlan(surroundings);
   const { env, platform, now, print } = surroundings;
   const { backend, move, via, root } = plan;
+  const before = savingPlaces(env);
   const { hasMoved, sentence } = chooseBackend({ asked: backend, move, via }, env, now);
   if (sentence) print(sentence);
   if (hasMoved) await reportMoves(backend, env, now).catch(() => undefined);
@@ -61,11 +63,23 @@ export const enable: Command = async (surroundings) => {
   await addLoginItem(env, ownCommand(), platform).catch((error: Error) =>
     print(`Quillmere will not start with your session by itself: ${error.message}`),
   );
-  if (!root) return;
-  if (plan.share !== undefined) saveSharingAnswer(root, plan.share, env, now);
-  plan.assign(root);
-  for (const line of await enableRepository(root, { backend, via }, surroundings)) print(line);
+  if (root) {
+    if (plan.share !== undefined) saveSharingAnswer(root, plan.share, env, now);
+    plan.assign(root);
+    for (const line of await enableRepository(root, { backend, via }, surroundings)) print(line);
+  }
+  // Capture goes on where it stopped reading. The new place also needs what came before.
+  const after = savingPlaces(env);
+  const hasMovedOne = [...before].some(([known, kind]) => after.get(known) !== kind);
+  if (hasMovedOne) startDetached(["import"], env);
 };
+
+/** Where each repository saves to now. */
+function savingPlaces(env: Environment): Map<string, BackendKind> {
+  const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
+  const placeOf = (root: string) => repositoryBackend(unpinned, root, { rootOf: () => root }).kind;
+  return new Map(readEnabledRoots(env).map((root) => [root, placeOf(root)]));
+}
 
 async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<Plan> {
   const { flags, settings } = readArguments(args, {

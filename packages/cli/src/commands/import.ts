@@ -10,6 +10,7 @@ import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
+import { failureSentence } from "../failure-sentence.ts";
 import { repositoryLogs } from "../repository-logs.ts";
 import { NOT_IN_GIT, NOTHING_SAVED } from "../words.ts";
 
@@ -45,11 +46,17 @@ async function readAll(roots: string[], { env, note }: Surroundings): Promise<nu
   const found = new Set<string>();
   const logs = new Map<string, CaptureLog[]>();
   for (const root of roots) {
-    const own = await repositoryLogs(root, env);
-    logs.set(
-      root,
-      own.map((log) => noting(log, found)),
-    );
+    try {
+      const own = await repositoryLogs(root, env);
+      logs.set(
+        root,
+        own.map((log) => noting(log, found)),
+      );
+    } catch (error) {
+      // One that has no workspace yet must not hold up the others.
+      if (roots.length === 1) throw error;
+      note(failureSentence(error));
+    }
   }
   const folder = mkdtempSync(join(tmpdir(), "quillmere-import-"));
   const engine = new CaptureEngine({

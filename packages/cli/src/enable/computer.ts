@@ -4,6 +4,7 @@ import {
   writeBackendRecord,
 } from "@quillmere/api-client/backend-choice.ts";
 import { changeCaptureMoves } from "@quillmere/api-client/capture-moves.ts";
+import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 
@@ -34,15 +35,17 @@ export function chooseBackend(
   const stays = current !== undefined && current !== asked && !move;
   const kind = stays ? current : asked;
   const isMove = current !== undefined && current !== kind;
+  if (isMove) {
+    // Every repository goes along, also one that was turned on for the other place.
+    changeWorkspacesFile(env, ({ backends: _backends, ...file }) => file, now);
+    const at = new Date(now()).toISOString();
+    const entry = { at, from: current, to: kind, via };
+    changeCaptureMoves(env, (file) => ({ ...file, moves: [...file.moves, entry] }), now);
+  }
   // Without a record a new Local device alone would turn a hosted computer to Local.
   const isRecorded = facts.recorded?.kind === kind && facts.recorded.reason === "flag";
   if (!isRecorded) {
     writeBackendRecord({ kind, reason: "flag", ...(isMove && { by: { via } }) }, env, now);
-  }
-  if (isMove) {
-    const at = new Date(now()).toISOString();
-    const entry = { at, from: current, to: kind, via };
-    changeCaptureMoves(env, (file) => ({ ...file, moves: [...file.moves, entry] }), now);
   }
   const sentence = `This computer keeps saving to ${PLACE[kind]}. Add --move to change that.`;
   return { hasMoved: isMove, ...(stays && { sentence }) };

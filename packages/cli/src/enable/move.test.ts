@@ -1,0 +1,41 @@
+import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
+import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { HostedService } from "@quillmere/hosted/service.ts";
+import { signIn } from "@quillmere/hosted/signed-in.ts";
+import { afterAll, expect, test, vi } from "vitest";
+import { localCalls } from "../local-calls.ts";
+import { MadePerson } from "../made-person.ts";
+
+const PATIENCE = { timeout: 40_000, interval: 250 };
+const ana = new MadePerson();
+const service = await HostedService.start();
+
+afterAll(async () => {
+  await ana.leave();
+  await service.stop();
+});
+
+test("a computer that moves takes its running sessions along whole, there and back", async () => {
+  const account = service.directory.addPerson("Ana");
+  signIn(service, ana.env, account, service.directory.addWorkspace("Harbor", [account]));
+  const tokens = createCredentialTokenSource({ env: ana.env, apiUrl: service.url });
+  const hosted = createApiClient({ url: service.url, tokens });
+  const session = ana.newSession();
+  const words: string[] = [];
+  const says = async (text: string, heardAt: ApiClient) => {
+    session.says(text);
+    words.push(text);
+    await vi.waitFor(async () => {
+      const tail = await heardAt.query("terminal.tail", { sessionId: session.sessionId });
+      expect(new Set(tail.messages.map((message) => message.text))).toEqual(new Set(words));
+    }, PATIENCE);
+  };
+  const move = (to: string) => ana.run(["enable", to, "--no-folder", "--move", "--via", "desktop"]);
+
+  await ana.run(["enable", "--hosted"]);
+  await says("Show the tides", hosted);
+  await move("--local");
+  await says("And the moon", localCalls(ana.env).client());
+  await move("--hosted");
+  await says("And the stars", hosted);
+});
