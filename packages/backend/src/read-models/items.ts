@@ -60,6 +60,12 @@ export function openItem({ sql, caller }: Reader, itemId: string): OpenItem | un
   return item && isOpenTo(caller, item) ? item : undefined;
 }
 
+export function madeByCaller({ sql, caller }: Reader, itemId: string): boolean {
+  const item = sql.get<{ creator: string | null }>`
+    SELECT state ->> '$.creatorId' AS creator FROM items WHERE item_id = ${itemId}`;
+  return item?.creator === caller.principalId;
+}
+
 export function itemLink(context: Reader, itemId: string): WorkLink | null {
   const item = openItem(context, itemId);
   if (!item) return null;

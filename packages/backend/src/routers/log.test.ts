@@ -140,6 +140,25 @@ test("what a teammate shares can neither write into my sessions nor start a run 
   ).rejects.toThrow("Nothing is running this session.");
 });
 
+test("nobody else opens an issue that I keep to myself", async () => {
+  const { backend, dana, lee } = home;
+  const itemId = randomUUID();
+  const issue = { itemId, ref: "W-5", title: "Mine", status: "backlog" } as const;
+  const add = async (...events: ReturnType<typeof said>[]) =>
+    (await backend.call("log.append", { events, from: "git" }, dana)).inserted;
+  const created = captured(dana, "quillmere.item.created", { ...issue, description: "" });
+  expect(await add(created)).toBe(1);
+  // From another computer of mine.
+  const restricted = { itemId, scope: "restricted" } as const;
+  expect(await add(captured(dana, "quillmere.item.visibility_set", restricted, "09:05"))).toBe(1);
+  expect(
+    await add(
+      captured(lee, "quillmere.item.visibility_set", { itemId, scope: "workspace" }, "09:10"),
+      captured(lee, "quillmere.item.access_granted", { itemId, ...lee.caller }, "09:10"),
+    ),
+  ).toBe(0);
+});
+
 test("a call that travels as bytes is checked and answered like any other", async () => {
   const { backend, dana } = home;
   const sessionId = randomUUID();

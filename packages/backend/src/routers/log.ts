@@ -1,6 +1,7 @@
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { AppendAnswer } from "@quillmere/schema/procedures/machine/log.ts";
 import type { WriteContext } from "../context.ts";
+import { madeByCaller } from "../read-models/items.ts";
 import { isOwnSession, needOpenSession, startedByCaller } from "../read-models/session-access.ts";
 import { Refusal } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
@@ -50,12 +51,19 @@ const TOLD_BY_TRACKERS = /^quillmere\.tracker\.\w+_synced$/;
 
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
- * sessions. What comes through git or a relay is a teammate's, and goes into theirs.
+ * sessions. What comes through git or a relay is a teammate's, and goes into theirs; nor does it decide
+ * who reads the caller's issues.
  */
 function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
   if (from === "git" || from === "relay") {
-    return ({ type, sessionId }) =>
-      TOLD_BY_OTHERS.test(type) && !(sessionId && startedByCaller(context, sessionId));
+    return (event) => {
+      if (!TOLD_BY_OTHERS.test(event.type)) return false;
+      const isOwnAct = event.actor.id === context.caller.principalId;
+      if (opensIssue(event) && !isOwnAct && madeByCaller(context, event.payload.itemId)) {
+        return false;
+      }
+      return !(event.sessionId && startedByCaller(context, event.sessionId));
+    };
   }
   const ownSessions = new Map<string, boolean>();
   const readsTrackers = context.workspace.side === "local";
@@ -68,6 +76,14 @@ function ownershipCheck(context: WriteContext, from: EventOrigin): (event: Logge
     ownSessions.set(sessionId, isOwn);
     return isOwn;
   };
+}
+
+type OpensIssue = "quillmere.item.visibility_set" | "quillmere.item.access_granted";
+
+function opensIssue(event: LoggedEvent): event is Extract<LoggedEvent, { type: OpensIssue }> {
+  return (
+    event.type === "quillmere.item.visibility_set" || event.type === "quillmere.item.access_granted"
+  );
 }
 
 /**
