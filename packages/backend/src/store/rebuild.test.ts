@@ -72,13 +72,13 @@ test.each([
       expect(titlesIn(reader)).toEqual(titles("Old", ...late));
       late.push(`Late ${late.length}`);
       // An import goes on while the last of the old events are folded.
-    const isBusy = late.length > SESSIONS && late.length < SESSIONS + 5;
-    const sessionId = randomUUID();
-    const lines = Array.from({ length: isBusy ? 700 : 0 }, () =>
-      said(home.dana, sessionId, "More", "08:30"),
-    );
-    const events = [created(sessionId, late.at(-1) ?? ""), ...lines];
-    const input = { events, from: "capture" };
+      const isBusy = late.length > SESSIONS && late.length < SESSIONS + 5;
+      const sessionId = randomUUID();
+      const lines = Array.from({ length: isBusy ? 700 : 0 }, () =>
+        said(home.dana, sessionId, "More", "08:30"),
+      );
+      const events = [created(sessionId, late.at(-1) ?? ""), ...lines];
+      const input = { events, from: "capture" };
       performWrite(store, { ...home.dana, path: "log.append", input, now: home.clock.now });
     }
     expect(late.length).toBeGreaterThan(SESSIONS);
