@@ -1,17 +1,20 @@
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import {
+  type EnabledRepository,
+  readEnabledRepositories,
+} from "@quillmere/api-client/enabled-repositories.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { gitText } from "@quillmere/capture/git.ts";
 import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
-import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
+import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { NOTHING_SAVED } from "../words.ts";
 import { type Commit, commitsOf, type TargetCommits } from "./commits.ts";
-import { whyTarget } from "./target.ts";
+import { namedRepository, whyTarget } from "./target.ts";
 
 /** A session behind a commit. */
 export interface FoundSession extends WhySession {
@@ -60,16 +63,29 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
 
 /** The repository around the folder, when it is saved; else the first saved one that knows the target. */
 async function findRepository(text: string, { env, cwd }: Surroundings) {
-  const enabled = readEnabledRoots(env);
+  const enabled = readEnabledRepositories(env);
+  if (enabled.length === 0) throw new Error(NOTHING_SAVED);
   const here = await findGitCheckoutRoot(cwd);
-  const roots = here && enabled.includes(here) ? [here] : enabled;
-  if (roots.length === 0) throw new Error(NOTHING_SAVED);
+  const around = enabled.filter(({ root }) => root === here);
+  const address = namedRepository(text);
+  const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
+  const roots = possible.map(({ root }) => root);
   for (const root of roots) {
     const target = whyTarget(text, root, root === here ? cwd : root);
     const found = await commitsOf(target, { folder: root, env });
     if (found) return { root, target, found };
   }
   throw new Error(`"${text.trim()}" could not be found in the repositories that are saved here.`);
+}
+
+/** The repository that an address names. Without it, a person's fork: it has another owner. */
+function called(address: string, enabled: EnabledRepository[]): EnabledRepository[] {
+  const named = enabled.filter(({ repository = "" }) => {
+    return repositoryKey(repository) === repositoryKey(address);
+  });
+  if (named.length > 0) return named;
+  const nameOf = (fullName: string) => repositoryKey(fullName).split("/")[1];
+  return enabled.filter(({ repository = "" }) => nameOf(repository) === nameOf(address));
 }
 
 async function ownSessions(

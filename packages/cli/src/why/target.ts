@@ -2,7 +2,7 @@ import { isAbsolute, relative, resolve } from "node:path";
 import { isWhyTarget, type WhyTarget } from "@quillmere/schema/why.ts";
 
 const PULL_REQUEST =
-  /^(?:#|https?:\/\/(?:www\.)?github\.com\/[\w.-]+\/[\w.-]+\/pull\/)(\d{1,9})(?:[/?#]\S*)?$/;
+  /^(?:#|https?:\/\/(?:www\.)?github\.com\/([\w.-]+\/[\w.-]+)\/pull\/)(\d{1,9})(?:[/?#]\S*)?$/;
 const LINE = /^(.+):([1-9]\d{0,8})$/;
 
 /** What a person asked about. A path may be relative to where they are, or to the repository. */
@@ -11,7 +11,7 @@ export function whyTarget(text: string, root: string, cwd: string): WhyTarget {
     throw new Error("Name a commit, a file line (path:line) or a pull request.");
   }
   const target = text.trim();
-  const number = PULL_REQUEST.exec(target)?.[1];
+  const number = PULL_REQUEST.exec(target)?.[2];
   if (number) return { kind: "pr", number: Number(number) };
   const [, path, line] = LINE.exec(target) ?? [];
   if (!path || !line) return { kind: "commit", rev: target };
@@ -19,4 +19,9 @@ export function whyTarget(text: string, root: string, cwd: string): WhyTarget {
   const isHere = cwd !== root && !fromHere.startsWith("..") && !isAbsolute(fromHere);
   const isOutside = isAbsolute(path) || isHere;
   return { kind: "line", file: isOutside ? fromHere : path, line: Number(line) };
+}
+
+/** The repository, as "owner/name", that a pull request's address names. */
+export function namedRepository(text: string): string | undefined {
+  return PULL_REQUEST.exec(text.trim())?.[1];
 }

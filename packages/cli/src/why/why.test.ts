@@ -54,6 +54,11 @@ test("a commit, a line and a pull request lead to the session behind them, which
     },
   });
 
+  const pullAt = (name: string) => ana.ask("why", `https://github.com/${name}/pull/12/files`);
+  expect(await pullAt("Sam/harbor-log")).toEqual(pull);
+  expect(await pullAt("ben/harbor-log")).toEqual(pull);
+  await expect(pullAt("sam/moon-log")).rejects.toThrow("could not be found");
+
   const { messages, atEventId } = await ana.ask<Opened>("why", sha, "--open", "1");
   const last = messages.findIndex(({ eventId }) => eventId === atEventId);
   expect(messages.slice(last + 1).map(({ text }) => text)).toContain("And the moon?");
