@@ -42,8 +42,8 @@ async function talkToDaemon({
   const answer: HookAnswer | undefined = await post("hook", told, env);
   if (!answer?.print) return;
   print(JSON.stringify(answer.print));
-  // Only what was printed has been delivered.
-  if (answer.handed) await post("handed", answer.handed, env);
+  // Only what was printed has been delivered: the agent may have gone.
+  if (answer.handed && !process.stdout.errored) await post("handed", answer.handed, env);
 }
 
 async function post<Result>(
