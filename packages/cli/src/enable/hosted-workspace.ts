@@ -24,7 +24,10 @@ export async function hostedWorkspace(
   );
 }
 
-/** From now on the repository's new sessions go there; earlier ones stay where they are. */
+/**
+ * From now on the repository's new sessions go there. Those that began in an earlier workspace stay
+ * in it, so the file keeps each with the time at which it ended.
+ */
 export function recordHostedWorkspace(
   root: string,
   { orgId, name }: WorkspaceMembership,
@@ -38,7 +41,12 @@ export function recordHostedWorkspace(
     (file) => {
       const before = file.repositories[root];
       if (before?.orgId === orgId) return { ...file, lastUsed: orgId };
-      const previous = before && { orgId: before.orgId, name: before.name };
+      const previous = before && {
+        orgId: before.orgId,
+        name: before.name,
+        endedAt: chosenAt,
+        previous: before.previous,
+      };
       return {
         ...file,
         repositories: {
