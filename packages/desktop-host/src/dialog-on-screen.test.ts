@@ -1,3 +1,4 @@
+import { mkdtempSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { startTestHost } from "./test-host.ts";
@@ -5,7 +6,8 @@ import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
 vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
-const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
+const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
+afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 
 describe.skipIf(!canStartDisplay(env))("on a screen", () => {
   let display: Awaited<ReturnType<typeof startDisplay>>;

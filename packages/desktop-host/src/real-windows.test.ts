@@ -1,3 +1,4 @@
+import { mkdtempSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type { AppWindow } from "./app-window.ts";
 import type { Rect } from "./host.ts";
@@ -8,7 +9,8 @@ import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
 vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
-const env = { PATH: process.env.PATH, HOME: "/tmp/qm-no-home" };
+const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
+afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
 
 describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
