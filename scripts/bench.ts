@@ -4,13 +4,22 @@ import { performance } from "node:perf_hooks";
 import { ensureBrowser } from "./browser.ts";
 import { buildApp } from "./build.ts";
 
-/** What a file in a package's `bench` folder exports. Both functions do the same amount of work. */
-interface Benchmark {
+/** What a file in a package's `bench` folder exports. */
+type Benchmark = {
   name: string;
   /** The most that the subject may take, in times of its yardstick. */
   goal: number;
+} & (Timed | Measured);
+
+/** Both functions do the same amount of work. */
+interface Timed {
   yardstick(): unknown;
   subject(): unknown;
+}
+
+/** Measures something else than time, and compares it itself. */
+interface Measured {
+  ratio(): Promise<number>;
 }
 
 const ROUNDS = 5;
@@ -19,11 +28,11 @@ const wanted = process.argv[2] ?? "";
 
 await ensureBrowser();
 await buildApp();
-console.log("How long each takes, in times of its yardstick, which runs beside it:\n");
+console.log("What each takes, in times of its yardstick, which runs beside it:\n");
 for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
   const benchmark: Benchmark = await import(file);
   const { name, goal } = benchmark;
-  const ratio = await ratioOf(benchmark);
+  const ratio = await ("ratio" in benchmark ? benchmark.ratio() : ratioOf(benchmark));
   const verdict = ratio <= goal ? "" : "   too slow";
   console.log(
     `${name.padEnd(64)} ${ratio.toFixed(2).padStart(7)}   goal: at most ${goal}${verdict}`,
@@ -48,7 +57,7 @@ function benchmarkFiles(): string[] {
 }
 
 /** The two take turns, so that a busy moment of the machine hits both. The best round counts. */
-async function ratioOf({ yardstick, subject }: Benchmark): Promise<number> {
+async function ratioOf({ yardstick, subject }: Timed): Promise<number> {
   let [yard, own] = [Infinity, Infinity];
   for (let round = 0; round < ROUNDS; round++) {
     yard = Math.min(yard, await timeOf(yardstick));

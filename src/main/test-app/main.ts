@@ -1,17 +1,22 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { runInThisContext } from "node:vm";
 import { AppWindow } from "@quillmere/desktop-host/app-window.ts";
 import { inPage } from "@quillmere/desktop-host/test-host.ts";
 import { thisDesktop } from "../desktop.ts";
 import { startApp } from "../start-app.ts";
 import type { PageCall } from "./test-app.ts";
 
-// The real app. The test that started it may run code in the pages of its windows.
+// The real app. The test that started it may run code in it and in the pages of its windows.
 const desktop = thisDesktop(process);
 const app = await startApp(desktop);
 app?.windows.main?.on("first-frame", () => process.send?.("first frame"));
 process.on("message", (call: PageCall) => void answer(call));
 
 async function answer({ n, page, source }: PageCall): Promise<void> {
+  if (page === "none") {
+    process.send?.({ n, value: runInThisContext(`(${source})()`) });
+    return;
+  }
   if (page === "preferences") app?.preferences.show();
   const window = page === "main" ? app?.windows.main : desktop.host.windows.all().at(-1);
   try {

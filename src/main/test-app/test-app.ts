@@ -2,14 +2,17 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
 
-/** Asks the app to run a function, given as source text, in a window's page. */
+/** Asks the app to run a function, given as source text, in a window's page or in its own process. */
 export interface PageCall {
   n: number;
-  page: "main" | "preferences";
+  page: "main" | "preferences" | "none";
   source: string;
 }
 
 type PageAnswer = { n: number; value: unknown } | { n: number; failure: string };
+
+/** How long a minute is for `fast/main.ts`. */
+export const FAST_MINUTE_MS = 200;
 
 /** The app as a process of its own. Without a display its windows stay unseen. */
 export class TestApp {
@@ -17,8 +20,8 @@ export class TestApp {
   output = "";
   #calls = 0;
 
-  constructor(env: NodeJS.ProcessEnv, args: string[] = []) {
-    this.process = spawn(process.execPath, [path.join(import.meta.dirname, "main.ts"), ...args], {
+  constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
+    this.process = spawn(process.execPath, [path.join(import.meta.dirname, program), ...args], {
       env,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
