@@ -8,6 +8,8 @@ export interface Fault {
   times?: number;
   /** Does the work, but answers later. */
   delayMs?: number;
+  /** Called when the work is done; the answer waits for it. */
+  hold?(): Promise<unknown>;
   /** Refuses with this status, before any work is done. */
   status?: number;
   /** Does the work and cuts the connection in place of answering. */
@@ -28,9 +30,10 @@ export class Faults {
 
   /** Answers nothing when the answer must get lost. */
   async spoil(url: string, answer: () => Promise<Response>): Promise<Response | undefined> {
-    const { status, delayMs, drop } = this.#take(url) ?? {};
+    const { status, delayMs, hold, drop } = this.#take(url) ?? {};
     const response = status ? new Response("{}", { status }) : await answer();
     if (delayMs) await sleep(delayMs, undefined, { ref: false });
+    await hold?.();
     return drop ? undefined : response;
   }
 

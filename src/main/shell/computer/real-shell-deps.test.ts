@@ -96,13 +96,19 @@ test("a slow sign-in that was replaced leaves the newer one's credential alone",
     const person = consents.length === 0 ? ana : ben;
     consents.push(answerConsent(url, { person, workspace }));
   });
-  service.faults.add({ on: "oauth/token", delayMs: 200 });
+  const [isHeld, isLate] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const hold = () => {
+    isHeld.resolve();
+    return isLate.promise;
+  };
+  service.faults.add({ on: "oauth/token", hold, times: 1 });
   const first = shell.signIn();
-  await expect.poll(() => consents[0]).toBeDefined();
-  await consents[0];
-  await shell.signIn();
+  await isHeld.promise;
+  expect(await shell.signIn()).toEqual({ ok: true });
+  isLate.resolve();
   expect(await first).toEqual({ ok: false, message: "Replaced by a newer sign-in." });
-  await sleep(400); // what the first one may still have under way
+  await consents[0];
+  await sleep(200); // what the first one may still have under way
   shell.confirmAccount(true);
   expect(readCredentials(credentialsPath(env))?.userId).toBe(ben.userId);
 });
