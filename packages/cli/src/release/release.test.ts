@@ -33,5 +33,7 @@ test("the release is one program that captures and serves sessions by itself", a
     const ping = { source: "capture", version: "4.5.6", agent: "claude-code" };
     expect(service.usage.active).toEqual([expect.objectContaining(ping)]);
   }, PATIENCE);
-  expect(tool("local", "status")).toContain("The Local daemon 4.5.6 is answering");
+  await vi.waitFor(() => {
+    expect(tool("local", "status")).toContain("The Local daemon 4.5.6 is answering");
+  }, PATIENCE);
 });
