@@ -10,15 +10,16 @@ import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { ActionRequest } from "./actions/action.ts";
 import { type ActionAnswer, answerAction } from "./actions/answer-action.ts";
 import { Doorkeeper } from "./doorkeeper.ts";
+import { daemonAnswers } from "./ensure-daemon.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
 import { DaemonLog } from "./log.ts";
 import { repositoryBlob } from "./repository-blob.ts";
 import {
   endStuckCopy,
-  isStuck,
   type RunningCopy,
   readRunningCopy,
   runningCopyPath,
+  seemsStuck,
   writeRunningCopy,
 } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
@@ -112,7 +113,12 @@ export class Daemon {
     const lock = await takeOver(options);
     if (!lock) return undefined;
     const daemon = new Daemon(lock, options);
-    await daemon.#start();
+    try {
+      await daemon.#start();
+    } catch (error) {
+      await daemon.stop();
+      throw error;
+    }
     return daemon;
   }
 
@@ -128,9 +134,11 @@ export class Daemon {
   }
 
   async #start(): Promise<void> {
+    // Nobody reads what a detached process prints while it dies.
+    process.on("uncaughtExceptionMonitor", this.#log.fault);
     this.#beat();
-    this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_MS);
     await this.#server.listen();
+    this.#heartbeat = setInterval(() => this.#lookAfterItself(), HEARTBEAT_MS);
     this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
     await this.#jobs.call("isReady");
     this.#openStores();
@@ -198,12 +206,14 @@ export class Daemon {
     this.#waitingNote.look().catch((error) => this.#log.fault(error, "waiting messages"));
   }
 
+  /** Without its folder or its socket nobody finds it: the next start then makes both anew. */
+  #lookAfterItself(): void {
+    if (this.#lock.isInPlace() && this.#server.isInPlace()) this.#beat();
+    else void this.stop();
+  }
+
   /** From the main event loop, so that a stuck one shows. */
   #beat(): void {
-    if (!this.#lock.isInPlace()) {
-      void this.stop();
-      return;
-    }
     const heartbeatAt = new Date(this.#now()).toISOString();
     try {
       writeRunningCopy({ ...this.#copy, heartbeatAt }, this.#env);
@@ -219,12 +229,14 @@ export class Daemon {
     await this.#server.close();
     await Promise.all([this.#capture?.stop(), this.#jobs?.stop()]);
     // A store that does not close loses nothing: what it answered is on disk.
-    await Promise.race([this.#backend.close(), sleep(FAREWELL_MS, undefined, { ref: false })]);
+    const closed = this.#backend.close().catch((error) => this.#log.fault(error, "closing"));
+    await Promise.race([closed, sleep(FAREWELL_MS, undefined, { ref: false })]);
     if (isInPlace) {
       rmSync(runningCopyPath(this.#env), { force: true });
       this.#log.line("Quillmere Local stopped.");
     }
     this.#lock.release();
+    process.off("uncaughtExceptionMonitor", this.#log.fault);
   }
 }
 
@@ -237,12 +249,15 @@ async function takeOver({
   const path = daemonLockPath(env);
   const lock = DaemonLock.take(path);
   const running = lock ? undefined : readRunningCopy(env);
-  if (lock || !running || !isStuck(running, now())) return lock;
+  if (lock || !running || !seemsStuck(running, now())) return lock;
+  if (await daemonAnswers(env)) return undefined;
   await endStuckCopy(running, platform);
-  for (let waitedMs = 0; waitedMs < TAKE_OVER_MS; waitedMs += TAKE_OVER_LOOK_MS) {
+  const tooLate = AbortSignal.timeout(TAKE_OVER_MS);
+  while (!tooLate.aborted) {
     const freed = DaemonLock.take(path);
-    if (freed) return freed;
+    // Somebody else may have been faster.
+    if (freed || (await daemonAnswers(env))) return freed;
     await sleep(TAKE_OVER_LOOK_MS);
   }
-  return undefined;
+  throw new Error("The running copy of Quillmere Local does not answer and could not be ended.");
 }

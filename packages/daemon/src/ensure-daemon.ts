@@ -19,7 +19,8 @@ export interface ToolCommand {
 export async function ensureDaemon(env: Environment, tool: ToolCommand): Promise<void> {
   if (await daemonAnswers(env)) return;
   startDaemon(env, tool);
-  for (let waitedMs = 0; waitedMs < START_MS; waitedMs += PAUSE_MS) {
+  const tooLate = AbortSignal.timeout(START_MS);
+  while (!tooLate.aborted) {
     await sleep(PAUSE_MS);
     if (await daemonAnswers(env)) return;
   }

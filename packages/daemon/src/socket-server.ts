@@ -1,5 +1,6 @@
-import { rmSync } from "node:fs";
+import { renameSync, rmSync, statSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { clientSocketPath } from "@quillmere/api-client/local-device.ts";
 import type { BackendHandler } from "@quillmere/backend/http/handler.ts";
@@ -28,6 +29,8 @@ export class SocketServer {
   );
   readonly #opened = Promise.withResolvers<void>();
   readonly #underWay = new Set<Promise<void>>();
+  /** Of the socket's file. A named pipe has none. */
+  #inode: number | undefined;
 
   constructor(options: SocketServerOptions) {
     this.#options = options;
@@ -36,9 +39,46 @@ export class SocketServer {
   /** From now on it tells that it works. All other requests wait for `open`. */
   async listen(): Promise<void> {
     const { socket, platform = process.platform } = this.#options;
-    const path = clientSocketPath(socket, platform);
-    // Left behind by a copy that was killed: whoever holds the daemon's lock may remove it.
-    if (path === socket) rmSync(socket, { force: true });
+    if (platform === "win32") return this.#listenAt(clientSocketPath(socket, platform));
+    const mostBytes = platform === "linux" ? 107 : 103;
+    if (Buffer.byteLength(socket) > mostBytes) {
+      throw new Error(
+        `The path ${socket} is too long for a socket: this system takes ${mostBytes} bytes. Set QUILLMERE_LOCAL_SOCKET to a shorter one.`,
+      );
+    }
+    // When a server closes, the system removes the file that it made. Under the name that clients
+    // use, this could be the socket of the next daemon already.
+    const made = join(dirname(socket), String(process.pid));
+    rmSync(made, { force: true });
+    await this.#listenAt(made);
+    this.#inode = statSync(made).ino;
+    // A copy that was killed leaves its socket: whoever holds the daemon's lock may replace it.
+    renameSync(made, socket);
+  }
+
+  /** False once the socket was removed or is another daemon's. */
+  isInPlace(): boolean {
+    if (this.#inode === undefined) return true;
+    return statSync(this.#options.socket, { throwIfNoEntry: false })?.ino === this.#inode;
+  }
+
+  open(): void {
+    this.#opened.resolve();
+  }
+
+  /** Takes nothing new and finishes what is under way; streams just end. */
+  async close(): Promise<void> {
+    if (this.#inode !== undefined && this.isInPlace()) rmSync(this.#options.socket);
+    this.#server.close();
+    this.#opened.resolve();
+    await Promise.race([
+      Promise.allSettled(this.#underWay),
+      sleep(FAREWELL_MS, undefined, { ref: false }),
+    ]);
+    this.#server.closeAllConnections();
+  }
+
+  async #listenAt(path: string): Promise<void> {
     const listening = Promise.withResolvers<void>();
     this.#server.once("error", listening.reject);
     // The socket is the person's own from its first moment.
@@ -49,18 +89,6 @@ export class SocketServer {
       process.umask(mask);
     }
     await listening.promise;
-  }
-
-  open(): void {
-    this.#opened.resolve();
-  }
-
-  /** Takes nothing new and finishes what is under way; streams just end. */
-  async close(): Promise<void> {
-    this.#server.close();
-    this.#opened.resolve();
-    await Promise.race([Promise.allSettled(this.#underWay), sleep(FAREWELL_MS)]);
-    this.#server.closeAllConnections();
   }
 
   #take(request: IncomingMessage, response: ServerResponse): void {

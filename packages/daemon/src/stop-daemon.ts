@@ -16,7 +16,8 @@ export async function stopDaemon(env: Environment): Promise<void> {
     headers: { authorization: `Bearer ${localToken(env)}` },
     signal: AbortSignal.timeout(STOP_MS),
   });
-  for (let waitedMs = 0; waitedMs < STOP_MS; waitedMs += PAUSE_MS) {
+  const tooLate = AbortSignal.timeout(STOP_MS);
+  while (!tooLate.aborted) {
     const lock = DaemonLock.take(daemonLockPath(env));
     lock?.release();
     if (lock) return;

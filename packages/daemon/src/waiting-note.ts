@@ -19,6 +19,7 @@ export interface WaitingNoteOptions {
 export class WaitingNote {
   readonly #options: WaitingNoteOptions;
   readonly #path: string;
+  #looks = 0;
 
   constructor(options: WaitingNoteOptions) {
     this.#options = options;
@@ -27,7 +28,12 @@ export class WaitingNote {
 
   /** Brings the file in line with the stores. */
   async look(): Promise<void> {
-    if (await this.#someoneWaits()) {
+    this.#looks += 1;
+    const look = this.#looks;
+    const someoneWaits = await this.#someoneWaits();
+    // A store may take long to open: what a later look has seen counts.
+    if (look !== this.#looks) return;
+    if (someoneWaits) {
       mkdirSync(dirname(this.#path), { recursive: true, mode: 0o700 });
       writeFileSync(this.#path, "");
     } else {

@@ -29,7 +29,7 @@ export async function answerAction(
 
 export function failureAnswer(error: unknown, onFault: (error: unknown) => void): ActionAnswer {
   if (error instanceof ActionError) return refusal(error.status, error.code, error.message);
-  if (error instanceof z.ZodError) {
+  if (error instanceof z.ZodError || error instanceof URIError) {
     return refusal(400, "bad_request", "That request could not be read.");
   }
   onFault(error);

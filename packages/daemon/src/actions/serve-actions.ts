@@ -19,7 +19,10 @@ export async function serveAction(
   options: ServeActionsOptions,
 ): Promise<void> {
   const { status, answer } = await answerTo(request, path, options).catch((error: unknown) =>
-    failureAnswer(error, (fault) => options.onFault(fault, path)),
+    failureAnswer(error, (fault) => {
+      // A caller who left before the end of their request is no fault of ours.
+      if (!request.readableAborted) options.onFault(fault, path);
+    }),
   );
   response.writeHead(status, { "content-type": "application/json" });
   response.end(JSON.stringify(answer));

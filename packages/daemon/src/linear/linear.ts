@@ -54,7 +54,8 @@ export class Linear {
   /** Reads what changed, when it is time. */
   async syncWhenDue(appIsOpen: boolean): Promise<void> {
     const pauseMs = appIsOpen ? OPEN_PAUSE_MS : CLOSED_PAUSE_MS;
-    if (this.#options.now() - this.#triedAt >= pauseMs) await this.#sync();
+    // The clock may have been set back meanwhile.
+    if (Math.abs(this.#options.now() - this.#triedAt) >= pauseMs) await this.#sync();
   }
 
   #status(): IntegrationStatusRow[] {
