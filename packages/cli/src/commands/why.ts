@@ -66,7 +66,8 @@ function shown({ sessions, ...others }: FoundAnswer) {
   return { ...others, sessions: listed };
 }
 
-function sentences({ commits, sessions, notes }: FoundAnswer): string[] {
+function sentences(found: FoundAnswer): string[] {
+  const { commits, sessions, notes, prTitle, lineText, teammatesNote } = found;
   const heading = commits.map(({ sha, subject, authorName }) => {
     return `${sha.slice(0, 7)} ${subject} (${authorName})`;
   });
@@ -74,7 +75,10 @@ function sentences({ commits, sessions, notes }: FoundAnswer): string[] {
     const whose = by ? `, ${by}'s` : "";
     return `${place + 1}. ${title ?? "Untitled session"} (${agentName(agent)}${whose}) ${sessionId}`;
   });
-  return [...heading, ...rows, ...(notes.noHook ? [notes.noHook] : [])];
+  const subject = prTitle ?? lineText?.trim();
+  if (commits.length === 0) heading.push("That line is not committed yet.");
+  const all = [subject, ...heading, ...rows, notes.noHook, teammatesNote];
+  return all.flatMap((line) => line || []);
 }
 
 async function messagesOf(
