@@ -132,7 +132,9 @@ export class Guests {
   async #admit({ principalId, name }: TeamDevice, sessionId: string): Promise<Admitted | Refusal> {
     const { own, stores } = this.#options;
     const reader = { principalId, name };
-    const place = await own.placeOf(sessionId, reader);
+    // Nobody follows a restricted session live, also who may read it.
+    const isOpen = await own.isOpenToAll(sessionId);
+    const place = isOpen ? await own.placeOf(sessionId, reader) : undefined;
     if (!place) return (await own.placeOf(sessionId)) ? "denied" : "not_live";
     const session = (await own.recent()).find((one) => one.sessionId === sessionId);
     if (!session?.open) return "not_live";
