@@ -18,6 +18,8 @@ export interface CaptureLog {
   workspace: Workspace;
   /** Sessions that began before the repository joined the workspace stay out of it. */
   addedAt?: string;
+  /** Only sessions that began before the repository left the workspace still belong to it. */
+  leftAt?: string;
   /** Takes calls in the order in which they are made, so that the next need not wait for an answer. */
   isOrdered?: boolean;
   append(events: NewEvent[]): Promise<AppendAnswer>;
@@ -31,7 +33,7 @@ export interface CaptureLog {
 export function logBehind(
   client: Pick<ProcedureCalls<MachineContract>, "mutate">,
   workspace: Workspace,
-  more: Pick<CaptureLog, "addedAt" | "isOrdered"> = {},
+  more: Pick<CaptureLog, "addedAt" | "leftAt" | "isOrdered"> = {},
 ): CaptureLog {
   return {
     workspace,

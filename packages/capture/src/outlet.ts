@@ -44,10 +44,12 @@ export class Outlet {
   }
 
   /** A subagent follows the session that started it. */
-  #belongs(draft: Draft, { addedAt }: CaptureLog): boolean {
-    if (!addedAt) return true;
+  #belongs(draft: Draft, { addedAt, leftAt }: CaptureLog): boolean {
+    if (!addedAt && !leftAt) return true;
     const began = this.#options.positions.notes(draft.root)?.startedAt ?? draft.occurredAt;
-    return Date.parse(began) >= Date.parse(addedAt);
+    const isEarly = addedAt !== undefined && Date.parse(began) < Date.parse(addedAt);
+    const isLate = leftAt !== undefined && Date.parse(began) >= Date.parse(leftAt);
+    return !isEarly && !isLate;
   }
 
   async #deliver(log: CaptureLog, drafts: Draft[]): Promise<void> {

@@ -1,4 +1,5 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { type LocalRoute, localRoutesFor } from "@quillmere/api-client/local-routes.ts";
@@ -10,11 +11,18 @@ import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { z } from "zod";
 import { type CaptureLog, logBehind } from "./capture-log.ts";
 import type { Workspace } from "./draft.ts";
 import { madeSessionId } from "./session-id.ts";
 
 export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
+
+const EarlierWorkspace = z.object({
+  orgId: z.string().min(1),
+  endedAt: z.string(),
+  previous: z.unknown().optional(),
+});
 
 export interface RoutesOptions {
   env: Environment;
@@ -33,6 +41,8 @@ export class CaptureRoutes {
   readonly #clients = new Map<string, MachineCalls>();
   /** Who is signed in, as the service knows them; "" while it is asked. By user and workspace. */
   readonly #principals = new Map<string, string>();
+  /** Workspaces that the person is no member of any more. */
+  readonly #lost = new Set<string>();
 
   constructor({ env, local }: RoutesOptions) {
     this.#env = env;
@@ -61,17 +71,35 @@ export class CaptureRoutes {
     const route = workspaceRouteFor(this.#env, root, () => root);
     const userId = readCredentials(credentialsPath(this.#env))?.userId;
     if (route.kind === "unchosen" || !userId) return [];
-    const header = routeHeader(route);
+    const earlier = route.kind === "recorded" ? earlierWorkspaces(route.previous) : [];
+    const places = [{ orgId: routeHeader(route), endedAt: undefined }, ...earlier];
+    const logs: CaptureLog[] = [];
+    for (const [place, { orgId, endedAt }] of places.entries()) {
+      if (endedAt && this.#lost.has(`${userId} ${orgId}`)) continue;
+      const span = { addedAt: places[place + 1]?.endedAt, leftAt: endedAt };
+      const log = this.#hostedLog(userId, orgId, span);
+      // With some of them only, what belongs to the others would be passed over.
+      if (!log) return [];
+      logs.push(log);
+    }
+    return logs;
+  }
+
+  #hostedLog(
+    userId: string,
+    header: string | null,
+    span: Pick<CaptureLog, "addedAt" | "leftAt">,
+  ): CaptureLog | undefined {
     const principalId = this.#principalOf(userId, header);
-    if (!principalId) return [];
+    if (!principalId) return undefined;
     // The service puts its own ids in the place of these.
     const id = madeSessionId("workspace", header ?? userId);
-    const log = logBehind(this.#client("hosted", header), {
-      tenantId: id,
-      workspaceId: id,
-      principalId,
-    });
-    return [this.#withOutbox(log, userId, header)];
+    const workspace = { tenantId: id, workspaceId: id, principalId };
+    return this.#withOutbox(
+      logBehind(this.#client("hosted", header), workspace, span),
+      userId,
+      header,
+    );
   }
 
   /** Asked in the background: a service that is away must not hold up the other repositories. */
@@ -83,7 +111,10 @@ export class CaptureRoutes {
     const api = openHostedApi({ env: this.#env, workspace: header ?? undefined });
     api?.client.query("principals.me").then(
       ({ principalId }) => this.#principals.set(key, principalId),
-      () => this.#principals.delete(key),
+      (error) => {
+        this.#principals.delete(key);
+        if (isNotWorkspaceMember(error)) this.#lost.add(key);
+      },
     );
     return undefined;
   }
@@ -113,4 +144,10 @@ export class CaptureRoutes {
     this.#clients.set(key, client);
     return client;
   }
+}
+
+/** The hosted workspaces that a repository saved to before, the last one first. */
+function earlierWorkspaces(previous: unknown): { orgId: string; endedAt: string }[] {
+  const known = EarlierWorkspace.safeParse(previous).data;
+  return known ? [known, ...earlierWorkspaces(known.previous)] : [];
 }
