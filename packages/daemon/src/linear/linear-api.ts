@@ -3,6 +3,8 @@ import { z } from "zod";
 
 const ADDRESS = "https://api.linear.app/graphql";
 const TIMEOUT_MS = 30_000;
+/** A header takes no other text: such a key is none of Linear's. */
+const SENDABLE_KEY = /^[\x20-\x7e]+$/;
 
 const Viewer = z.object({
   viewer: z.object({ id: z.string(), name: z.string() }),
@@ -78,7 +80,7 @@ export class LinearApi {
 
   /** Whom the key belongs to. */
   async viewer(): Promise<z.infer<typeof Viewer>> {
-    return Viewer.parse(await this.#ask("{ viewer { id name } organization { id name } }"));
+    return this.#ask(Viewer, "{ viewer { id name } organization { id name } }");
   }
 
   /** The issues changed at or after a time, page by page. */
@@ -86,13 +88,18 @@ export class LinearApi {
     const filter = since ? { updatedAt: { gte: since } } : {};
     let after: string | null | undefined;
     do {
-      const { issues } = Issues.parse(await this.#ask(ISSUES, { filter, after }));
+      const { issues } = await this.#ask(Issues, ISSUES, { filter, after });
       yield issues.nodes;
       after = issues.pageInfo.hasNextPage ? issues.pageInfo.endCursor : undefined;
     } while (after);
   }
 
-  async #ask(query: string, variables: object = {}): Promise<unknown> {
+  async #ask<Answer>(
+    expected: z.ZodType<Answer>,
+    query: string,
+    variables: object = {},
+  ): Promise<Answer> {
+    if (!SENDABLE_KEY.test(this.#key)) throw new LinearKeyRejected();
     const response = await fetch(this.#address, {
       method: "POST",
       headers: { authorization: this.#key, "content-type": "application/json" },
@@ -109,7 +116,11 @@ export class LinearApi {
       throw new LinearKeyRejected();
     }
     if (failure) throw new Error(`Linear answered: ${failure.message}`);
-    if (!response.ok) throw new Error("Linear could not answer now. It is asked again later.");
-    return Object(answer).data;
+    if (!response.ok) throw new Error("Linear could not answer now.");
+    const read = expected.safeParse(Object(answer).data);
+    if (!read.success) {
+      throw new Error("Linear's answer could not be understood.", { cause: read.error });
+    }
+    return read.data;
   }
 }
