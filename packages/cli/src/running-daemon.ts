@@ -3,9 +3,9 @@ import {
   commandLineOf,
   DAEMON_COMMAND,
   endStuckCopy,
-  isStuck,
   type RunningCopy,
   readRunningCopy,
+  seemsStuck,
 } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
 import type { Surroundings } from "./command.ts";
@@ -30,7 +30,7 @@ export async function endDaemon({
   const answers = await daemonAnswers(env);
   const copy = await runningDaemon({ env, platform });
   if (!answers && !copy) return false;
-  if (!answers && copy && isStuck(copy, now())) await endStuckCopy(copy, platform);
+  if (!answers && copy && seemsStuck(copy, now())) await endStuckCopy(copy, platform);
   else await stopDaemon(env);
   return true;
 }
