@@ -1,4 +1,4 @@
-import { DatabaseSync, type SQLInputValue, type SQLTagStore } from "node:sqlite";
+import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
 
 /** Readers wait this long while the log of a killed writer is recovered. */
 const BUSY_MS = 5000;
@@ -41,15 +41,27 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
     database.exec("PRAGMA wal_autocheckpoint = 8000");
   }
   return {
-    sql: taggedStatements(database.createTagStore()),
+    sql: taggedStatements(database),
     exec: (text) => database.exec(text),
     transaction: (work) => all(database, work),
     close: () => database.close(),
   };
 }
 
-function taggedStatements(statements: SQLTagStore): Sql {
-  const method = (name: string) => Reflect.get(statements, name).bind(statements);
+/** Every text in the code is prepared once, and known again by its list of strings. */
+function taggedStatements(database: DatabaseSync): Sql {
+  const known = new Map<TemplateStringsArray, StatementSync>();
+  const prepared = (text: TemplateStringsArray) => {
+    const statement = known.get(text) ?? database.prepare(text.join("?"));
+    known.set(text, statement);
+    return statement;
+  };
+  const method =
+    (name: "get" | "all" | "iterate" | "run") =>
+    (text: TemplateStringsArray, ...values: SQLInputValue[]) => {
+      const statement = prepared(text);
+      return Reflect.apply(statement[name], statement, values);
+    };
   return { get: method("get"), all: method("all"), each: method("iterate"), run: method("run") };
 }
 
