@@ -8,6 +8,9 @@ import { redacted } from "@quillmere/capture/redact.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";
 import { FULL_GIT_OBJECT_ID } from "@quillmere/schema/ids.ts";
 
+/** More would hold up the daemon's other answers, and no window could show it. */
+const MOST_BYTES = 5 * 1024 * 1024;
+
 /**
  * The text of a file as git has it, in the repository or in what capture kept of its work. Like
  * every captured text it leaves without its secrets.
@@ -24,6 +27,8 @@ export async function repositoryBlob(
   try {
     const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
     const options = await worktrees.optionsFor(root);
+    const sizeBytes = Number(await git(options, "cat-file", "-s", objectId));
+    if (sizeBytes > MOST_BYTES) return undefined;
     return redacted((await git(options, "cat-file", "blob", objectId)).toString());
   } catch {
     return undefined;
