@@ -44,8 +44,9 @@ export class WaitingNote {
   async #someoneWaits(): Promise<boolean> {
     const { backend, admissions } = this.#options;
     for (const admission of admissions()) {
-      const { sql, now } = await backend.contextFor(admission);
-      if (messagesWait(sql, now)) return true;
+      // One store that cannot be opened must not hide the messages of the others.
+      const context = await backend.contextFor(admission).catch(() => undefined);
+      if (context && messagesWait(context.sql, context.now)) return true;
     }
     return false;
   }
