@@ -1,4 +1,5 @@
 import { mkdtemp, rm } from "node:fs/promises";
+import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, startBrowser } from "./browser.ts";
 import { findBrowser } from "./find-browser.ts";
 import { PAGE_WORLD, PageSession } from "./page-session.ts";
@@ -13,8 +14,8 @@ const KEY_CODES: Record<string, number> = {
   ArrowRight: 39,
   ArrowDown: 40,
 };
-const PAINTED = `function () {
-  return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+const HEARS_KEY = `function () {
+  return new Promise((resolve) => addEventListener("keyup", () => resolve(), { once: true }));
 }`;
 
 const MODIFIERS = { alt: 1, ctrl: 2, meta: 4, shift: 8 };
@@ -77,9 +78,16 @@ async function openPage(
   page.resume();
   await loaded;
   off();
-  // Until a page has painted, the browser drops its keys.
-  await page.call(PAGE_WORLD, PAINTED);
   const send = page.devtools.send.bind(page.devtools);
+  // Until the first frame of a page is on screen, the browser drops its keys.
+  let isHeard = false;
+  const hearsKey = page.call(PAGE_WORLD, HEARS_KEY).then(() => {
+    isHeard = true;
+  });
+  while (!isHeard) {
+    await send("Input.dispatchKeyEvent", { type: "keyUp" });
+    await Promise.race([hearsKey, pause(20)]);
+  }
   return {
     page,
     /** Presses a key by its code, such as "KeyN" or "ArrowDown". */

@@ -67,10 +67,13 @@ test("a teammate follows a live session on another computer, steers it, and leav
   await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
   await vi.waitFor(async () => expect((await watching())?.canSteer).toBe(true), PATIENCE);
   const { messageId } = await ben.team("steer", { sessionId, text: " In metres, please " });
-  const { stdout } = await hook("PostToolUse");
-  expect(JSON.parse(stdout).hookSpecificOutput.additionalContext).toBe(
-    `[Quillmere message ${messageId} from Ben Ek]\nIn metres, please`,
-  );
+  // A hook gives up rather than hold up the agent: the message then waits for its next step.
+  await vi.waitFor(async () => {
+    const { stdout } = await hook("PostToolUse");
+    expect(JSON.parse(stdout).hookSpecificOutput.additionalContext).toBe(
+      `[Quillmere message ${messageId} from Ben Ek]\nIn metres, please`,
+    );
+  }, PATIENCE);
   expect(await ana.team("guests", { sessionId })).toEqual({
     guests: [{ name: "Ben Ek", state: "joined", steer: true }],
   });
