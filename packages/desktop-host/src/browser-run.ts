@@ -68,7 +68,8 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
   const session = browser.devtools.browser;
   try {
     const [companion] = await Promise.all([
-      targets.watch().then(() => Companion.load(session, targets)),
+      Companion.load(session, targets),
+      targets.watch(),
       pages.serve(session),
       session.send("Browser.grantPermissions", {
         origin: pages.origin,

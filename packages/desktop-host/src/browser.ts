@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { COMPANION_FOLDER } from "./companion.ts";
 import { DevTools } from "./devtools.ts";
 import { notWritable } from "./profile-folder.ts";
 
@@ -90,7 +91,8 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
     "--no-startup-window",
-    "--enable-unsafe-extension-debugging", // the pipe may load the companion
+    `--load-extension=${COMPANION_FOLDER}`,
+    "--enable-unsafe-extension-debugging", // the pipe may load it too
     // Hidden windows keep their timers and paint.
     "--disable-backgrounding-occluded-windows",
     "--disable-renderer-backgrounding",

@@ -6,7 +6,8 @@ import { Listeners } from "./listeners.ts";
 import type { Targets } from "./targets.ts";
 
 const MANIFEST = import.meta.resolve("@quillmere/desktop-host/companion/manifest.json");
-const FOLDER = path.dirname(fileURLToPath(MANIFEST));
+/** The browser loads it while it starts. */
+export const COMPANION_FOLDER = path.dirname(fileURLToPath(MANIFEST));
 
 export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "notification-click";
 
@@ -21,6 +22,7 @@ export class Companion {
   #worker: Promise<DevToolsSession>;
   #document: Promise<DevToolsSession> | undefined;
 
+  /** Call it before the browser tells of its targets. */
   static async load(browser: DevToolsSession, targets: Targets): Promise<Companion> {
     const companion = new Companion(browser, targets);
     await companion.#worker;
@@ -30,12 +32,12 @@ export class Companion {
   private constructor(browser: DevToolsSession, targets: Targets) {
     this.#browser = browser;
     this.#targets = targets;
-    this.#worker = this.#start();
+    this.#worker = this.#start(() => this.#loadIfMissing());
   }
 
-  async #start(): Promise<DevToolsSession> {
+  async #start(load: () => Promise<unknown>): Promise<DevToolsSession> {
     const worker = this.#targets.next(({ type, url }) => type === "service_worker" && isOurs(url));
-    await this.#browser.send("Extensions.loadUnpacked", { path: FOLDER });
+    await load();
     const { devtools, gone } = await worker;
     const isReady = Promise.withResolvers<void>();
     devtools.on("Runtime.bindingCalled", ({ payload }) => {
@@ -47,14 +49,29 @@ export class Companion {
       devtools.send("Runtime.enable"),
       devtools.send("Runtime.addBinding", { name: "tellHost" }),
       devtools.send("Runtime.runIfWaitingForDebugger"),
+      // One that runs already has told nobody.
+      devtools.send("Runtime.evaluate", { expression: "globalThis.isReady" }).then(({ result }) => {
+        if (result.value) isReady.resolve();
+      }),
       isReady.promise,
     ]);
     void gone.then((why) => why === "closed" && this.#restart());
     return devtools;
   }
 
+  /** Some browsers ignore the flag that names the folder. Those too old to tell follow it. */
+  async #loadIfMissing(): Promise<void> {
+    const known = await this.#browser.send("Extensions.getExtensions").catch(() => undefined);
+    if (known && !known.extensions.some((each) => each.path === COMPANION_FOLDER))
+      await this.#load();
+  }
+
+  async #load(): Promise<void> {
+    await this.#browser.send("Extensions.loadUnpacked", { path: COMPANION_FOLDER });
+  }
+
   #restart(): void {
-    this.#worker = this.#start();
+    this.#worker = this.#start(() => this.#load());
     // Without it no window can be made, but another browser can take the place of this one.
     this.#worker.catch(() => this.#browser.send("Browser.close").catch(() => {}));
   }

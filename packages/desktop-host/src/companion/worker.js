@@ -1,5 +1,5 @@
 // The host evaluates its calls in here; this file only passes the browser's events on. The
-// function `tellHost` is the host's, and it is there before this script runs.
+// function `tellHost` is the host's.
 const events = {
   "window-bounds": chrome.windows.onBoundsChanged,
   "window-focus": chrome.windows.onFocusChanged,
@@ -11,4 +11,5 @@ for (const [name, event] of Object.entries(events)) {
 }
 // The browser's list of downloads has no place in our windows.
 chrome.downloads.setUiOptions({ enabled: false });
+globalThis.isReady = true;
 globalThis.tellHost?.(JSON.stringify(["ready"]));
