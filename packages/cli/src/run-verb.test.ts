@@ -13,6 +13,7 @@ afterAll(() => ana.leave());
 test.each([
   { args: ["--help"], status: 0, stdout: /^quillmere <command>/ },
   { args: ["why", "--help"], status: 0, stdout: /^quillmere why <commit>/ },
+  { args: ["hook", "-h"], status: 0, stdout: /^quillmere hook <agent>/ },
   { args: ["whi"], stderr: "Unknown command whi. Run quillmere help." },
   { args: ["enable", "--shar"], stderr: "Unknown option --shar. Run quillmere help enable." },
   { args: ["import"], stderr: /^No repository is saved on this computer\./ },

@@ -73,7 +73,7 @@ export const enable: Command = async (surroundings) => {
   // Capture goes on where it stopped reading. The new place also needs what came before.
   const after = savingPlaces(env);
   const hasMovedOne = [...before].some(([known, kind]) => after.get(known) !== kind);
-  if (hasMovedOne) startDetached(["import"], env);
+  if (hasMovedOne) startDetached(["import"], { ...env, QUILLMERE_BACKEND: undefined });
 };
 
 /** Where each repository saves to now. */

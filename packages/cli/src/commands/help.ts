@@ -7,7 +7,7 @@ interface VerbHelp {
   does: string;
 }
 
-/** What a person types. Commands that only programs call are not here. */
+/** What a person types. */
 const HELP: Readonly<Record<string, VerbHelp>> = {
   enable: {
     forms: [
@@ -83,6 +83,16 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   update: { forms: ["update"], does: "install the newest release" },
 };
 
+/** What only programs call is told when somebody asks for it. */
+const FOR_PROGRAMS: Readonly<Record<string, VerbHelp>> = {
+  "capture-tailer": {
+    forms: ["capture-tailer [--if-older]"],
+    does: "the daemon itself, which quillmere local start starts",
+  },
+  hook: { forms: ["hook <agent>"], does: "called by an agent at each of its steps" },
+  run: { forms: ["run <request>"], does: "one run, started by quillmere runtime" },
+};
+
 const WIDTH = Math.max(...Object.keys(HELP).map((verb) => verb.length)) + 2;
 
 /** One screen about everything, or about one command. */
@@ -94,7 +104,8 @@ export const help: Command = async ({ args, print }) => {
     print("\nquillmere help <command> tells more.");
     return;
   }
-  const known = Object.hasOwn(HELP, verb) ? HELP[verb] : undefined;
+  const all = { ...HELP, ...FOR_PROGRAMS };
+  const known = Object.hasOwn(all, verb) ? all[verb] : undefined;
   if (!known) throw new Error(`Unknown command ${verb}. Run quillmere help.`);
   for (const form of known.forms) print(`quillmere ${form}`);
   print(`\n${known.does.charAt(0).toUpperCase()}${known.does.slice(1)}.`);
