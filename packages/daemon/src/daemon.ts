@@ -208,8 +208,12 @@ export class Daemon {
 
   /** Without its folder or its socket nobody finds it: the next start then makes both anew. */
   #lookAfterItself(): void {
-    if (this.#lock.isInPlace() && this.#server.isInPlace()) this.#beat();
-    else void this.stop();
+    if (this.#lock.isInPlace() && this.#server.isInPlace()) {
+      this.#beat();
+    } else {
+      this.#log.line("Quillmere Local ends: its folder or its socket was removed.");
+      void this.stop();
+    }
   }
 
   /** From the main event loop, so that a stuck one shows. */

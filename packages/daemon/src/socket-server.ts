@@ -68,7 +68,9 @@ export class SocketServer {
 
   /** Takes nothing new and finishes what is under way; streams just end. */
   async close(): Promise<void> {
-    if (this.#inode !== undefined && this.isInPlace()) rmSync(this.#options.socket);
+    if (this.#inode !== undefined && this.isInPlace()) {
+      rmSync(this.#options.socket, { force: true });
+    }
     this.#server.close();
     this.#opened.resolve();
     await Promise.race([
