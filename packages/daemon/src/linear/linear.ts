@@ -123,6 +123,8 @@ export class Linear {
     if (!identity) return syncedUntil;
     if (!key) throw new LinearKeyRejected();
     for await (const issues of new LinearApi(key, env).issuesSince(connection.syncedUntil)) {
+      const isConnected = readConnection(env)?.connectionId === connection.connectionId;
+      if (!isConnected) break;
       const events = issues.map((issue) => issueEvent(issue, connection.connectionId, identity));
       if (events.length > 0) await stores(null).mutate("log.append", { events, from: "runtime" });
       for (const { occurredAt } of events) {
