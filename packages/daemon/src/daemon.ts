@@ -10,19 +10,12 @@ import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { ActionRequest } from "./actions/action.ts";
 import { type ActionAnswer, answerAction } from "./actions/answer-action.ts";
 import { Doorkeeper } from "./doorkeeper.ts";
-import { daemonAnswers } from "./ensure-daemon.ts";
-import { DaemonLock, daemonLockPath } from "./lock.ts";
+import type { DaemonLock } from "./lock.ts";
 import { DaemonLog } from "./log.ts";
 import { repositoryBlob } from "./repository-blob.ts";
-import {
-  endStuckCopy,
-  type RunningCopy,
-  readRunningCopy,
-  runningCopyPath,
-  seemsStuck,
-  writeRunningCopy,
-} from "./running-copy.ts";
+import { type RunningCopy, runningCopyPath, writeRunningCopy } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
+import { type TakeLockOptions, takeLock } from "./take-lock.ts";
 import { threadEntry } from "./threads/entries.ts";
 import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
@@ -30,17 +23,11 @@ import { WaitingNote } from "./waiting-note.ts";
 const HEARTBEAT_MS = 5_000;
 /** Agents leave while a message waits for them. */
 const MESSAGES_MS = 60_000;
-/** How long a stuck copy may take to let go of the lock. */
-const TAKE_OVER_MS = 10_000;
-const TAKE_OVER_LOOK_MS = 50;
 /** For stores to finish their writes. */
 const FAREWELL_MS = 5_000;
 
-export interface DaemonOptions {
-  env: Environment;
+export interface DaemonOptions extends TakeLockOptions {
   version: string;
-  now?: () => number;
-  platform?: NodeJS.Platform;
 }
 
 /**
@@ -110,7 +97,7 @@ export class Daemon {
 
   /** Answers nothing when another copy works here already. */
   static async start(options: DaemonOptions): Promise<Daemon | undefined> {
-    const lock = await takeOver(options);
+    const lock = await takeLock(options);
     if (!lock) return undefined;
     const daemon = new Daemon(lock, options);
     try {
@@ -242,26 +229,4 @@ export class Daemon {
     this.#lock.release();
     process.off("uncaughtExceptionMonitor", this.#log.fault);
   }
-}
-
-/** The lock, also from a copy that is stuck. Nothing while another copy works. */
-async function takeOver({
-  env,
-  now = Date.now,
-  platform = process.platform,
-}: DaemonOptions): Promise<DaemonLock | undefined> {
-  const path = daemonLockPath(env);
-  const lock = DaemonLock.take(path);
-  const running = lock ? undefined : readRunningCopy(env);
-  if (lock || !running || !seemsStuck(running, now())) return lock;
-  if (await daemonAnswers(env)) return undefined;
-  await endStuckCopy(running, platform);
-  const tooLate = AbortSignal.timeout(TAKE_OVER_MS);
-  while (!tooLate.aborted) {
-    const freed = DaemonLock.take(path);
-    // Somebody else may have been faster.
-    if (freed || (await daemonAnswers(env))) return freed;
-    await sleep(TAKE_OVER_LOOK_MS);
-  }
-  throw new Error("The running copy of Quillmere Local does not answer and could not be ended.");
 }

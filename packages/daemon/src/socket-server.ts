@@ -1,4 +1,4 @@
-import { renameSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -49,6 +49,7 @@ export class SocketServer {
     // When a server closes, the system removes the file that it made. Under the name that clients
     // use, this could be the socket of the next daemon already.
     const made = join(dirname(socket), String(process.pid));
+    mkdirSync(dirname(socket), { recursive: true, mode: 0o700 });
     rmSync(made, { force: true });
     await this.#listenAt(made);
     this.#inode = statSync(made).ino;
