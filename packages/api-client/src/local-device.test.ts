@@ -84,13 +84,16 @@ test("a computer is set up once; a file that cannot be read is never replaced", 
   expect(readFileSync(localPaths(broken).device, "utf8")).toBe("{ half");
 });
 
-test("a blank token file gets a token that only this person can read", () => {
-  const env = localHome({ token: " \n" });
-  const token = localToken(env);
-  expect(token).toMatch(/^[0-9a-f]{64}$/);
-  expect(readFileSync(localPaths(env).token, "utf8")).toBe(`${token}\n`);
-  expect(statSync(localPaths(env).token).mode & 0o777).toBe(0o600);
-});
+test.each([" \n", "\u0000\u0001 damaged"])(
+  "a token file of %j gets a token that only this person can read",
+  (found) => {
+    const env = localHome({ token: found });
+    const token = localToken(env);
+    expect(token).toMatch(/^[0-9a-f]{64}$/);
+    expect(readFileSync(localPaths(env).token, "utf8")).toBe(`${token}\n`);
+    expect(statSync(localPaths(env).token).mode & 0o777).toBe(0o600);
+  },
+);
 
 test("processes that need the token at the same moment all use the one on disk", async () => {
   const env = localHome({});

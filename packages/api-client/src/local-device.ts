@@ -90,9 +90,11 @@ export function localToken(env: Environment): string {
   );
 }
 
+/** A damaged token, which no request could carry, counts as none. */
 function readToken(path: string): string | undefined {
   try {
-    return readFileSync(path, "utf8").trim() || undefined;
+    const token = readFileSync(path, "utf8").trim();
+    return /^[\x21-\x7e]+$/.test(token) ? token : undefined;
   } catch (error) {
     if (errorCode(error) === "ENOENT") return undefined;
     throw error;

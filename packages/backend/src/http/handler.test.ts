@@ -216,3 +216,7 @@ async function newSession(): Promise<string> {
   await backend.backend.call("log.append", { events: [created], from: "capture" }, backend.dana);
   return sessionId;
 }
+
+test("an address that cannot be read is not found", async () => {
+  expect((await fetch(`${server.url}//`)).status).toBe(404);
+});

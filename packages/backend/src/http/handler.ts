@@ -37,10 +37,10 @@ export function createBackendHandler(backend: Backend, options: HandlerOptions):
     { prefix: "/machine/trpc/", router: protocolRouter(machineContract) },
   ];
   return async (req, res) => {
-    const url = new URL(req.url ?? "/", "http://backend");
-    if (url.pathname === "/realtime/stream") return streamActivity(backend, url, res);
-    const group = served.find(({ prefix }) => url.pathname.startsWith(prefix));
-    if (!group) {
+    const url = URL.parse(req.url ?? "/", "http://backend");
+    if (url?.pathname === "/realtime/stream") return streamActivity(backend, url, res);
+    const group = served.find(({ prefix }) => url?.pathname.startsWith(prefix));
+    if (!url || !group) {
       res.writeHead(404).end();
       return;
     }
