@@ -15,7 +15,8 @@ export function canStartDisplay(env: NodeJS.ProcessEnv): boolean {
 
 /** A screen in memory of 1600 by 1000, with a window manager of its own. */
 export async function startDisplay(env: NodeJS.ProcessEnv) {
-  const args = ["-displayfd", "3", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"];
+  // Without "-noreset" it starts over when its only program ends, and refuses the next one meanwhile.
+  const args = ["-displayfd", "3", "-noreset", "-screen", "0", "1600x1000x24", "-nolisten", "tcp"];
   const server = spawn("Xvfb", args, { env, stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] ?? server, "data");
   // Without an address the programs would start a bus that stays behind.
