@@ -10,7 +10,7 @@ const root = path.resolve(import.meta.dirname, "..");
 const app = spawn(
   process.execPath,
   ["--enable-source-maps", path.join(root, "dist/main/main.js"), ...process.argv.slice(2)],
-  // Without the cache Node strips the types of every file at each start.
+  // Without the cache Node compiles the app, and the sources of the programs that it starts, anew.
   {
     stdio: "inherit",
     env: { NODE_COMPILE_CACHE: path.join(root, "node_modules/.cache/compile"), ...process.env },
