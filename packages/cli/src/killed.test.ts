@@ -88,6 +88,12 @@ test(`after ${KILLS} kills every line is in the log once, and every answered wri
     }
   })();
 
+  const oneMoreIsAnswered = () => {
+    const before = answered.length;
+    return vi.waitFor(() => expect(answered.length).toBeGreaterThan(before), PATIENCE);
+  };
+  await oneMoreIsAnswered();
+
   let watch = startTool(["watch"], at);
   for (let kill = 0; kill < KILLS; kill += 1) {
     for (const transcript of transcripts) await transcript.grow(LINES_A_ROUND);
@@ -101,6 +107,7 @@ test(`after ${KILLS} kills every line is in the log once, and every answered wri
     }
     if (victim === 2) await killed(tool);
   }
+  await oneMoreIsAnswered();
   isOver.abort();
   await writing;
 
@@ -114,7 +121,6 @@ test(`after ${KILLS} kills every line is in the log once, and every answered wri
   const { chat } = await messagesOf(sessionId);
   expect(new Set(chat).size).toBe(chat.length);
   expect(answered.filter((text) => !chat.includes(text))).toEqual([]);
-  expect(answered.length).toBeGreaterThan(0);
   await killed(watch);
   await runTool(["local", "stop"], at);
   const checked = execFileSync(process.execPath, ["--eval", INTEGRITY, computer.home]);
