@@ -66,8 +66,9 @@ function report(change: object = {}): void {
 
 /** The tool's commands so far, but for the runtime itself. */
 function commands(): string[] {
-  const ran = existsSync(at("ran")) ? readFileSync(at("ran"), "utf8").trim().split("\n") : [];
-  return ran.filter((line) => line !== "runtime");
+  const ran = existsSync(at("ran")) ? readFileSync(at("ran"), "utf8").split("\n") : [];
+  // A command that is just beginning has made the file, but not its line yet.
+  return ran.filter((line) => line !== "" && line !== "runtime");
 }
 
 const labels = (items: MenuItem[]) => items.map(({ label }) => label);
