@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import { dirname } from "node:path";
 import { json } from "node:stream/consumers";
 import { ensureDeviceConfig, localPaths } from "@quillmere/api-client/local-device.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { TestHome } from "./test-home.ts";
 
 type Answer = (body: Record<string, unknown>) => unknown;
 
@@ -17,8 +17,13 @@ export class Refusal extends Error {
   }
 }
 
-/** For tests: a daemon at its real socket, whose team and integrations actions are made up. */
+/**
+ * For tests: a daemon at the socket of a computer of its own, whose team and integrations actions are
+ * made up.
+ */
 export class TestDaemon {
+  readonly #home = new TestHome();
+  readonly env = this.#home.env;
   /** What was asked, as "join" or, of a team, "join org_crew"; with the body. */
   readonly asked: { action: string; body: Record<string, unknown> }[] = [];
   /** By the action's name. One that is missing is refused. */
@@ -31,12 +36,11 @@ export class TestDaemon {
     response.end(JSON.stringify(await this.#answer(name, body)));
   });
 
-  /** Sets the computer up for Local too. */
-  static async start(env: Environment): Promise<TestDaemon> {
+  static async start(): Promise<TestDaemon> {
     const daemon = new TestDaemon();
-    const { socket } = localPaths(env);
+    const { socket } = localPaths(daemon.env);
     mkdirSync(dirname(socket), { recursive: true });
-    ensureDeviceConfig("laptop", env);
+    ensureDeviceConfig("laptop", daemon.env);
     await new Promise<void>((resolve) => daemon.#server.listen(socket, resolve));
     return daemon;
   }
@@ -49,6 +53,7 @@ export class TestDaemon {
   async stop(): Promise<void> {
     this.#server.closeAllConnections();
     await new Promise((resolve) => this.#server.close(resolve));
+    this.#home.remove();
   }
 
   async #answer(name: string, body: Record<string, unknown>): Promise<object> {

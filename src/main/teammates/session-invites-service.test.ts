@@ -1,25 +1,18 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import { Refusal, TestDaemon } from "../cli/test-daemon.ts";
 import { TestHome } from "../cli/test-home.ts";
 import { TeammatesLiveService } from "./live-service.ts";
 import { SessionInvitesService } from "./session-invites-service.ts";
 import { BEN, SESSION } from "./test-teammate.ts";
 
-const home = new TestHome();
-let daemon: TestDaemon;
+const daemon = await TestDaemon.start();
 let invites: SessionInvitesService;
 
-beforeAll(async () => {
-  daemon = await TestDaemon.start(home.env);
-});
-afterAll(async () => {
-  await daemon.stop();
-  home.remove();
-});
+afterAll(() => daemon.stop());
 beforeEach(() => {
   daemon.answers = {};
   daemon.takeAsked();
-  invites = new SessionInvitesService({ env: home.env });
+  invites = new SessionInvitesService({ env: daemon.env });
 });
 
 const command = async (text: string, title?: string) =>

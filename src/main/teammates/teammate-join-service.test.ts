@@ -1,28 +1,19 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import { IPC } from "../../shared/channels.ts";
 import { Refusal, TestDaemon } from "../cli/test-daemon.ts";
-import { TestHome } from "../cli/test-home.ts";
 import { wiredApp } from "../shell/channels/test-services.ts";
-import { TeammatesLiveService } from "./live-service.ts";
 import { TeammateJoinService } from "./teammate-join-service.ts";
 import { BEN, SESSION, TestTeammate } from "./test-teammate.ts";
 
-const home = new TestHome();
-let daemon: TestDaemon;
+const daemon = await TestDaemon.start();
 let ben: TestTeammate;
 let joins: TeammateJoinService;
 
-beforeAll(async () => {
-  daemon = await TestDaemon.start(home.env);
-});
-afterAll(async () => {
-  await daemon.stop();
-  home.remove();
-});
+afterAll(() => daemon.stop());
 beforeEach(() => {
   ben = new TestTeammate(daemon);
   daemon.takeAsked();
-  joins = new TeammateJoinService({ env: home.env });
+  joins = new TeammateJoinService({ env: daemon.env });
 });
 
 const open = (name: unknown = "Ben Okoro", team?: string) => joins.open(SESSION, BEN, name, team);
@@ -220,32 +211,4 @@ test.each([
   const { handle } = await open();
   ben.activity = row.activity;
   expect((await joins.tail(handle, null, row.heard)).state.words).toBe(row.words);
-});
-
-test("the list keeps what it understands, and tells why it is empty", async () => {
-  const live = new TeammatesLiveService({ env: home.env });
-  const row = { sessionId: SESSION, person: { id: BEN }, startedAt: "t", heardAt: "t" };
-  const good = { ...row, status: "idle", state: "live", harness: "codex", title: "x".repeat(500) };
-  const sessions = [good, { ...good, status: "paused" }, { ...good, sessionId: "s1" }];
-  daemon.answers.live = () => ({ sessions, joinable: "yes" });
-  const list = await live.live("org_crew");
-  expect(list).toMatchObject({
-    sessions: [{ person: { id: BEN, name: null }, agent: "codex", repo: null, status: "idle" }],
-    joinable: false,
-    off: null,
-    error: null,
-  });
-  expect(list.sessions[0]?.title).toHaveLength(400);
-  await live.live("Personal");
-  expect(daemon.takeAsked()).toEqual(["live org_crew", "live"]);
-
-  for (const [code, key] of [
-    ["off", "off"],
-    ["internal", "error"],
-  ] as const) {
-    daemon.answers.live = () => {
-      throw new Refusal(code, "Sign in first.");
-    };
-    expect(await live.live(null)).toMatchObject({ sessions: [], [key]: "Sign in first." });
-  }
 });

@@ -1,28 +1,20 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import { TestDaemon } from "../cli/test-daemon.ts";
-import { TestHome } from "../cli/test-home.ts";
 import { TeammateWatch } from "./teammate-watch.ts";
 import { BEN, SESSION, TestTeammate } from "./test-teammate.ts";
 
-const home = new TestHome();
-let daemon: TestDaemon;
+const daemon = await TestDaemon.start();
 let ben: TestTeammate;
 let watch: TeammateWatch;
 let now: number;
 
-beforeAll(async () => {
-  daemon = await TestDaemon.start(home.env);
-});
-afterAll(async () => {
-  await daemon.stop();
-  home.remove();
-});
+afterAll(() => daemon.stop());
 beforeEach(() => {
   now = Date.parse("2026-12-31T08:00:00.000Z");
   ben = new TestTeammate(daemon);
   daemon.takeAsked();
   watch = new TeammateWatch({
-    env: home.env,
+    env: daemon.env,
     workspace: null,
     to: BEN,
     sessionId: SESSION,

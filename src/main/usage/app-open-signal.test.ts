@@ -1,22 +1,14 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { TestDaemon } from "../cli/test-daemon.ts";
-import { TestHome } from "../cli/test-home.ts";
 import { type AppOpenOptions, AppOpenSignal } from "./app-open-signal.ts";
 
-const home = new TestHome();
-let daemon: TestDaemon;
-beforeAll(async () => {
-  daemon = await TestDaemon.start(home.env);
-  daemon.answers.appOpen = () => null;
-});
-afterAll(async () => {
-  await daemon.stop();
-  home.remove();
-});
+const daemon = await TestDaemon.start();
+daemon.answers.appOpen = () => null;
+afterAll(() => daemon.stop());
 
 function signal(more: Partial<AppOpenOptions> = {}): AppOpenSignal {
   return new AppOpenSignal({
-    env: home.env,
+    env: daemon.env,
     isLocal: () => true,
     hasWindow: () => true,
     idleSeconds: async () => 300,
