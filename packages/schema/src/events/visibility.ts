@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { inSession } from "./fields.ts";
+import { inSession, inWorkspace } from "./fields.ts";
 
 /** "restricted": its creator, the admins and the people let in. An object starts as "workspace". */
 export const ObjectVisibility = z.enum(["workspace", "restricted"]);
@@ -8,8 +8,8 @@ export type ObjectVisibility = z.infer<typeof ObjectVisibility>;
 export const VisibleObjectKind = z.enum(["session", "item", "thread", "doc", "memory_source"]);
 export type VisibleObjectKind = z.infer<typeof VisibleObjectKind>;
 
-const inItem = { itemId: z.guid(), workspaceId: z.guid() };
-const inMemorySource = { memorySourceId: z.guid(), workspaceId: z.guid() };
+const inItem = { itemId: z.guid(), ...inWorkspace };
+const inMemorySource = { memorySourceId: z.guid(), ...inWorkspace };
 const scope = { scope: ObjectVisibility };
 const principal = { principalId: z.guid() };
 

@@ -1,4 +1,7 @@
+import type { DeliveryWait } from "../delivery.ts";
 import type { Distillate } from "../distillate.ts";
+import type { SessionDocMode } from "../events/docs.ts";
+import type { ObjectVisibility } from "../events/visibility.ts";
 import type { SessionPullRequest, SessionStatus } from "../session-status.ts";
 
 /** How a message reaches the agent: at once, at its next boundary, or not at all. */
@@ -68,7 +71,7 @@ export interface SessionRow {
   status: SessionStatus | null;
   runsOn: RunPlace | null;
   sharedThroughGit: boolean;
-  visibility: "workspace" | "restricted";
+  visibility: ObjectVisibility;
   /** What it does now, in one line; only while live. */
   lastActivity?: string;
   outcome: string | null;
@@ -91,7 +94,7 @@ export interface SessionRecord
   steerable: boolean;
   /** A terminal wrapper is attached. */
   terminal: boolean;
-  waitsFor?: "next_step" | "next_tool_call" | "quiet_terminal" | "turn_end" | "wake";
+  waitsFor?: DeliveryWait;
 }
 
 export interface SessionDetail {
@@ -108,7 +111,7 @@ export interface SessionDetail {
 }
 
 export interface SessionSharingView {
-  scope: "workspace" | "restricted";
+  scope: ObjectVisibility;
   grantedTo: {
     principalId: string;
     name: string | null;
@@ -130,7 +133,7 @@ export interface NamedPrincipal {
 export interface SessionDocRow {
   docEntityId: string;
   title: string;
-  mode: "always" | "on_demand";
+  mode: SessionDocMode;
 }
 
 export interface SessionKnowledgeState {

@@ -1,5 +1,7 @@
 import { z } from "zod";
+import { SessionDocMode } from "../events/docs.ts";
 import { EffortLevel, RepositoryName, RuntimeId } from "../events/runtimes.ts";
+import { ObjectVisibility } from "../events/visibility.ts";
 import type { FileChange } from "../file-changes.ts";
 import { PermissionModeName } from "../permission-modes.ts";
 import { mutation, query, SessionInput, typedText } from "./procedure.ts";
@@ -59,12 +61,10 @@ const AnswerPermissionInput = SessionInput.extend({
   answers: z.record(z.string().max(2000), typedText(4000, "The answer")).optional(),
 });
 
-const DocMode = z.enum(["always", "on_demand"]);
-
 export const sessionProcedures = {
   "sessions.answerPermission": mutation(AnswerPermissionInput).answers<null>(),
   "sessions.attachDoc": mutation(
-    SessionInput.extend({ docEntityId: z.guid(), mode: DocMode }),
+    SessionInput.extend({ docEntityId: z.guid(), mode: SessionDocMode }),
   ).answers<{ docs: SessionDocRow[]; delivery: "now" | "next_start" }>(),
   "sessions.changes": query(
     SessionInput.extend({ view: ChangesView }),
@@ -113,7 +113,7 @@ export const sessionProcedures = {
     SessionInput.extend({ teamEntityId: z.guid().nullable() }),
   ).answers<null>(),
   "sessions.setVisibility": mutation(
-    SessionInput.extend({ scope: z.enum(["workspace", "restricted"]) }),
+    SessionInput.extend({ scope: ObjectVisibility }),
   ).answers<null>(),
   "sessions.sharing": query(SessionInput).answers<SessionSharingView>(),
   "sessions.stop": mutation(
