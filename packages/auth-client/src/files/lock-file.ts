@@ -37,7 +37,8 @@ export function withLockFile<Result>(
 }
 
 function waitForLock(lock: string, path: string, now: () => number): HeldLock {
-  const deadline = now() + LOCK_WAIT_MS;
+  // By a clock that nobody can set back: the thread must not be blocked for longer.
+  const deadline = performance.now() + LOCK_WAIT_MS;
   for (;;) {
     const held = makeLock(lock);
     if (held) return held;
@@ -46,7 +47,7 @@ function waitForLock(lock: string, path: string, now: () => number): HeldLock {
       return madeAt !== undefined && now() - madeAt > LOCK_STALE_MS;
     };
     if (isStale()) removeStaleLock(lock, isStale, now());
-    if (now() > deadline) {
+    if (performance.now() > deadline) {
       throw new Error(`Another Quillmere command is changing ${path}. Try again in a moment.`);
     }
     blockFor(PAUSE_MS);

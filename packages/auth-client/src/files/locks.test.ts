@@ -14,17 +14,27 @@ function age(lock: string, seconds: number) {
   utimesSync(lock, then, then);
 }
 
-test("a writer that never gets its turn says so", () => {
-  const path = join(scratch(), "file.json");
-  writeFileSync(`${path}.lock`, "");
-  let now = Date.now();
-  const clock = () => {
-    now += 2_000;
-    return now;
-  };
-  expect(() => withLockFile(path, () => {}, clock)).toThrow(
-    `Another Quillmere command is changing ${path}. Try again in a moment.`,
-  );
+test("a writer that never gets its turn says so, also when the clock is set back", () => {
+  vi.useFakeTimers({ toFake: ["performance"] });
+  const pause = vi.spyOn(Atomics, "wait").mockImplementation(() => {
+    vi.advanceTimersByTime(25);
+    return "timed-out";
+  });
+  try {
+    const path = join(scratch(), "file.json");
+    writeFileSync(`${path}.lock`, "");
+    let now = Date.now();
+    const clock = () => {
+      now -= 1_000;
+      return now;
+    };
+    expect(() => withLockFile(path, () => {}, clock)).toThrow(
+      `Another Quillmere command is changing ${path}. Try again in a moment.`,
+    );
+  } finally {
+    pause.mockRestore();
+    vi.useRealTimers();
+  }
 });
 
 test("a writer whose lock was taken over leaves the new holder's alone", () => {
