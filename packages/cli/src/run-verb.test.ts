@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { afterAll, expect, test } from "vitest";
 import { MadePerson } from "./made-person.ts";
-import { startTool } from "./tool-runs.ts";
+import { runTool, startTool } from "./tool-runs.ts";
 
 const ana = new MadePerson();
 const folder = join(ana.computer.home, ".quillmere");
@@ -36,6 +36,15 @@ test.each([
   expect(run.stdout).toMatch(said.stdout ?? /^$/);
   expect(run.stderr.trimEnd()).toMatch(said.stderr ?? /^$/);
   expect(run.stderr.split("\n").length).toBeLessThanOrEqual(2);
+});
+
+test.each([
+  { folder: ana.computer.home, told: "This folder is not in a git repository, " },
+  { path: "/nowhere", told: "Git could not be found on this computer. " },
+])("what keeps a repository from being saved: $told", async ({ folder = ana.root, path, told }) => {
+  const env = { ...ana.env, ...(path && { PATH: path }) };
+  const run = await runTool(["enable"], { env, cwd: folder });
+  expect(run).toMatchObject({ status: 1, stderr: expect.stringContaining(told) });
 });
 
 test("the work is finished when nobody reads the lines any more", async () => {

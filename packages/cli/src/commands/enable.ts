@@ -2,7 +2,6 @@ import { existsSync } from "node:fs";
 import { hostname } from "node:os";
 import { captureDestination, repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import {
   type BackendKind,
   ensureDeviceConfig,
@@ -28,7 +27,7 @@ import { enableRepository } from "../enable/repository.ts";
 import { saveSubscriptionAnswer } from "../enable/subscription.ts";
 import { openHosted } from "../hosted/hosted-calls.ts";
 import { ownCommand, startDetached } from "../own-command.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 /** What a person asked for. Everything in it was checked before anything is written. */
 interface Plan {
@@ -94,8 +93,7 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
     throw new Error("Choose either --local or --hosted, not both.");
   }
   const backend = backendOf(flags, workspace, env);
-  const root = flags.has("no-folder") ? undefined : await findGitCheckoutRoot(cwd);
-  if (!root && !flags.has("no-folder")) throw new Error(NOT_IN_GIT);
+  const root = flags.has("no-folder") ? undefined : await repositoryHere({ env, cwd });
   const plan = {
     backend,
     move: flags.has("move"),

@@ -1,4 +1,3 @@
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
@@ -7,13 +6,12 @@ import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { promotionPreview } from "../promote/preview.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 /** Shows what a team's repository would send to the hosted service, before anything is sent. */
 export const promote: Command = async ({ env, cwd, args, now, print }) => {
   readArguments(args, { verb: "promote" });
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere({ env, cwd });
   const { orgId, name } = localRouteFor(env, root, () => root);
   const local = await openLocal(env);
   const preview = await promotionPreview(root, orgId, local, env, now);

@@ -1,5 +1,4 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { wholeTail } from "@quillmere/schema/tail.ts";
@@ -7,7 +6,7 @@ import { z } from "zod";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { conversation } from "../conversation.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 /** Who shares without a name. */
 const SOMEBODY = "A teammate";
@@ -40,14 +39,13 @@ const listTeammates: Command = async (surroundings) => {
 };
 
 const openSession: Command = async (surroundings) => {
-  const { env, cwd, args } = surroundings;
+  const { env, args } = surroundings;
   const form = { verb: "session open", values: ["a session"], settings: ["owner"] } as const;
   const { values, settings } = readArguments(args, form);
   const sessionId = z.guid().safeParse(values[0]).data;
   const owner = z.guid().safeParse(settings.owner).data;
   if (!sessionId || !owner) throw new Error("Name the session and who published it.");
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere(surroundings);
   const { sessions, repo } = await teammatesIn(root, { env, fetch: false });
   const found = sessions.find((one) => one.sessionId === sessionId && one.owner === owner);
   if (!found) throw new Error("That session is not shared in this repository any more.");

@@ -1,4 +1,3 @@
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { knownLocalTeams, knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import {
@@ -10,21 +9,20 @@ import { credentialsPath, readCredentials } from "@quillmere/auth-client/credent
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { localWorkspace, setMembership } from "../enable/local-assignment.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 const WHAT = "add, remove or list";
 
 /** Changes the Local workspaces that a repository saves to, or lists all workspaces. */
 export const workspaces: Command = async (surroundings) => {
-  const { env, cwd, args, now, print } = surroundings;
+  const { env, args, now, print } = surroundings;
   const form = { verb: "workspaces", values: [WHAT, "[workspace]"] };
   const [what, name] = readArguments(args, form).values;
   if (what === "list") return list(surroundings);
   if ((what !== "add" && what !== "remove") || name === undefined) {
     throw new Error("Say which workspace to add or remove. Run quillmere help workspaces.");
   }
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere(surroundings);
   setMembership(root, localWorkspace(name, env), what === "add", env, now);
   const members = localRepositoryWorkspaces(root, env).map(memberKey);
   print(`${root} saves to ${members.map((key) => nameOf(key, surroundings)).join(", ")}.`);

@@ -23,7 +23,7 @@ import {
 import { plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 const COMMIT_MS = 60_000;
 const SENDERS_MS = 5_000;
@@ -114,11 +114,10 @@ async function openedBy(name: string, roots: string[], env: Environment): Promis
 }
 
 export const useKey: Command = async (surroundings) => {
-  const { env, cwd, args } = surroundings;
+  const { env, args } = surroundings;
   const form = { verb: "memory key use", values: ["a name"], isFreeText: true };
   const name = checkedName(readArguments(args, form).values[0]);
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere(surroundings);
   if (!readTeamKey(name, env)) {
     throw new Error(`No team key called ${name} is on this computer. It could not be used.`);
   }

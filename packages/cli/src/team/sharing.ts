@@ -1,4 +1,3 @@
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { gitText } from "@quillmere/capture/git.ts";
 import {
@@ -8,15 +7,14 @@ import {
 import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 /** Whether a repository's sessions are shared with the people who can read it. */
 export const sharing: Command = async (surroundings) => {
-  const { env, cwd, args, now } = surroundings;
+  const { env, args, now } = surroundings;
   const form = { verb: "team sharing", values: ["on, off or status"] };
   const [what] = readArguments(args, form).values;
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere(surroundings);
   if (what === "on" || what === "off") saveSharingAnswer(root, what === "on", env, now);
   else if (what !== "status") {
     throw new Error(`quillmere team sharing does not know "${what}". Run quillmere help team.`);

@@ -1,4 +1,3 @@
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
@@ -9,7 +8,7 @@ import { findAgents } from "../agents/agents.ts";
 import type { Surroundings } from "../command.ts";
 import { findSession } from "../find-session.ts";
 import { type LocalCalls, openLocal } from "../local-calls.ts";
-import { NOT_IN_GIT } from "../words.ts";
+import { repositoryHere } from "../repository-here.ts";
 
 /** What one call of the log takes. */
 const SLICE = 200;
@@ -65,8 +64,7 @@ async function takeIn(
   local: LocalCalls,
   { env, cwd }: Place,
 ): Promise<string | null> {
-  const root = await findGitCheckoutRoot(cwd);
-  if (!root) throw new Error(NOT_IN_GIT);
+  const root = await repositoryHere({ env, cwd });
   const events = await readSharedSession(root, owner, sessionId, env);
   const workspace = localRouteFor(env, root, () => root).orgId;
   for (let start = 0; start < events.length; start += SLICE) {
