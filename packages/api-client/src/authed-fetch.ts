@@ -17,6 +17,9 @@ export interface RetryPolicy {
 /** A person is waiting: fail within a few seconds. */
 export const INTERACTIVE_RETRY: RetryPolicy = { attempts: 3, baseMs: 200, maxMs: 2_000 };
 
+/** On a slow line a long text needs longer than a person waits: 32,000 characters a second. */
+const CHARACTERS_PER_MS = 32;
+
 const RETRYABLE_STATUS: ReadonlySet<number> = new Set([429, 502, 503, 504]);
 
 type NamedWorkspace = string | null | undefined | Error;
@@ -31,7 +34,7 @@ export interface RequestOptions {
   workspace?: WorkspaceOption;
   fetch?: Fetch;
   retry?: RetryPolicy;
-  /** For each attempt. */
+  /** For each attempt, beside the time that its body needs on a slow line. */
   timeoutMs?: number;
   sleep?: (ms: number) => Promise<unknown>;
   random?: () => number;
@@ -56,7 +59,7 @@ export function authedFetch({
       const answer = await tokens.token({ forceRefresh: refreshed });
       if (answer.status !== "ok") throw new NotSignedInApiError(answer);
       const headers = requestHeaders(init?.headers, answer.token, named);
-      const deadline = AbortSignal.timeout(timeoutMs);
+      const deadline = AbortSignal.timeout(timeoutMs + uploadMs(init?.body));
       const signal = init?.signal ? AbortSignal.any([init.signal, deadline]) : deadline;
       const response = await fetch(input, { ...init, headers, signal });
       if (response.status !== 401 || refreshed) return response;
@@ -82,6 +85,10 @@ export function authedFetch({
       await sleep(backoffMs(attempt, retry, random));
     }
   };
+}
+
+function uploadMs(body: RequestInit["body"]): number {
+  return typeof body === "string" ? Math.round(body.length / CHARACTERS_PER_MS) : 0;
 }
 
 function requestHeaders(
