@@ -1,4 +1,5 @@
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { isRunning } from "@quillmere/auth-client/is-running.ts";
 
 const LOOK_MS = 1_000;
 
@@ -27,11 +28,5 @@ export function toldToEnd(platform: NodeJS.Platform): Promise<void> {
 
 function isThere(parent: number, platform: NodeJS.Platform): boolean {
   // Where orphans get another parent.
-  if (platform !== "win32") return process.ppid === parent;
-  try {
-    process.kill(parent, 0);
-    return true;
-  } catch {
-    return false;
-  }
+  return platform === "win32" ? isRunning(parent) : process.ppid === parent;
 }

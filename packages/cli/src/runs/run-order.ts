@@ -4,6 +4,7 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { isRunning } from "@quillmere/auth-client/is-running.ts";
 import { commandLineOf } from "@quillmere/daemon/running-copy.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { z } from "zod";
@@ -45,7 +46,7 @@ export function removeOrder(requestId: string, env: Environment): void {
   rmSync(orderPath(requestId, env), { force: true });
 }
 
-/** The runs whose process still works. */
+/** The runs whose process still works. What a killed one left behind goes. */
 export async function runningOrders(
   env: Environment,
   platform: NodeJS.Platform,
@@ -55,6 +56,9 @@ export async function runningOrders(
   const orders = readdirSync(folder)
     .filter((name) => name.endsWith(".json"))
     .flatMap((name) => readOrder(name.slice(0, -".json".length), env) ?? []);
+  for (const { pid, request } of orders) {
+    if (pid !== undefined && !isRunning(pid)) removeOrder(request.requestId, env);
+  }
   const lines = await Promise.all(
     orders.map(({ pid }) => (pid === undefined ? "" : commandLineOf(pid, platform))),
   );
