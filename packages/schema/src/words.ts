@@ -14,3 +14,8 @@ export function joinNames(names: readonly string[]): string {
 export function firstName(name: string): string {
   return name.trim().split(/\s+/, 1)[0] ?? "";
 }
+
+/** A failure's own words, whatever was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}
