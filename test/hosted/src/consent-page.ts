@@ -1,3 +1,4 @@
+import { escapeHtml } from "@quillmere/auth-client/result-page.ts";
 import type { Directory, Person } from "./directory.ts";
 
 const CARRIED = ["client_id", "redirect_uri", "state", "code_challenge", "code_challenge_method"];
@@ -39,8 +40,4 @@ function choiceOf({ userId, name }: Person, isFirst: boolean, directory: Directo
   <label><input type="radio" name="person" value="${userId}"${isFirst ? " checked" : ""}> ${escapeHtml(name)}</label>
   <select name="workspace-${userId}" aria-label="Workspace of ${escapeHtml(name)}">${workspaces.join("")}</select>
 </p>`;
-}
-
-function escapeHtml(text: string): string {
-  return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
