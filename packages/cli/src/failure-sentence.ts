@@ -1,11 +1,12 @@
 import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 /** How the system words a failed call: "EACCES: permission denied, open '/home/sam/notes'". */
 const SYSTEM_FAILURE = /^E[A-Z]+: (.+?), \w+(?: '(.+?)')?/;
 
 /** What a person reads when a command fails. */
 export function failureSentence(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = messageOf(error);
   const [, reason, path] = SYSTEM_FAILURE.exec(message) ?? [];
   if (reason) {
     return path ? `${path} could not be used: ${reason}.` : `This could not be written: ${reason}.`;

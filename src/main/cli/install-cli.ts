@@ -2,7 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { CliInstallState } from "@quillmere/schema/bridge/cli-install.ts";
-import { messageOf } from "../shell/message-of.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { binaryEnv } from "./command.ts";
 import { ensurePath, type PathFacts, type PathOutcome, pathSentence } from "./ensure-path.ts";
 import { INSTALL_COMMAND } from "./install-command.ts";

@@ -2,6 +2,7 @@ import { execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { ActionResult } from "../../shared/channels.ts";
 import { endWithApp } from "../quit/leftovers.ts";
@@ -91,8 +92,7 @@ export async function runQuillmereJson(
   try {
     ending = await runToEnd(cli, [...args, "--json"], { cwd, stdin, timeoutMs });
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
-    return { ok: false, message: `Could not start the quillmere command: ${reason}` };
+    return { ok: false, message: `Could not start the quillmere command: ${messageOf(error)}` };
   }
   if (!ending) return { ok: false, message: TOO_LONG };
   const { status, stdout, stderr } = ending;

@@ -1,10 +1,10 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { NO_COMMAND, runCliJson, UNKNOWN_FORM } from "../cli/run.ts";
-import { messageOf } from "../shell/message-of.ts";
 
 /** Between the end of a round and the next one that nobody forces. */
 const PAUSE_MS = 30_000;

@@ -1,10 +1,10 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { INSTALL_COMMAND } from "../cli/install-command.ts";
 import { setupLine } from "../cli/printed-lines.ts";
 import { runToEnd } from "../cli/run.ts";
-import { messageOf } from "../shell/message-of.ts";
 
 /** A reason further up than this is no longer the reason. */
 const LAST_LINES = 20;

@@ -1,8 +1,7 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { joinNames } from "@quillmere/schema/words.ts";
+import { joinNames, messageOf } from "@quillmere/schema/words.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";
-import { messageOf } from "../shell/message-of.ts";
 import { listedRepository, NOT_LISTED } from "./enabled-repositories.ts";
 import { type LocalChoiceFacts, no, notRecorded, othersMoved, yes } from "./local-choice.ts";
 import { repositoryLocalMembers } from "./local-memberships.ts";

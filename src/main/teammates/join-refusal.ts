@@ -1,5 +1,5 @@
 import { LocalTeamError } from "@quillmere/api-client/daemon-actions.ts";
-import { messageOf } from "../shell/message-of.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 /** Why a teammate's session could not be joined, as a sentence for the person. */
 export function joinRefusal(

@@ -13,10 +13,10 @@ import {
   type WhyAnswer,
   type WhyOpenAnswer,
 } from "@quillmere/schema/why.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { CliCommand } from "../cli/command.ts";
 import { runCliJson, UNKNOWN_FORM } from "../cli/run.ts";
-import { messageOf } from "../shell/message-of.ts";
 import { NOT_PUBLISHED, type TeammatesService } from "../teammates/teammates-service.ts";
 
 const LIMIT_MS = 90_000;
