@@ -1,5 +1,6 @@
 import path from "node:path";
 import type { System } from "@quillmere/desktop-host/host.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { deepLinkFromArgv, parseDeepLink } from "../shared/deep-links.ts";
 import { type App, assembleApp } from "./app.ts";
 import type { Launch } from "./launch.ts";
@@ -9,7 +10,6 @@ import { endLeftovers } from "./quit/leftovers.ts";
 import { SIGNAL_STAGING_WAIT_MS } from "./quit/quit.ts";
 import { quitOnSignals } from "./quit/quit-on-signals.ts";
 import { tellInvites } from "./services/tell-invites.ts";
-import { messageOf } from "./shell/message-of.ts";
 import { checkCli, smokeLine } from "./smoke.ts";
 import { startShell } from "./start-shell.ts";
 import { AppOpenSignal } from "./usage/app-open-signal.ts";

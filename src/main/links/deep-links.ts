@@ -1,10 +1,10 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import {
   deepLinkFromArgv,
   parseDeepLink,
   takeLocalWorkspaceLink,
 } from "../../shared/deep-links.ts";
 import { complain } from "../log.ts";
-import { messageOf } from "../shell/message-of.ts";
 import type { ShellController } from "../shell/shell-controller.ts";
 import type { AppWindows } from "../windows/app-windows.ts";
 import type { Navigation } from "../windows/navigation.ts";

@@ -1,4 +1,4 @@
-import { messageOf } from "../shell/message-of.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 const CHECK_MS = 3_000;
 /** The waits after the first, second and further starts while nothing answers; the last one repeats. */

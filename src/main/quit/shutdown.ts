@@ -1,4 +1,4 @@
-import { messageOf } from "../shell/message-of.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 export interface ShutdownSteps {
   stop: () => Promise<unknown>;

@@ -9,8 +9,8 @@ import {
   isSkipMode,
   PERMISSION_MODES,
 } from "@quillmere/schema/permission-modes.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { complain } from "../log.ts";
-import { messageOf } from "../shell/message-of.ts";
 import { ALLOW, approvalPrompt, DECLINE } from "./approval-prompt.ts";
 import type { RuntimeCommand } from "./runtime-command.ts";
 

@@ -1,3 +1,4 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { HostedWorkspaceChoice } from "../../shared/app-config.ts";
 import {
   type Backend,
@@ -7,7 +8,6 @@ import {
   windowWorkspaceOrg,
 } from "../../shared/shell-state.ts";
 import { baseState, resolveHostedWorkspace } from "./base-state.ts";
-import { messageOf } from "./message-of.ts";
 import type { ProcedureClient, ShellDeps } from "./shell-deps.ts";
 import { chooseBackend, type ShellFacts } from "./shell-facts.ts";
 import { authFor, SIGN_IN_REFUSED } from "./sign-in-state.ts";

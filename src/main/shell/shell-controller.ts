@@ -1,5 +1,6 @@
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { type ActionResult, type CallResult, isProcedurePath } from "../../shared/channels.ts";
 import {
   type Backend,
@@ -9,7 +10,6 @@ import {
   type ShellState,
 } from "../../shared/shell-state.ts";
 import { CurrentShell, type ShellChoices } from "./current-shell.ts";
-import { messageOf } from "./message-of.ts";
 import { notReadySentence } from "./not-ready.ts";
 import { procedureErrorCode } from "./procedure-error-code.ts";
 import type { ShellDeps } from "./shell-deps.ts";

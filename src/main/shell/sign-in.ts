@@ -1,7 +1,7 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellAuth, ShellState } from "../../shared/shell-state.ts";
 import type { CurrentShell } from "./current-shell.ts";
-import { messageOf } from "./message-of.ts";
 import type { ShellDeps, SignInOutcome } from "./shell-deps.ts";
 import { SIGN_IN_TIMED_OUT, userOf } from "./sign-in-state.ts";
 

@@ -1,8 +1,8 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { CallResult } from "../../shared/channels.ts";
 import type { Backend } from "../../shared/shell-state.ts";
 import type { CurrentShell } from "./current-shell.ts";
-import { messageOf } from "./message-of.ts";
 import type { ShellDeps } from "./shell-deps.ts";
 
 interface WorkspaceLook {

@@ -1,7 +1,7 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { EnableResult } from "../../../shared/bridge.ts";
 import { IPC } from "../../../shared/channels.ts";
 import { localWorkspaceOrg } from "../../../shared/shell-state.ts";
-import { messageOf } from "../message-of.ts";
 import { EnableRuns, parsePlan, withLocalWorkspace } from "./enable-plan.ts";
 import type { ShellIpcDeps } from "./shell-ipc-deps.ts";
 import { pushTo, type TrustedChannels } from "./trusted-channels.ts";

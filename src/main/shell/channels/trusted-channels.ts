@@ -1,6 +1,6 @@
 import type { HostWindow, Sender, Windows } from "@quillmere/desktop-host/host.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { Channel } from "../../../shared/channels.ts";
-import { messageOf } from "../message-of.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 /** The window is null when the page has none any more. */

@@ -7,7 +7,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { type LoginOptions, runLogin } from "@quillmere/auth-client/login.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
-import { messageOf } from "../message-of.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { SignInOutcome } from "../shell-deps.ts";
 
 export interface DesktopSignInOptions {

@@ -13,9 +13,9 @@ import {
 } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { Backend } from "../../../shared/shell-state.ts";
 import type { ConfigFile } from "../config-file.ts";
-import { messageOf } from "../message-of.ts";
 import type { ProcedureClient, ShellDeps } from "../shell-deps.ts";
 import { shellMemory } from "../shell-memory.ts";
 import { explicitWebUrl, resolveWebUrl, webUrlFor } from "../web-urls.ts";

@@ -1,7 +1,7 @@
 import { clientHeaderValue } from "@quillmere/api-client/client-identity.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { isStreamPath, type StreamFrame } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
-import { messageOf } from "../message-of.ts";
 import { notReadySentence } from "../not-ready.ts";
 import { streamTurn } from "./assistant-turn.ts";
 import { streamLiveEvents } from "./live-events.ts";

@@ -1,4 +1,0 @@
-/** A failure's own words. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
-}
