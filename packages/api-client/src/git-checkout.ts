@@ -1,36 +1,27 @@
 import { execFile, execFileSync } from "node:child_process";
-import { realpathSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
+import { realPath } from "./path-within.ts";
 
 const TIME_LIMIT_MS = 2_000;
-const COMMON_FOLDER = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
+const GIT_FOLDERS = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-dir"];
+const CHECKOUT = ["rev-parse", "--show-toplevel"];
+/** A program started from a git hook inherits variables that point git at the hook's repository. */
+const OF_A_HOOK = { GIT_DIR: undefined, GIT_COMMON_DIR: undefined, GIT_WORK_TREE: undefined };
 
 /**
- * The main checkout that a folder belongs to, also from inside a linked worktree. Blocks the thread
- * while git runs.
+ * The main checkout that a folder belongs to, also from inside a linked worktree; a bare repository
+ * is its own. Blocks the thread while git runs.
  */
 export function gitCheckoutRoot(folder: string): string | undefined {
-  try {
-    const answer = execFileSync("git", COMMON_FOLDER, {
-      ...optionsIn(folder),
-      encoding: "utf8",
-      stdio: ["ignore", "pipe", "ignore"],
-    });
-    return rootOfCommonFolder(answer.trim());
-  } catch {
-    return undefined;
-  }
+  const git = gitFoldersOf(folder, ask(folder, GIT_FOLDERS));
+  return git && realPath(git.checkout ?? (ask(git.askIn, CHECKOUT) || git.common));
 }
 
 /** `gitCheckoutRoot` for callers that must keep their event loop free. */
 export async function findGitCheckoutRoot(folder: string): Promise<string | undefined> {
-  try {
-    const { stdout } = await promisify(execFile)("git", COMMON_FOLDER, optionsIn(folder));
-    return rootOfCommonFolder(stdout.trim());
-  } catch {
-    return undefined;
-  }
+  const git = gitFoldersOf(folder, await askLater(folder, GIT_FOLDERS));
+  return git && realPath(git.checkout ?? ((await askLater(git.askIn, CHECKOUT)) || git.common));
 }
 
 /** "git@host:owner/name" and "https://host/owner/name" have an owner. */
@@ -41,13 +32,37 @@ export function ownerFromRemote(remote: string): string | undefined {
   return name ? owner : undefined;
 }
 
-function rootOfCommonFolder(commonFolder: string): string {
-  return realpathSync(basename(commonFolder) === ".git" ? dirname(commonFolder) : commonFolder);
+/** Where a repository keeps its history, and its checkout or the folder in which git tells it. */
+function gitFoldersOf(folder: string, answer: string) {
+  const [common, own] = answer.split("\n");
+  if (!common) return undefined;
+  return {
+    common,
+    checkout: basename(common) === ".git" ? dirname(common) : undefined,
+    // A submodule's history lies inside the repository around it. A linked worktree has a git
+    // folder of its own and would tell itself.
+    askIn: own === common ? folder : common,
+  };
 }
 
-/** A program started from a git hook inherits variables that point git at the hook's repository. */
+function ask(folder: string, question: string[]): string {
+  try {
+    const options = { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] } as const;
+    return execFileSync("git", question, { ...optionsIn(folder), ...options }).trim();
+  } catch {
+    return "";
+  }
+}
+
+function askLater(folder: string, question: string[]): Promise<string> {
+  return promisify(execFile)("git", question, optionsIn(folder)).then(
+    ({ stdout }) => stdout.trim(),
+    () => "",
+  );
+}
+
 function optionsIn(folder: string) {
   // biome-ignore lint/style/noProcessEnv: what a child inherits anyway, less what would mislead it.
-  const env = { ...process.env, GIT_DIR: undefined, GIT_COMMON_DIR: undefined };
+  const env = { ...process.env, ...OF_A_HOOK };
   return { cwd: folder, env, timeout: TIME_LIMIT_MS, windowsHide: true };
 }
