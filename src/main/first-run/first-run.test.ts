@@ -1,7 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
-import type { RepositoryChoice } from "@quillmere/schema/bridge/repositories.ts";
 import { beforeEach, expect, test } from "vitest";
 import { gitStatus } from "./git.ts";
 import { harnessSignIn } from "./harness-sign-in.ts";
@@ -37,17 +36,8 @@ function writeSession(file: string, cwd: string, daysAgo: number): void {
 }
 
 async function suggested() {
-  const inspect = async (folder: string): Promise<RepositoryChoice> => {
-    const top = () =>
-      execFileSync("git", ["-C", folder, "rev-parse", "--show-toplevel"], { stdio: "pipe" });
-    try {
-      return { path: top().toString().trim(), name: "", remote: false, error: null };
-    } catch {
-      return { path: folder, name: "", remote: false, error: "Not a repository." };
-    }
-  };
   const env = { HOME: home, PATH: process.env.PATH };
-  const repositories = await suggestRepositories({ env, inspect, now: () => NOW });
+  const repositories = await suggestRepositories(env, () => NOW);
   return repositories.map(({ path: folder, sessions, lastUsedAt }) => ({
     folder: path.relative(home, folder),
     sessions,

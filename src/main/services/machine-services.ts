@@ -3,17 +3,14 @@ import { gitStatus, installGit } from "../first-run/git.ts";
 import { harnessSignIn } from "../first-run/harness-sign-in.ts";
 import { suggestRepositories } from "../first-run/suggest-repositories.ts";
 import { withExistingLocalWorkspaces } from "../repositories/existing-local-workspace.ts";
-import { inspectRepository } from "../repositories/inspect-repository.ts";
 import { readThisMachine } from "../runtime/runtime-files.ts";
 import type { ShellIpcDeps } from "../shell/channels/shell-ipc-deps.ts";
 
 /** What first-run setup finds out about this computer. */
 export function firstRunServices({ launch, runtime }: App): ShellIpcDeps["firstRun"] {
   const { env, host, agentPath } = launch;
-  const inspect = (folder: string) => inspectRepository(folder, env);
   return {
-    suggest: async () =>
-      withExistingLocalWorkspaces(await suggestRepositories({ env, inspect }), env),
+    suggest: async () => withExistingLocalWorkspaces(await suggestRepositories(env), env),
     git: () => gitStatus(host.system.facts.platform, env),
     installGit: () => installGit(env),
     signIn: async (harness) => {
