@@ -47,8 +47,12 @@ function gitFoldersOf(folder: string, answer: string) {
 
 function ask(folder: string, question: string[]): string {
   try {
-    const options = { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] } as const;
-    return execFileSync("git", question, { ...optionsIn(folder), ...options }).trim();
+    const answer = execFileSync("git", question, {
+      ...optionsIn(folder),
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    return answer.trim();
   } catch {
     return "";
   }
