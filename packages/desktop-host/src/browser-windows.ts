@@ -20,7 +20,9 @@ interface BrowserWindow {
   focused: boolean;
 }
 
-/** An event comes for every step of an animation. */
+type Size = Exclude<BrowserWindow["state"], "minimized">;
+
+/** An event comes for every step of an animation, and a call returns before the system has acted. */
 const SETTLED_MS = 50;
 
 /** Windows with the system's frame, made and moved by the browser itself. Works everywhere. */
@@ -42,7 +44,8 @@ export class BrowserWindows implements WindowSystem {
     // On a screen it would show before its page does: it waits in the taskbar.
     const shape = this.#unseen ? placeOf(bounds) : { state: "minimized" };
     const { id, target } = await makeWindow(this.#companion, this.#targets, url, shape, events);
-    const window = new PlainWindow(this.#companion, id, bounds, events);
+    const waiting = this.#unseen ? undefined : bounds;
+    const window = new PlainWindow(this.#companion, id, events, waiting);
     if (this.#unseen) await window.restore();
     window.watch(target);
     return window;
@@ -78,23 +81,23 @@ class PlainWindow implements OpenWindow {
   readonly #companion: Companion;
   readonly #id: number;
   readonly #events: WindowEvents;
-  /** Where it goes when it is first shown. */
-  #bounds: Rect | undefined;
+  /** Where it goes when it is first shown. Until then it waits in the taskbar. */
+  #waiting: Rect | undefined;
+  /** As it stands, or comes out of the taskbar. */
+  #size: Size = "normal";
   #settling: NodeJS.Timeout | undefined;
 
-  constructor(companion: Companion, id: number, bounds: Rect, events: WindowEvents) {
+  constructor(companion: Companion, id: number, events: WindowEvents, waiting?: Rect) {
     this.#companion = companion;
     this.#id = id;
-    this.#bounds = bounds;
     this.#events = events;
+    this.#waiting = waiting;
   }
 
   watch(target: Target): void {
     const offs = [
       this.#companion.on("window-bounds", ({ id }: BrowserWindow) => {
-        if (id !== this.#id) return;
-        clearTimeout(this.#settling);
-        this.#settling = setTimeout(() => this.#refresh(), SETTLED_MS);
+        if (id === this.#id) this.#settle();
       }),
       this.#companion.on("window-focus", (id: number) => this.#events.onFocus(id === this.#id)),
     ];
@@ -105,9 +108,14 @@ class PlainWindow implements OpenWindow {
   }
 
   async show(how: "focus" | "inactive"): Promise<void> {
-    await this.#update({ state: "normal", focused: how === "focus" });
-    if (this.#bounds) await this.#update(placeOf(this.#bounds));
-    this.#bounds = undefined;
+    const [size, bounds] = [this.#size, this.#waiting];
+    this.#waiting = undefined;
+    if (bounds) {
+      await this.#update({ state: "normal", focused: how === "focus" });
+      await this.#update(placeOf(bounds));
+    }
+    await this.#update({ state: size });
+    if (how === "focus") await this.focus();
   }
 
   hide(): Promise<void> {
@@ -123,20 +131,20 @@ class PlainWindow implements OpenWindow {
   }
 
   restore(): Promise<void> {
-    return this.#update({ state: "normal" });
+    return this.#resize(this.#size);
   }
 
   maximize(on: boolean): Promise<void> {
-    return this.#update({ state: on ? "maximized" : "normal" });
+    return this.#resize(on ? "maximized" : "normal");
   }
 
   setFullScreen(on: boolean): Promise<void> {
-    return this.#update({ state: on ? "fullscreen" : "normal" });
+    return this.#resize(on ? "fullscreen" : "normal");
   }
 
-  place(bounds: Rect): Promise<void> {
-    if (this.#bounds) this.#bounds = bounds;
-    return this.#update(placeOf(bounds));
+  async place(bounds: Rect): Promise<void> {
+    if (this.#waiting) this.#waiting = bounds;
+    else await this.#update(placeOf(bounds));
   }
 
   /** The page's own ground is all there is to colour. */
@@ -149,8 +157,19 @@ class PlainWindow implements OpenWindow {
   /** The system's frame does it. */
   async drag(): Promise<void> {}
 
+  async #resize(size: Size): Promise<void> {
+    this.#size = size;
+    if (!this.#waiting) await this.#update({ state: size });
+  }
+
   async #update(change: object): Promise<void> {
-    this.#report(await this.#companion.call<BrowserWindow>(UPDATE, this.#id, change));
+    await this.#companion.call(UPDATE, this.#id, change);
+    this.#settle();
+  }
+
+  #settle(): void {
+    clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => this.#refresh(), SETTLED_MS);
   }
 
   #refresh(): void {
@@ -161,6 +180,7 @@ class PlainWindow implements OpenWindow {
   }
 
   #report(window: BrowserWindow): void {
+    if (window.state !== "minimized") this.#size = window.state;
     this.#events.onReport(reportOf(window));
     this.#events.onFocus(window.focused);
   }

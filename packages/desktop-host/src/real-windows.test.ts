@@ -1,16 +1,24 @@
 import { mkdtempSync, rmSync } from "node:fs";
-import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AppWindow } from "./app-window.ts";
 import type { Rect } from "./host.ts";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { happens, inPage, startTestHost } from "./test-host.ts";
 import { browserOf, processesWith } from "./test-processes.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
+import { XServer } from "./x11.ts";
 
 vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
 afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
+const SMALL = {
+  page: "index.html",
+  title: "Quillmere",
+  width: 900,
+  height: 600,
+  background: "#ffffff",
+};
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
 
 describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
@@ -182,13 +190,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
 
   test("a window that was opening when the browser crashed is shown all the same", async () => {
     const before = await display.shownWindows();
-    const window = host.windows.create({
-      page: "index.html",
-      title: "Quillmere",
-      width: 900,
-      height: 600,
-      background: "#ffffff",
-    });
+    const window = host.windows.create(SMALL);
     window.show();
     process.kill(browserOf(host.system.profileFolder), "SIGKILL");
     await eventually(async () => {
@@ -197,6 +199,34 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     expect(window.state.destroyed).toBe(false);
   });
 });
+
+test.skipIf(!canStartDisplay(env))(
+  "without an X server a window is shown as large as it was asked to be, each time",
+  async () => {
+    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
+    onTestFinished(() => connect.mockRestore());
+    const display = await startDisplay(env);
+    onTestFinished(() => display.stop());
+    const host = await startTestHost({ env: display.env, unseen: false });
+    onTestFinished(() => host.stop());
+    const window = host.windows.create(SMALL);
+    window.maximize();
+    window.show();
+    await eventually(() => expect(window.state.maximized).toBe(true));
+    expect(window.normalBounds()).toEqual({ x: 350, y: 200, width: 900, height: 600 });
+    window.minimize();
+    await eventually(() => expect(window.state.minimized).toBe(true));
+    window.show();
+    await eventually(() =>
+      expect(window.state).toMatchObject({ minimized: false, maximized: true }),
+    );
+    window.setFullScreen(true);
+    await eventually(() => expect(window.state.fullScreen).toBe(true));
+    window.show();
+    await atRest(window);
+    expect(window.state.fullScreen).toBe(true);
+  },
+);
 
 /** Where a window is once it has stopped following the pointer. */
 async function atRest(window: AppWindow): Promise<Rect> {
