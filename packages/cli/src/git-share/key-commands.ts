@@ -131,13 +131,13 @@ export const useKey: Command = async (surroundings) => {
   );
 };
 
-/** Commits the repository's settings alone, whatever else is staged. */
+/** Commits the repository's settings alone, whatever else is staged, or ignored. */
 async function commitConfig(root: string, name: string, env: Environment) {
   const options = { folder: root, env, timeoutMs: COMMIT_MS };
   const isTracked = await gitText(options, "ls-files", "--", CONFIG_FILE);
-  const changes = await gitText(options, "status", "--porcelain", "--", CONFIG_FILE);
-  if (!changes) return { kind: "unchanged", lines: [] };
   try {
+    const changes = await git(options, "status", "--porcelain", "--ignored", "--", CONFIG_FILE);
+    if (changes.length === 0) return { kind: "unchanged", lines: [] };
     await git(options, "add", "--force", "--", CONFIG_FILE);
     const message = `Use the team key ${name}`;
     await git(options, "commit", "--quiet", "--only", "-m", message, "--", CONFIG_FILE);

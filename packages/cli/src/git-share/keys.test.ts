@@ -17,6 +17,7 @@ test("a team key is made, handed over as text, and named in the repository by a 
   const { computer, root } = ana;
   computer.git("config", "user.name", "Ana");
   computer.git("config", "user.email", "ana@example.com");
+  writeFileSync(join(root, ".git/info/exclude"), ".quillmere/\n");
   const hook = join(root, ".git/hooks/pre-commit");
   writeFileSync(hook, "#!/bin/sh\necho 'Sign your work first.'\nexit 1\n");
   chmodSync(hook, 0o755);
