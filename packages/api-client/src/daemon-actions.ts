@@ -2,6 +2,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { WORKSPACE_HEADER } from "./authed-fetch.ts";
 import { LOCAL_API_URL, localPaths, localToken, readDeviceConfig } from "./local-device.ts";
 import { socketFetch } from "./socket-fetch.ts";
@@ -126,7 +127,7 @@ export async function localTeamCall<Name extends keyof TeamActions>(
   const path = `team/${encodeURIComponent(action)}`;
   const headers = workspace ? { [WORKSPACE_HEADER]: workspace } : undefined;
   const response = await post(path, body, { env, timeoutMs, headers }).catch((cause: unknown) => {
-    const message = `The Quillmere Local daemon did not answer (${reasonOf(cause)}).`;
+    const message = `The Quillmere Local daemon did not answer (${messageOf(cause)}).`;
     throw new LocalTeamError("unreachable", message, { cause });
   });
   const answer = await readAnswer<TeamActions[Name]["result"]>(response);
@@ -150,7 +151,7 @@ export async function localIntegrationsCall<Name extends keyof IntegrationAction
   }
   const path = `integrations/${encodeURIComponent(action)}`;
   const response = await post(path, body, { env, timeoutMs }).catch((cause: unknown) => {
-    const message = `The Quillmere Local daemon did not answer (${reasonOf(cause)}). Run \`quillmere local start\`.`;
+    const message = `The Quillmere Local daemon did not answer (${messageOf(cause)}). Run \`quillmere local start\`.`;
     throw new LocalIntegrationsError("unreachable", message, { cause });
   });
   const answer = await readAnswer<IntegrationActions[Name]["result"]>(response);
@@ -201,8 +202,4 @@ async function post(
 
 async function readAnswer<Result>(response: Response): Promise<DaemonAnswer<Result> | undefined> {
   return response.json().catch(() => undefined);
-}
-
-function reasonOf(cause: unknown): string {
-  return cause instanceof Error ? cause.message : String(cause);
 }

@@ -1,5 +1,5 @@
 import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
@@ -53,7 +53,7 @@ export function workspaceRouteFor(
   folder: string | undefined,
   rootOf?: RootFinder,
 ): WorkspaceRoute {
-  return routeFor(env, folder, { userId: readCredentials(credentialsPath(env))?.userId, rootOf });
+  return routeFor(env, folder, { userId: signedInUser(env), rootOf });
 }
 
 /** What a client names for a route. The error makes each of its requests fail. */

@@ -36,6 +36,11 @@ export function readCredentials(path: string): Credential | undefined {
   return Credential.safeParse(readJsonFile(path)).data;
 }
 
+/** The account that this computer is signed in with, whatever backend holds its work. */
+export function signedInUser(env: Environment): string | undefined {
+  return readCredentials(credentialsPath(env))?.userId;
+}
+
 export function writeCredentials(credential: Credential, path: string): void {
   replaceJsonFile(path, credential);
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { OutboxEntry } from "./entry.ts";
 import type { OutboxFolder, QueuedFile } from "./folder.ts";
 import { ProgressReport } from "./progress.ts";
@@ -137,7 +138,7 @@ class Flush {
     try {
       return await this.#send(entry);
     } catch (error) {
-      return { status: "retry", reason: error instanceof Error ? error.message : String(error) };
+      return { status: "retry", reason: messageOf(error) };
     }
   }
 

@@ -8,6 +8,7 @@ import {
   takeLockFolder,
   waitForLockFolder,
 } from "@quillmere/auth-client/files/lock-folder.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { OutboxEntry } from "./entry.ts";
 
 /** A queued file: an entry, gone meanwhile, or something that can never be sent. */
@@ -35,8 +36,7 @@ export class OutboxFolder {
         : { kind: "broken", why: "not an outbox entry (missing v/id/op/enqueuedAt)" };
     } catch (error) {
       if (errorCode(error) === "ENOENT") return { kind: "missing" };
-      const message = error instanceof Error ? error.message : String(error);
-      return { kind: "broken", why: `unreadable entry: ${message}` };
+      return { kind: "broken", why: `unreadable entry: ${messageOf(error)}` };
     }
   }
 
