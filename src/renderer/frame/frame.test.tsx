@@ -12,6 +12,7 @@ import {
 import { afterEach, expect, test, vi } from "vitest";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
+import palette from "../features/palette/index.tsx";
 import { cloudState, fernhill, harbour, localState } from "../lib/test-state.ts";
 import { App } from "../shell/app.tsx";
 import { type BridgeMembers, TestBridge } from "../test-bridge.ts";
@@ -28,7 +29,7 @@ globalThis.ResizeObserver = class {
 
 function openWindow(state: ShellState, members: BridgeMembers = {}): TestBridge {
   const background = new TestBridge({ state, members });
-  render(<App bridge={background.bridge} initialState={background.state} features={[]} />);
+  render(<App bridge={background.bridge} initialState={background.state} features={[palette]} />);
   return background;
 }
 
@@ -48,7 +49,8 @@ test("a sign-in that fails says so until the next try; a cancelled one says noth
   const background = openWindow(localState(), { shell: { signIn } });
   const signedOut = () => act(() => void background.publish({ auth: { status: "not-required" } }));
 
-  fireEvent.click(button("Sign in"));
+  press("k", { code: "KeyK", ctrlKey: true });
+  fireEvent.click(screen.getByRole("option", { name: "Sign in" }));
   await tries[0]?.answer({ ok: false, message: "The browser did not come back." });
   const retry = button("Sign-in failed, try again");
   expect(retry.title).toBe("The browser did not come back.");

@@ -4,6 +4,7 @@ import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { CommandPalette } from "@quillmere/ui/palette/command-palette.tsx";
 import type { PaletteKind } from "@quillmere/ui/palette/search-hits.ts";
 import { useState } from "react";
+import { useSignIn } from "../../frame/sign-in.tsx";
 import { quietly } from "../../lib/quietly.ts";
 import { type PaletteMode, useOverlays } from "../../shell/overlays.tsx";
 import { useBridge, useNavigate, useShell, useSidebar } from "../../shell/shell-context.ts";
@@ -49,6 +50,7 @@ function usePaletteActs(mode: PaletteMode): PaletteActs {
   const navigate = useNavigate();
   const { toggle } = useSidebar();
   const { closePalette, setShortcuts } = useOverlays();
+  const signIn = useSignIn();
   const closing = (act: () => void) => () => {
     closePalette();
     act();
@@ -63,7 +65,7 @@ function usePaletteActs(mode: PaletteMode): PaletteActs {
     toggleSidebar: closing(toggle),
     checkForUpdates: closing(() => quietly(updates.check())),
     switchTo: (backend) => closing(() => quietly(shell.switchBackend(backend)))(),
-    signIn: closing(() => quietly(shell.signIn())),
+    signIn: closing(signIn.start),
     signOut: closing(() => quietly(shell.signOut())),
   };
 }
