@@ -1,5 +1,6 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { PageHeader } from "@quillmere/ui/screen/page-header.tsx";
+import { SettingsColumn } from "@quillmere/ui/settings/settings-frame.tsx";
 import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
 import type { ReactNode } from "react";
@@ -16,13 +17,11 @@ export function SettingsScreen() {
   return (
     <div className={styles.screen} data-testid="screen-settings">
       <PageHeader title="Settings" detail={`Quillmere ${version}`} />
-      <div className={styles.scroll}>
-        <div className={styles.column}>
-          <WorkspaceSection />
-          <AccountSection />
-          <UpdatesSection />
-        </div>
-      </div>
+      <SettingsColumn>
+        <WorkspaceSection />
+        <AccountSection />
+        <UpdatesSection />
+      </SettingsColumn>
     </div>
   );
 }
@@ -87,7 +86,7 @@ function UpdatesSection() {
             disabled={!canCheckForUpdates(update)}
             onClick={() => quietly(updates.check())}
           >
-            <RefreshCw size={14} strokeWidth={1.75} aria-hidden />
+            <RefreshCw size={14} />
             Check for updates
           </SecondaryButton>
         )}

@@ -21,7 +21,6 @@ export interface SettingsFrameProps<Key extends string = string> {
 /** The page of the settings: the sections to go to, and one column. */
 export function SettingsFrame<Key extends string>(props: SettingsFrameProps<Key>) {
   const { items, current, onSelect, children } = props;
-  const column = <div className={styles.column}>{children}</div>;
   return (
     <div className={onSelect && styles.frame}>
       <header className={styles.header}>
@@ -50,12 +49,19 @@ export function SettingsFrame<Key extends string>(props: SettingsFrameProps<Key>
         </nav>
       </header>
       {onSelect ? (
-        <div className={styles.scroll} data-testid="settings-scroll">
-          {column}
-        </div>
+        <SettingsColumn>{children}</SettingsColumn>
       ) : (
-        column
+        <div className={styles.column}>{children}</div>
       )}
+    </div>
+  );
+}
+
+/** The sections in the middle of the panel. It scrolls by itself, below a header that stays. */
+export function SettingsColumn({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.scroll} data-testid="settings-scroll">
+      <div className={styles.column}>{children}</div>
     </div>
   );
 }
