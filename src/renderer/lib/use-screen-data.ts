@@ -1,3 +1,4 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { Failure } from "@quillmere/ui/screen/screen-states.tsx";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useShell } from "../shell/shell-context.ts";
@@ -63,6 +64,6 @@ function failureOf(error: unknown): Failure {
   const code = error instanceof Error && "code" in error ? error.code : desktopApiErrorCode(error);
   return {
     locked: code === "NOT_FOUND",
-    message: error instanceof Error ? error.message : String(error),
+    message: messageOf(error),
   };
 }

@@ -1,3 +1,4 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { TabsStore } from "@quillmere/ui/tabs/open-tabs.ts";
 import { initialTabs, parseStored, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import type { Bridge } from "../../shared/bridge.ts";
@@ -58,6 +59,3 @@ export async function loadTabs(
 
 /** A window opened for one place shows only that, and never saves. */
 export const passingTabsStore: TabsStore = { load: async () => initialTabs(), save: () => {} };
-
-const messageOf = (failure: unknown) =>
-  failure instanceof Error ? failure.message : String(failure);
