@@ -33,9 +33,7 @@ function CliNoticeView({ notice: { tone, text, steps = [] }, onClose }: CliNotic
       role="status"
       label="The quillmere command"
       data-tone={tone}
-      icon={
-        <SquareTerminal strokeWidth={1.75} className={styles.glyph} data-tone={tone} aria-hidden />
-      }
+      icon={<SquareTerminal className={styles.glyph} data-tone={tone} />}
       testId="cli-notice"
       onClose={onClose}
     >
@@ -67,7 +65,7 @@ function CommandLine({ command }: { command: string }) {
         data-copied={isCopied || undefined}
         onClick={() => copy(command)}
       >
-        <Icon strokeWidth={1.75} aria-hidden />
+        <Icon />
       </IconButton>
     </div>
   );

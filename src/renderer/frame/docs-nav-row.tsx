@@ -17,7 +17,7 @@ export function DocsNavRow({ className = "" }: { className?: string }) {
     >
       <PlaceIcon kind="docs" />
       Docs
-      <ArrowUpRight size={12} strokeWidth={1.75} className={styles.leaves} aria-hidden />
+      <ArrowUpRight size={12} className={styles.leaves} />
     </UiLink>
   );
 }

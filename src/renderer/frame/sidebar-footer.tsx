@@ -24,7 +24,7 @@ export function SidebarFooter() {
           testId="restart-to-update"
           onClick={() => quietly(updates.install())}
         >
-          <ArrowDownToLine size={14} strokeWidth={1.75} className={styles.ready} aria-hidden />
+          <ArrowDownToLine size={14} className={styles.ready} />
           Restart to update
         </PlainButton>
       )}
@@ -41,7 +41,7 @@ export function SidebarFooter() {
           aria-current={isSettings ? "page" : undefined}
           onClick={() => navigate({ kind: "settings" })}
         >
-          <Settings size={14} strokeWidth={1.75} aria-hidden />
+          <Settings size={14} />
           Settings
         </QuietButton>
       </div>

@@ -31,7 +31,7 @@ export function SignInControl() {
       testId="title-sign-in"
       onClick={start}
     >
-      <LogIn size={14} strokeWidth={1.75} aria-hidden />
+      <LogIn size={14} />
       <span>{failure ? "Sign-in failed, try again" : "Sign in"}</span>
     </QuietButton>
   );

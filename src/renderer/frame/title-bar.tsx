@@ -38,7 +38,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
           pressed={sidebar.open}
           onClick={sidebar.toggle}
         >
-          <PanelLeft strokeWidth={1.75} aria-hidden />
+          <PanelLeft />
         </IconButton>
         <IconButton
           label="Back"
@@ -46,7 +46,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
           disabled={!navigate.canGoBack}
           onClick={navigate.back}
         >
-          <ChevronLeft strokeWidth={1.75} aria-hidden />
+          <ChevronLeft />
         </IconButton>
         <IconButton
           label="Forward"
@@ -54,7 +54,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
           disabled={!navigate.canGoForward}
           onClick={navigate.forward}
         >
-          <ChevronRight strokeWidth={1.75} aria-hidden />
+          <ChevronRight />
         </IconButton>
       </div>
       {!sidebar.open && (
@@ -74,7 +74,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
           disabled={!ready}
           onClick={() => navigate({ kind: "new" })}
         >
-          <Plus size={14} strokeWidth={1.75} aria-hidden />
+          <Plus size={14} />
           New session
         </PrimaryButton>
       </div>

@@ -17,7 +17,7 @@ export function UpdateButton() {
       testId="title-bar-update"
       onClick={() => quietly(updates.install())}
     >
-      <ArrowDownToLine size={14} strokeWidth={1.75} aria-hidden />
+      <ArrowDownToLine size={14} />
       <span>{view.label}</span>
     </SecondaryButton>
   );

@@ -34,17 +34,17 @@ export function Buttons() {
       <Row>
         <DangerButton>Delete issue</DangerButton>
         <SecondaryButton size="small">
-          <RotateCw size={13} strokeWidth={1.75} />
+          <RotateCw size={13} />
           Retry
         </SecondaryButton>
         <IconButton label="Search" shortcut="⌘F">
-          <Search strokeWidth={1.75} />
+          <Search />
         </IconButton>
         <IconButton label="Details" pressed>
-          <PanelRight strokeWidth={1.75} />
+          <PanelRight />
         </IconButton>
         <IconButton label="Forward" disabled>
-          <ChevronRight strokeWidth={1.75} />
+          <ChevronRight />
         </IconButton>
       </Row>
     </Group>
@@ -62,7 +62,7 @@ export function Fields() {
         <TextField
           label="Search sessions"
           placeholder="Search sessions"
-          icon={<Search strokeWidth={1.75} />}
+          icon={<Search />}
           value={query}
           onValueChange={setQuery}
         />

@@ -49,7 +49,7 @@ export function Cards() {
       {isTold && (
         <CornerCard
           label="Command-line tool"
-          icon={<SquareTerminal strokeWidth={1.75} />}
+          icon={<SquareTerminal />}
           onClose={() => setTold(false)}
         >
           The quillmere command is installed. Open a new terminal to use it.

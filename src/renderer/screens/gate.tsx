@@ -53,7 +53,7 @@ function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }
   const Button = button.isMain ? PrimaryButton : SecondaryButton;
   return (
     <Button testId={button.testId} onClick={onClick}>
-      {button.ask === "sign-in" && <LogIn size={14} strokeWidth={1.75} aria-hidden />}
+      {button.ask === "sign-in" && <LogIn size={14} />}
       {button.label}
     </Button>
   );

@@ -141,7 +141,7 @@ function CopyCommand() {
       title="Copy the command, to run it in a terminal instead"
       onClick={() => copy(LOCAL_SETUP_COMMAND)}
     >
-      <Icon size={14} strokeWidth={1.75} aria-hidden />
+      <Icon size={14} />
       {LOCAL_SETUP_COMMAND}
     </QuietButton>
   );

@@ -65,7 +65,7 @@ export function WorkspaceMenu({ renameTarget, onChoose, onRenamed }: WorkspaceMe
         return (
           <MenuItem
             key={action}
-            icon={<Icon size={14} strokeWidth={1.75} aria-hidden />}
+            icon={<Icon size={14} />}
             label={label}
             detail={account?.email || account?.name || undefined}
             onSelect={() => onChoose(act[action])}
@@ -137,7 +137,7 @@ function RenameItem({ name, onRenamed }: { name: string; onRenamed: () => void }
   }
   return (
     <MenuItem
-      icon={<Pencil size={14} strokeWidth={1.75} aria-hidden />}
+      icon={<Pencil size={14} />}
       label={`Rename ${name}`}
       autoFocus={draft === null}
       onSelect={() => setDraft(name)}

@@ -47,7 +47,7 @@ export function WorkspaceSwitcher({ inSidebar = false }: { inSidebar?: boolean }
         >
           <WorkspaceMark title={title} imageUrl={image} />
           <span className={styles.name}>{title}</span>
-          <ChevronDown size={14} strokeWidth={1.75} aria-hidden />
+          <ChevronDown size={14} />
         </PlainButton>
       }
     >

@@ -24,7 +24,7 @@ export function Chip(props: ChipProps) {
     >
       {icon}
       <span className={styles.label}>{children}</span>
-      {chooses && <ChevronDown className={styles.chevron} size={12} strokeWidth={2} aria-hidden />}
+      {chooses && <ChevronDown className={styles.chevron} size={12} />}
     </PlainButton>
   );
 }

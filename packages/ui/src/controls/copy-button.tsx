@@ -47,11 +47,7 @@ export function CopyButton(props: CopyButtonProps) {
       testId={testId}
       onClick={copyAll}
     >
-      {isCopied ? (
-        <Check strokeWidth={1.75} aria-hidden />
-      ) : (
-        <Copy strokeWidth={1.75} aria-hidden />
-      )}
+      {isCopied ? <Check /> : <Copy />}
     </IconButton>
   );
 }

@@ -34,7 +34,7 @@ export function CornerCard(props: CornerCardProps) {
           testId={testId && `${testId}-close`}
           onClick={onClose}
         >
-          <X strokeWidth={1.75} aria-hidden />
+          <X />
         </IconButton>
       )}
     </section>,

@@ -30,7 +30,7 @@ export function Dialog({ title, detail, foot, children, ...modal }: DialogProps)
 export function CloseButton({ onClose }: { onClose: () => void }) {
   return (
     <IconButton label="Close" className={styles.close} onClick={onClose}>
-      <X strokeWidth={1.75} aria-hidden />
+      <X />
     </IconButton>
   );
 }

@@ -71,7 +71,7 @@ export function DiffPanel(props: DiffPanelProps) {
           />
         )}
         <IconButton label="Close changes" onClick={onClose}>
-          <X strokeWidth={1.75} aria-hidden />
+          <X />
         </IconButton>
       </header>
       {shown ? (
@@ -103,10 +103,10 @@ function Steps({ shown, total, onChoose }: FileChoice & { total: number }) {
   return (
     <>
       <IconButton size="small" label="Previous file" onClick={() => onChoose(shown.previous)}>
-        <ChevronLeft strokeWidth={1.75} aria-hidden />
+        <ChevronLeft />
       </IconButton>
       <IconButton size="small" label="Next file" onClick={() => onChoose(shown.next)}>
-        <ChevronRight strokeWidth={1.75} aria-hidden />
+        <ChevronRight />
       </IconButton>
       <span className={styles.position}>
         {shown.index + 1} of {total}
@@ -130,7 +130,7 @@ function FileName({ shown, files, root, showsFolder, onChoose }: FileNameProps) 
       <span className={styles.name}>{shown.name}</span>
       {files.length > 1 && (
         <>
-          <ChevronDown className={styles.chevron} size={13} strokeWidth={1.75} aria-hidden />
+          <ChevronDown className={styles.chevron} size={13} />
           <select
             aria-label="Changed file"
             className={styles.picker}

@@ -13,7 +13,7 @@ export function FidelityMark({ note }: { note: string }) {
       <Tooltip.Root>
         <Tooltip.Trigger asChild aria-describedby={id}>
           <PlainButton aria-label="About this change" className={styles.mark}>
-            <Info size={13} strokeWidth={1.75} aria-hidden />
+            <Info size={13} />
           </PlainButton>
         </Tooltip.Trigger>
         <Spoken id={id}>{note}</Spoken>

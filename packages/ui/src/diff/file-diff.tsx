@@ -51,7 +51,7 @@ function EditLine({ view, ...props }: EditProps) {
           aria-expanded={isOpen}
           onClick={() => setIsOpen(!isOpen)}
         >
-          <ChevronRight className={styles.chevron} size={14} strokeWidth={1.75} aria-hidden />
+          <ChevronRight className={styles.chevron} size={14} />
           {view.hasFailed && <span className={styles.dot} />}
           <span className={styles.label} title={full === label ? undefined : full}>
             {label}

@@ -33,7 +33,7 @@ export function FullDiffLink({ path, label = "Full view" }: { path?: string; lab
         title={`${what} changes panel`}
         onClick={() => open(path)}
       >
-        <PanelRight size={14} strokeWidth={1.75} aria-hidden />
+        <PanelRight size={14} />
         {label}
       </PlainButton>
     );
@@ -46,7 +46,7 @@ export function FullDiffLink({ path, label = "Full view" }: { path?: string; lab
       target="_blank"
       rel="noopener noreferrer"
     >
-      <ArrowUpRight size={14} strokeWidth={1.75} aria-hidden />
+      <ArrowUpRight size={14} />
       {label}
     </a>
   ) : null;

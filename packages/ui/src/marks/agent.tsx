@@ -34,7 +34,7 @@ export function AgentGlyph({ agent, size = 14, muted, className }: AgentGlyphPro
 }
 
 function AgentIcon({ icon, size }: Pick<AgentIdentity, "icon"> & { size: number }) {
-  if (!icon) return <Bot strokeWidth={1.75} aria-hidden />;
+  if (!icon) return <Bot />;
   if (icon === "wendrel") return <span className={styles.wendrel} />;
   return icon === "quillmere" ? <ThemedMark size={size} /> : <BrandIcon name={icon} />;
 }

@@ -46,7 +46,7 @@ export function PersonCard({ principalId, name, avatar, standalone, children }: 
         </div>
         <SecondaryLink href={href}>
           View profile
-          <ArrowUpRight size={14} strokeWidth={1.75} aria-hidden />
+          <ArrowUpRight size={14} />
         </SecondaryLink>
       </div>
     </HoverCard>

@@ -83,5 +83,5 @@ export interface PlaceIconProps {
 export function PlaceIcon({ kind, agent, className }: PlaceIconProps) {
   if (kind === "session" && agent) return <AgentGlyph agent={agent} className={className} />;
   const Icon = PLACE_ICONS[kind];
-  return <Icon size={14} strokeWidth={1.75} className={className} aria-hidden />;
+  return <Icon size={14} className={className} />;
 }

@@ -86,7 +86,7 @@ function ActionItem({ action }: { action: MenuAction }) {
       {action.icon}
       <span className={styles.label}>{action.label}</span>
       {action.keys && <span className={styles.keys}>{action.keys}</span>}
-      {action.checked && <Check size={14} strokeWidth={1.75} role="img" aria-label="Current" />}
+      {action.checked && <Check size={14} role="img" aria-label="Current" />}
     </parts.Item>
   );
 }
@@ -100,7 +100,7 @@ function SubmenuItem({ entry }: { entry: MenuSubmenu }) {
       <parts.SubTrigger ref={row} className={styles.item} data-testid={entry.testId}>
         {entry.icon}
         <span className={styles.label}>{entry.label}</span>
-        <ChevronRight size={14} strokeWidth={1.75} aria-hidden />
+        <ChevronRight size={14} />
       </parts.SubTrigger>
       <parts.Portal>
         <parts.SubContent

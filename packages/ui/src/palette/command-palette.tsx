@@ -109,7 +109,7 @@ function KindChip({ kind, onRemove }: { kind: PaletteKind; onRemove: () => void 
         onMouseDown={(event) => event.preventDefault()}
         onClick={onRemove}
       >
-        <X size={12} strokeWidth={1.75} aria-hidden />
+        <X size={12} />
       </PlainButton>
     </span>
   );

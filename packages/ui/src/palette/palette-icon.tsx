@@ -26,7 +26,7 @@ export type PaletteIconName = PlaceKind | ActionIcon;
 export function PaletteIcon({ name, agent }: { name: PaletteIconName; agent?: string }) {
   if (!isAction(name)) return <PlaceIcon kind={name} agent={agent} />;
   const Icon = ACTION_ICONS[name];
-  return <Icon size={14} strokeWidth={1.75} aria-hidden />;
+  return <Icon size={14} />;
 }
 
 const isAction = (name: PaletteIconName): name is ActionIcon => Object.hasOwn(ACTION_ICONS, name);

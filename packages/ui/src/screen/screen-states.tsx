@@ -45,7 +45,7 @@ export function ScreenFailure({ testId, what, failure, onRetry, onBack }: Screen
       <div className={styles.state} data-testid={id("locked")}>
         <p>You do not have access to this, or it does not exist.</p>
         <SecondaryButton onClick={onBack} testId={id("retry")}>
-          <ArrowLeft size={14} strokeWidth={1.75} aria-hidden />
+          <ArrowLeft size={14} />
           Back
         </SecondaryButton>
       </div>

@@ -78,7 +78,7 @@ export function SideReadRetry(props: SideReadRetryProps) {
       {label}
       {onRetry && (
         <SecondaryButton size="small" onClick={onRetry} testId={`${testId}-button`}>
-          <RotateCw size={13} strokeWidth={1.75} aria-hidden />
+          <RotateCw size={13} />
           Retry
         </SecondaryButton>
       )}

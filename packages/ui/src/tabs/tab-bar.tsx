@@ -53,7 +53,7 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
           title={`New tab (${keyLabel("newTab", "desktop", platform)})`}
           onClick={onNewTab}
         >
-          <Plus strokeWidth={1.75} aria-hidden />
+          <Plus />
         </IconButton>
         <TabSearch />
       </div>

@@ -93,7 +93,7 @@ export function TabItem({ tab, tabs, draggedId, onDrag, onLostFocus }: TabItemPr
             title={`Close (${keyLabel("closeTab", "desktop", platform)})`}
             onClick={() => tabs.close(tab.id)}
           >
-            <X size={12} strokeWidth={1.75} aria-hidden />
+            <X size={12} />
           </PlainButton>
         )}
       </div>

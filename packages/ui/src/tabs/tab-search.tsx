@@ -1,3 +1,4 @@
+import { plural } from "@quillmere/schema/words.ts";
 import { ChevronDown, Search } from "lucide-react";
 import { useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
@@ -40,14 +41,14 @@ export function TabSearch() {
       onOpenChange={toggle}
       trigger={
         <QuietButton className={styles.trigger} aria-label={`Search ${open.length} open tabs`}>
-          {open.length} {open.length === 1 ? "tab" : "tabs"}
-          <ChevronDown size={12} strokeWidth={1.75} aria-hidden />
+          {plural(open.length, "tab")}
+          <ChevronDown size={12} />
         </QuietButton>
       }
     >
       <TextField
         className={styles.field}
-        icon={<Search strokeWidth={1.75} aria-hidden />}
+        icon={<Search />}
         label="Search open tabs"
         placeholder="Search open tabs"
         value={query}

@@ -33,7 +33,7 @@ export function MenuItem(props: MenuItemProps) {
         <span className={styles.label}>{label}</span>
         {detail && <span className={styles.detail}>{detail}</span>}
       </span>
-      {checked && <Check size={14} strokeWidth={1.75} aria-hidden />}
+      {checked && <Check size={14} />}
     </PlainButton>
   );
 }
