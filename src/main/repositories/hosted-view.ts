@@ -4,10 +4,10 @@ import {
   suggestWorkspace,
   type WorkspaceSuggestion,
 } from "@quillmere/api-client/workspace-suggestion.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RepositoryWorkspacesView } from "@quillmere/schema/bridge/repositories.ts";
 import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
-import { signedInUser } from "../teams/signed-in-user.ts";
 import { enabledRepositories } from "./enabled-repositories.ts";
 import { gitAnswer, ORIGIN } from "./git-answer.ts";
 import { ownBackend } from "./local-memberships.ts";

@@ -1,8 +1,8 @@
 import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { LocalTeamMembersView, LocalTeamView } from "@quillmere/schema/bridge/teams.ts";
-import { signedInUser } from "./signed-in-user.ts";
 
 const SIGNED_OUT: LocalTeamView = { signedIn: false, team: null, teams: [] };
 

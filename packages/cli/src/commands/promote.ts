@@ -1,6 +1,6 @@
 import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
@@ -19,7 +19,7 @@ export const promote: Command = async ({ env, cwd, args, now, print }) => {
   print(`  ${plural(preview.sessions, "session")}, ${preview.privateSessions} of them private`);
   print(`  ${plural(preview.events, "event")}, ${plural(preview.memories, "memory", "memories")}`);
   if (preview.firstAt) print(`  from ${preview.firstAt} to ${preview.lastAt}`);
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   const isAdmin = orgId !== null && readTeamMembersCache(orgId, userId, env)?.admin === true;
   throw new Error(
     isAdmin

@@ -5,7 +5,7 @@ import {
   PERSONAL_KEY,
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { localWorkspace, setMembership } from "../enable/local-assignment.ts";
@@ -29,7 +29,7 @@ export const workspaces: Command = async (surroundings) => {
 };
 
 function list({ env, print }: Surroundings): void {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   print("On this computer:");
   print("  personal  Personal");
   const teams = new Map(readLocalWorkspaces(env).teams.map(({ orgId, name }) => [orgId, name]));

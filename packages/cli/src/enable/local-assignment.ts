@@ -13,7 +13,7 @@ import {
   repositoryWorkspaces,
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import {
   type CopyOrder,
@@ -26,7 +26,7 @@ import {
 export function localWorkspace(name: string, env: Environment): WorkspaceMember {
   if (name === PERSONAL_KEY) return null;
   const known = readLocalWorkspaces(env).teams.find(({ orgId }) => orgId === name);
-  const listed = knownLocalTeams(env, userId(env)).find(({ orgId }) => orgId === name);
+  const listed = knownLocalTeams(env, signedInUser(env)).find(({ orgId }) => orgId === name);
   if (!known && !listed) throw new Error(`"${name}" is not one of your Local workspaces.`);
   return name;
 }
@@ -96,9 +96,9 @@ function change(
   edit: (file: LocalWorkspacesFile) => CopyOrder[],
 ): void {
   const isFirst = !localPerTeamMode(env);
-  const shared = isFirst ? localTeamOf(env, userId(env)) : undefined;
+  const shared = isFirst ? localTeamOf(env, signedInUser(env)) : undefined;
   const others = shared ? localRoots(env).filter((other) => other !== root) : [];
-  const chosen = knownLocalTeams(env, userId(env)).find(({ orgId }) => orgId === workspace);
+  const chosen = knownLocalTeams(env, signedInUser(env)).find(({ orgId }) => orgId === workspace);
   for (const team of [chosen, shared]) if (team) ensureLocalTeamWorkspace(team, env, now);
   mutateLocalWorkspaces(env, (file) => {
     changeCopyOrders(env, (orders) => orders.filter((order) => isAssigned(order, file)));
@@ -141,8 +141,4 @@ function localRoots(env: Environment): string[] {
   return readEnabledRoots(env).filter(
     (root) => repositoryBackend(unpinned, root, { rootOf: () => root }).kind === "local",
   );
-}
-
-function userId(env: Environment): string | undefined {
-  return readCredentials(credentialsPath(env))?.userId;
 }

@@ -1,7 +1,7 @@
 import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
@@ -24,7 +24,7 @@ export interface Hosted {
  * together end before the app would kill the command, so that a sentence still gets out.
  */
 export function openHosted(env: Environment): Hosted {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   if (!userId) throw new Error(SIGNED_OUT);
   const url = hostedApiUrl(env);
   if (!url) throw new Error(NO_SERVICE);

@@ -6,7 +6,7 @@ import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-d
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
@@ -46,7 +46,7 @@ export async function runPlaces(env: Environment): Promise<RunPlace[]> {
 }
 
 async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
-  if (!readCredentials(credentialsPath(env))) throw new Error(SIGNED_OUT);
+  if (!signedInUser(env)) throw new Error(SIGNED_OUT);
   const named = readEnabledRoots(env).map((root) =>
     routeHeader(workspaceRouteFor(env, root, () => root)),
   );

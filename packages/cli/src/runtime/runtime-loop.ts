@@ -1,5 +1,9 @@
 import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import {
+  credentialsPath,
+  readCredentials,
+  signedInUser,
+} from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
@@ -88,7 +92,7 @@ export class RuntimeLoop {
   /** Asked anew when the sign-in or the list of workspaces may be another one. */
   async #currentPlaces(): Promise<RunPlace[]> {
     const { env } = this.#options;
-    const account = readCredentials(credentialsPath(env))?.userId ?? "";
+    const account = signedInUser(env) ?? "";
     if (this.#places.length === 0 || this.#placesKey !== account || isLocal(this.#places)) {
       this.#places = await runPlaces(env);
       this.#placesKey = account;

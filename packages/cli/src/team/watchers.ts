@@ -1,4 +1,4 @@
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { teammateCalled, teammates, teamsOf } from "@quillmere/daemon/team/team-people.ts";
 import { readWatchers, saveWatcher, type WatcherRight } from "@quillmere/daemon/team/watchers.ts";
@@ -44,7 +44,7 @@ export const watchers: Command = async (surroundings) => {
 };
 
 function teammate(name: string, env: Environment) {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   if (!userId) throw new Error(SIGNED_OUT);
   const everybody = teamsOf(env, userId).flatMap((orgId) => teammates({ env, orgId, userId }));
   const people = new Map(everybody.map((person) => [person.userId, person]));
