@@ -5,7 +5,7 @@ import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { RELEASE } from "@quillmere/api-client/release.ts";
 import { readClientConfig } from "@quillmere/auth-client/client-config.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { HostedWorkspaceOption, MachineFacts } from "../../../shared/shell-state.ts";
 import type { ShellFacts } from "../shell-facts.ts";
@@ -34,7 +34,7 @@ export function factsReader(
 
   return (localWorkspace) => {
     const device = readDeviceConfig(env);
-    const userId = readCredentials(credentialsPath(env))?.userId;
+    const userId = signedInUser(env);
     const hostedUrl = configuredHostedUrl(env) ?? RELEASE?.apiUrl ?? null;
     lastLocal = localWorkspaceFacts(env, { userId, chosen: localWorkspace }, lastLocal);
     return {

@@ -10,6 +10,7 @@ import {
   clearCredentials,
   credentialsPath,
   readCredentials,
+  signedInUser,
 } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
@@ -59,8 +60,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
       backend === "local" ? fallback : webUrlFor(apiUrl, { explicit, fallback }),
     refreshHostedWorkspaces: () => refreshWorkspaces({ fresh: true }),
     prepareLocalWorkspace: (team) => {
-      const userId = readCredentials(credentials)?.userId ?? null;
-      ensureLocalTeamWorkspace({ ...team, userId }, env);
+      ensureLocalTeamWorkspace({ ...team, userId: signedInUser(env) ?? null }, env);
     },
     loadPicture: (address) => loadPicture(address),
     signIn: (apiUrl, { signal, chooseAccount }) => {
