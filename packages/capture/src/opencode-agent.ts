@@ -7,68 +7,66 @@ import type { Json } from "./harness/json.ts";
 import { opencode } from "./harness/opencode.ts";
 import { databaseStore } from "./opencode-database.ts";
 import { fileStore } from "./opencode-files.ts";
-import type { OpenCodeChanges, OpenCodeStore } from "./opencode-store.ts";
+import type { OpenCodeChanges, OpenCodeSession, OpenCodeStore } from "./opencode-store.ts";
 import { foldWith, type Source, type SourcePiece } from "./source.ts";
 
-/** Sessions that are asked whether they were written to without being marked as changed. */
-const RECENT = 5;
 /** What was written while we read may be a little older than the newest that we saw. */
 const OVERLAP_MS = 5000;
 
 export function openCodeAgent(env: Environment): Agent {
   const folder = join(env.XDG_DATA_HOME || join(homeFolder(env), ".local/share"), "opencode");
   const own = resolve(folder, env.OPENCODE_DB || ".");
-  const sources = async () => {
-    const stores = await storesIn(folder, env.OPENCODE_DB);
-    return (await Promise.all(stores.map(sourcesOf))).flat();
+  const databases = new Map<string, OpenCodeStore>();
+  const databaseAt = (path: string) => {
+    const store = databases.get(path) ?? databaseStore(path);
+    databases.set(path, store);
+    return store;
   };
+  const stores = async () => {
+    const paths = await databasesIn(folder, env.OPENCODE_DB);
+    const storage = join(folder, "storage");
+    const files = existsSync(join(storage, "session")) ? [fileStore(storage)] : [];
+    return [...paths.map(databaseAt), ...files];
+  };
+  const sources = async () => (await Promise.all((await stores()).map(sourcesOf))).flat();
   return {
     places: [folder],
     async find() {
-      const stores = await storesIn(folder, env.OPENCODE_DB);
-      const folders = await Promise.all(stores.map((store) => store.folders()));
+      const folders = await Promise.all((await stores()).map((store) => store.folders()));
       return { sources: await sources(), folders: folders.flat() };
     },
     at: async (path) => (path.startsWith(folder) || path.startsWith(own) ? sources() : []),
   };
 }
 
-async function storesIn(folder: string, named: string | undefined): Promise<OpenCodeStore[]> {
+async function databasesIn(folder: string, named: string | undefined): Promise<string[]> {
   const names: string[] = await readdir(folder).catch(() => []);
   const databases = names
     .filter((name) => /^opencode(?:-[\w.-]+)?\.db$/.test(name))
     .map((name) => join(folder, name));
   // A name beside the others, or a path to anywhere.
   const own = named && existsSync(resolve(folder, named)) ? [resolve(folder, named)] : [];
-  const storage = join(folder, "storage");
-  const files = existsSync(join(storage, "session")) ? [fileStore(storage)] : [];
-  return [...new Set([...databases, ...own])].map(databaseStore).concat(files);
+  return [...new Set([...databases, ...own])];
 }
 
 async function sourcesOf(store: OpenCodeStore): Promise<Source[]> {
   const sessions = await store.sessions().catch(() => []);
-  const newest = sessions.sort((one, other) => other.changedAt - one.changedAt);
-  return Promise.all(
-    newest.map(async ({ id, changedAt }, index) => {
-      const touchedAt = index < RECENT ? await store.touchedAt(id) : 0;
-      return sourceOf(store, id, Math.max(changedAt, touchedAt));
-    }),
-  );
+  return sessions.map((session) => sourceOf(store, session));
 }
 
-function sourceOf(store: OpenCodeStore, session: string, changedAt: number): Source {
+function sourceOf(store: OpenCodeStore, { id, changedAt, stamp }: OpenCodeSession): Source {
   return {
     harness: opencode.id,
-    key: `${store.path}#${session}`,
+    key: `${store.path}#${id}`,
     path: store.path,
     changedAt,
-    stamp: String(changedAt),
+    stamp,
     async open(saved) {
       const file = { path: store.path, beside: {}, roots: [] };
       return {
         isFresh: !saved,
         fold: foldWith(opencode, file, saved?.reader),
-        pieces: pieces(store, session, Number(saved?.position ?? 0)),
+        pieces: pieces(store, id, Number(saved?.position ?? 0)),
       };
     },
   };

@@ -1,7 +1,7 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord, parsed } from "./harness/json.ts";
-import { changeTime, type OpenCodeChange, type OpenCodeStore } from "./opencode-store.ts";
+import { changeTime, type OpenCodeChange, type OpenCodeStore, RECENT } from "./opencode-store.ts";
 
 interface SmallFile {
   /** Ids come from the names of the files. */
@@ -12,6 +12,11 @@ interface SmallFile {
 export function fileStore(storage: string): OpenCodeStore {
   const messagesOf = (session: string) => join(storage, "message", session);
   const partsOf = (message: string) => join(storage, "part", message);
+  const touchedAt = async (session: string) => {
+    const messages = await filesIn(messagesOf(session));
+    const parts = await filesIn(partsOf(messages.at(-1)?.id ?? ""));
+    return Math.max(0, ...[...messages, ...parts].map(({ at }) => at));
+  };
   return {
     path: storage,
     folders: async () => {
@@ -21,16 +26,16 @@ export function fileStore(storage: string): OpenCodeStore {
     async sessions() {
       const projects = await namesIn(join(storage, "session"));
       const lists = projects.map((project) => filesIn(join(storage, "session", project)));
-      const found = (await Promise.all(lists)).flat().map(async ({ id, at }) => ({
+      const marked = (await Promise.all(lists)).flat().map(async ({ id, at }) => ({
         id,
-        changedAt: Math.max(at, await changeTime(messagesOf(id))),
+        at: Math.max(at, await changeTime(messagesOf(id))),
       }));
-      return Promise.all(found);
-    },
-    async touchedAt(session) {
-      const messages = await filesIn(messagesOf(session));
-      const parts = await filesIn(partsOf(messages.at(-1)?.id ?? ""));
-      return Math.max(0, ...[...messages, ...parts].map(({ at }) => at));
+      const newest = (await Promise.all(marked)).sort((one, other) => other.at - one.at);
+      const sessions = newest.map(async ({ id, at }, index) => {
+        const changedAt = index < RECENT ? Math.max(at, await touchedAt(id)) : at;
+        return { id, changedAt, stamp: String(changedAt) };
+      });
+      return Promise.all(sessions);
     },
     async changes(session, since) {
       const projects = await namesIn(join(storage, "session"));

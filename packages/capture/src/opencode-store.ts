@@ -8,15 +8,21 @@ export interface OpenCodeStore {
   /** Folders in which changes show. */
   folders(): Promise<string[]>;
   sessions(): Promise<OpenCodeSession[]>;
-  /** A session may be written to without being marked as changed. */
-  touchedAt(session: string): Promise<number>;
   changes(session: string, since: number): Promise<OpenCodeChanges>;
 }
 
-interface OpenCodeSession {
+export interface OpenCodeSession {
   id: string;
   changedAt: number;
+  /** Differs whenever there may be something new. */
+  stamp: string;
 }
+
+/**
+ * A session may be written to without being marked as changed: so many of the newest are asked for
+ * their newest record.
+ */
+export const RECENT = 5;
 
 /** What changed at or after a time, each kind in the order of its ids. */
 export interface OpenCodeChanges {
