@@ -2,7 +2,7 @@ import { localRootOf } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RepositoryChoice, WorkspaceOption } from "@quillmere/schema/bridge/repositories.ts";
-import { ITSELF, localRepositories } from "./local-memberships.ts";
+import { localRepositories } from "./local-memberships.ts";
 import { PERSONAL_OPTION, singleMode } from "./local-view.ts";
 
 /**
@@ -15,7 +15,8 @@ export function existingLocalWorkspace(
   env: Environment,
 ): WorkspaceOption | undefined {
   const { teams, repositories } = readLocalWorkspaces(env);
-  const root = localRootOf(path, ITSELF);
+  // A worktree belongs to its repository.
+  const root = localRootOf(path);
   const assignment = repositories[root] ?? repositories[path];
   if (assignment) {
     const { orgId } = assignment;

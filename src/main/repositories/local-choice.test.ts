@@ -96,8 +96,13 @@ test("a repository moves between workspaces, and setup offers it where it saves"
 
   const choice = { path: tides, name: "tides", remote: false, error: null };
   const newcomer = { ...choice, path: home.repository("atlas") };
-  expect(withExistingLocalWorkspaces([choice, newcomer], home.env)).toEqual([
-    { ...choice, localWorkspace: "personal", localWorkspaceName: "Personal" },
+  home.git(tides, "commit", "--quiet", "--allow-empty", "--message", "Begin");
+  const worktree = { ...choice, path: `${home.path}/moon` };
+  home.git(tides, "worktree", "add", "--quiet", worktree.path);
+  const personal = { localWorkspace: "personal", localWorkspaceName: "Personal" };
+  expect(withExistingLocalWorkspaces([choice, worktree, newcomer], home.env)).toEqual([
+    { ...choice, ...personal },
+    { ...worktree, ...personal },
     newcomer,
   ]);
 });
