@@ -1,6 +1,7 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { findAgents } from "../agents/agents.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
@@ -29,7 +30,7 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     await carried.carryOut();
   } catch (error) {
-    const detail = `The run could not start: ${Object(error).message}`.slice(0, 1000);
+    const detail = `The run could not start: ${messageOf(error)}`.slice(0, 1000);
     await declineRun(order.request, order.place, { reason: "failed", detail }, env, now());
     throw error;
   } finally {

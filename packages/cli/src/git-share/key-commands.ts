@@ -20,7 +20,7 @@ import {
   readTeamKey,
   saveTeamKey,
 } from "@quillmere/daemon/git-share/team-key.ts";
-import { plural } from "@quillmere/schema/words.ts";
+import { messageOf, plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -145,7 +145,7 @@ async function commitConfig(root: string, name: string, env: Environment) {
   } catch (error) {
     if (!isTracked) await gitText(options, "rm", "--cached", "--quiet", "--", CONFIG_FILE);
     // What git and its hooks said stands below the line that names the command.
-    const [, ...said] = String(Object(error).message).split("\n").filter(Boolean);
+    const [, ...said] = messageOf(error).split("\n").filter(Boolean);
     return { kind: "refused", lines: ["The change was written but not committed:", ...said] };
   }
 }
