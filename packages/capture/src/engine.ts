@@ -70,6 +70,7 @@ export class CaptureEngine {
   #trouble = "";
   #isWatchless = false;
   #backlog: Promise<void> | undefined;
+  #hasNewFolders = false;
   #relisting: Promise<void> | undefined;
 
   constructor(options: CaptureOptions) {
@@ -123,11 +124,11 @@ export class CaptureEngine {
 
   /** Ends within moments: what was not handed over yet is read again at the next start. */
   async stop(): Promise<void> {
-    this.#watch.stop();
     const farewell = this.#isFollowing ? this.#live.stop() : Promise.resolve();
     await Promise.race([farewell, sleep(FAREWELL_MS)]).catch(() => undefined);
     this.#stopping.abort();
     await Promise.allSettled([farewell, ...this.#loops, this.#backlog, this.#relisting]);
+    this.#watch.stop();
     await Promise.allSettled([this.#readings.settled(), this.#turns.settled()]);
     this.#held.release();
     this.#positions.close();
@@ -187,7 +188,9 @@ export class CaptureEngine {
   /** The sessions of the last weeks, the newest first. */
   async #find(): Promise<Source[]> {
     const found = await Promise.all(this.#agents.map((agent) => agent.find()));
-    if (this.#isFollowing) await this.#watchAll(found.flatMap(({ folders }) => folders));
+    const folders = found.flatMap((one) => one.folders);
+    // Nobody tells of what was written between the listing and the watching.
+    if (this.#isFollowing && (await this.#watchAll(folders))) return this.#find();
     return found
       .flatMap(({ sources }) => sources)
       .filter(({ changedAt }) => this.#now() - changedAt < IMPORTED_MS)
@@ -214,16 +217,17 @@ export class CaptureEngine {
     return found.flat().length > 0;
   }
 
-  async #watchAll(folders: string[]): Promise<void> {
+  /** Answers whether some were not watched before. */
+  async #watchAll(folders: string[]): Promise<boolean> {
+    if (this.#isWatchless) return false;
     const places = this.#agents.flatMap((agent) => agent.places);
     const nearest = await Promise.all(places.map(existingFolder));
     try {
-      for (const folder of [...folders, ...nearest]) {
-        if (!this.#isWatchless) this.#watch.add(folder);
-      }
+      return [...folders, ...nearest].filter((folder) => this.#watch.add(folder)).length > 0;
     } catch (error) {
       this.#isWatchless = true;
       this.#log(`New sessions are found once a minute only: ${reasonOf(error)}`);
+      return false;
     }
   }
 
@@ -233,12 +237,18 @@ export class CaptureEngine {
     const isPlace = (place: string) => path.startsWith(place) || place.startsWith(path);
     const isOurs = this.#agents.some(({ places }) => places.some(isPlace));
     if (!isOurs || this.#watch.has(path) || (await existingFolder(path)) !== path) return;
-    this.#relisting ??= sleep(RELIST_MS)
-      .then(() => this.#list())
-      .catch((error) => this.#goOn(error))
-      .finally(() => {
-        this.#relisting = undefined;
-      });
+    this.#hasNewFolders = true;
+    this.#relisting ??= this.#relist();
+  }
+
+  /** Also what came during a listing is worth another one. */
+  async #relist(): Promise<void> {
+    while (this.#hasNewFolders && !this.#stopping.signal.aborted) {
+      await sleep(RELIST_MS);
+      this.#hasNewFolders = false;
+      await this.#list().catch((error) => this.#goOn(error));
+    }
+    this.#relisting = undefined;
   }
 
   async #onNews(source: Source, facts: Fact[]): Promise<void> {

@@ -1,4 +1,3 @@
-import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Place } from "./harness/fact.ts";
@@ -29,8 +28,9 @@ export async function findFiles(places: readonly Place[]): Promise<Found> {
 }
 
 async function look(top: string, folder: string, pattern: RegExp, found: Found): Promise<void> {
-  const entries: Dirent[] = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  if (entries.length > 0) found.folders.push(folder);
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
+  if (!entries) return;
+  found.folders.push(folder);
   for (const entry of entries) {
     const path = join(folder, entry.name);
     if (entry.isDirectory()) await look(top, path, pattern, found);
