@@ -83,7 +83,9 @@ test("a link given to a second launch opens in the running app", async () => {
   await app.inPage(
     "() => { quillmere.navigation.onNavigate((to) => { globalThis.heard = to; }); }",
   );
-  expect(await launch({ args: ["quillmere://session/abc"] }).ended()).toBe(0);
+  const second = launch({ args: ["quillmere://session/abc"] });
+  expect(await second.ended()).toBe(0);
+  expect(second.output).toBe("Quillmere runs already, and takes it from here.\n");
   const opened = { kind: "session", id: "abc" };
   await eventually(async () => expect(await app.inPage("() => heard")).toEqual(opened));
 });

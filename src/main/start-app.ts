@@ -18,7 +18,10 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
     withLinks((links) => links.followLaunch(argv));
     return true;
   });
-  if (!isFirst) return system.exit(0);
+  if (!isFirst) {
+    say("Quillmere runs already, and takes it from here.");
+    return system.exit(0);
+  }
   system.onOpenLink((url) => withLinks((links) => links.follow(url)));
 
   const showing = startShowing(launch);

@@ -18,6 +18,7 @@ export const FAST_MINUTE_MS = 200;
 export class TestApp {
   readonly process: ChildProcess;
   output = "";
+  readonly #closed: Promise<unknown>;
   #calls = 0;
 
   constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
@@ -25,6 +26,7 @@ export class TestApp {
       env,
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
+    this.#closed = once(this.process, "close");
     for (const stream of [this.process.stdout, this.process.stderr]) {
       stream?.setEncoding("utf8").on("data", (chunk) => {
         this.output += chunk;
@@ -32,11 +34,9 @@ export class TestApp {
     }
   }
 
-  /** The status it ended with; null when a signal ended it. */
+  /** The status it ended with, once all its output is here; null when a signal ended it. */
   async ended(): Promise<number | null> {
-    if (this.process.exitCode === null && this.process.signalCode === null) {
-      await once(this.process, "exit");
-    }
+    await this.#closed;
     return this.process.exitCode;
   }
 
