@@ -10,7 +10,6 @@ import {
   apiAccessRefusal,
   apiErrorCode,
   isNotWorkspaceMember,
-  type ProcedureCallError,
   signInFailure,
 } from "./client-errors.ts";
 import { LOCAL_API_URL } from "./local-device.ts";
@@ -49,8 +48,8 @@ const router = t.router({
   people: { list: echo },
 });
 
-/** A backend that first gives the listed answers in place of its own: a status or a page. */
-async function backend(faults: (number | string)[] = [], listenOn: string | 0 = 0) {
+/** A backend that first gives the listed answers in place of its own. */
+async function backend(faults: { status: number; page: string }[] = [], listenOn: string | 0 = 0) {
   const seen: SeenRequest[] = [];
   const handle = createHTTPHandler({ router, basePath: "/trpc/", allowMethodOverride: true });
   const started = createServer({ maxHeaderSize: 65_536 }, (request, response) => {
@@ -61,8 +60,7 @@ async function backend(faults: (number | string)[] = [], listenOn: string | 0 = 
       headers: request.headers,
     });
     const fault = faults.shift();
-    if (typeof fault === "number") response.writeHead(fault).end("{}");
-    else if (fault) response.writeHead(500, { "content-type": "text/html" }).end(fault);
+    if (fault) response.writeHead(fault.status).end(fault.page);
     else handle(request, response);
   });
   server = started;
@@ -104,7 +102,7 @@ test("calls of one moment share few requests, and side reads travel alone", asyn
 });
 
 test("a write keeps its id through a lost answer and a refused bearer, and the next has another", async () => {
-  const { seen, url } = await backend([503, 401]);
+  const { seen, url } = await backend([503, 401].map((status) => ({ status, page: "{}" })));
   const client = clientOf(url);
   await client.mutate(procedure("write"), { text: "a" });
   await client.mutate(procedure("write"), { text: "b" });
@@ -154,11 +152,23 @@ test.each([
   expect(apiAccessRefusal(error)).toBe(row.access);
 });
 
-test("a page in place of an answer reads as a sentence", async () => {
-  const { url } = await backend(["<html>Bad gateway</html>"]);
-  const failed = clientOf(url).query(procedure("echo"));
-  await expect(failed).rejects.toThrow("Quillmere could not read the answer of its service");
-  await failed.catch((error: ProcedureCallError) => expect(error.data?.httpStatus).toBe(500));
+test.each([
+  { status: 200, page: "<html>Welcome to the Pier Hotel</html>", failure: "network" },
+  { status: 403, page: "<html>Blocked by your company</html>", failure: "network" },
+  { status: 404, page: "{}", failure: "network" },
+  { status: 401, page: '{"message":"Unauthorized"}', failure: "signed_out" },
+  { status: 413, page: "<html>Too large</html>", failure: "other" },
+  { status: 500, page: "[]", failure: "other" },
+])("$page with status $status is no answer of the backend: $failure", async (row) => {
+  // A refused bearer is replaced and tried again.
+  const { url } = await backend([row, row]);
+  const error = await clientOf(url)
+    .query(procedure("echo"))
+    .catch((cause: unknown) => cause);
+  expect(error).toMatchObject({
+    message: `Quillmere could not read the answer of its service (status ${row.status}). Try again in a moment.`,
+  });
+  expect(signInFailure(error)).toBe(row.failure);
 });
 
 test("a backend that is not there is a network failure", async () => {
@@ -202,7 +212,7 @@ test("a client for Local goes to the daemon's socket and names a workspace only 
 });
 
 test("a streamed request comes back unread, with the caller's words in its body", async () => {
-  const { seen, url } = await backend(["one line\n"]);
+  const { seen, url } = await backend([{ status: 200, page: "one line\n" }]);
   const response = await clientOf(url).stream("/wendrel/turn", { text: "hello" });
   expect(await response.text()).toBe("one line\n");
   expect(seen[0]).toMatchObject({ method: "POST", paths: "/wendrel/turn" });

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import type { PathAnswer, PathInput, PathOf } from "@quillmere/schema/procedures/contract.ts";
 import {
   createTRPCUntypedClient,
@@ -9,6 +10,7 @@ import {
   TRPCClientError,
 } from "@trpc/client";
 import { createTRPCRecursiveProxy } from "@trpc/server";
+import { z } from "zod";
 import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
 import type {
   CallArguments,
@@ -116,21 +118,35 @@ function requestIdHeader({ type, context }: Operation): Record<string, string> {
   return { [REQUEST_ID_HEADER]: String(context.requestId ?? randomUUID()) };
 }
 
-/** A proxy or a crashed server may answer with a page in place of JSON: say so in words. */
+/** One call's answer, as far as it shows that our backend wrote it. */
+const Answer = z.union([
+  z.object({ result: z.looseObject({}) }),
+  z.object({ error: z.object({ code: z.number() }) }),
+]);
+const Answers = z.union([Answer, z.array(Answer).min(1)]);
+
+/** A proxy, a hotel's login page or a crashed server may answer instead: say so in words. */
 function withReadableAnswer(send: Fetch) {
   return async (...request: Parameters<Fetch>) => {
     const response = await send(...request);
     const json = async (): Promise<unknown> => {
-      const text = await response.text();
-      try {
-        return JSON.parse(text);
-      } catch (cause) {
-        const message = `Quillmere could not read the answer of its service (status ${response.status}). Try again in a moment.`;
-        throw new ProcedureCallError(message, { data: { httpStatus: response.status }, cause });
-      }
+      const answer = parseJson(await response.text());
+      if (Answers.safeParse(answer).success) return answer;
+      const { status } = response;
+      const message = `Quillmere could not read the answer of its service (status ${status}). Try again in a moment.`;
+      const data = isAboutRequest(status) ? { httpStatus: status } : undefined;
+      throw new ProcedureCallError(message, { data });
     };
     return { ok: response.ok, json };
   };
+}
+
+/**
+ * Whether a status is about this request, whoever gave it: a bad bearer, too long, or a crash. With
+ * any other the backend was not reached, and a queued write must not count as refused.
+ */
+function isAboutRequest(status: number): boolean {
+  return status === 401 || status === 413 || status === 414 || status >= 500;
 }
 
 function failCall(error: unknown): never {
