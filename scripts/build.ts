@@ -13,7 +13,7 @@ import { alone } from "./alone.mjs";
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
 const stamp = path.join(dist, "built");
-const sources = ["src", "packages", "vite.config.ts", "package-lock.json"];
+const sources = ["src", "packages", "scripts/build.ts", "vite.config.ts", "package-lock.json"];
 
 /** Builds what the app runs from when a source is newer than the last build. */
 export async function buildApp(): Promise<void> {
@@ -31,10 +31,12 @@ function isBuilt(): boolean {
 async function build(): Promise<void> {
   const startedAt = new Date();
   const mode = process.env.NODE_ENV;
+  // A test that builds brings "test" along, and Vite would take React's slow development build.
+  process.env.NODE_ENV = "production";
   await buildPart("pages", path.join(dist, "renderer"));
   await buildPart("bridge", path.join(dist, "bridge"));
   await buildPart("background", path.join(dist, "main"));
-  // A build leaves "production" behind, which the programs that we start next must not take over.
+  // The programs that we start next must not take it over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;
   writeFileSync(stamp, "");

@@ -1,7 +1,16 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import path from "node:path";
 import { expect, test } from "vitest";
+import { buildApp } from "./build.ts";
+
+test("a build that a test starts has the fast React, as every other one", async () => {
+  await buildApp();
+  const assets = path.join(import.meta.dirname, "../dist/renderer/assets");
+  const scripts = readdirSync(assets).filter((name) => name.endsWith(".js"));
+  const code = scripts.map((name) => readFileSync(path.join(assets, name), "utf8")).join();
+  expect(code).toContain("Minified React error");
+});
 
 test("the app that a start builds runs, and finds its pages and its command-line tool", () => {
   const home = mkdtempSync("/tmp/qm-start-");
