@@ -78,7 +78,7 @@ export function detectInstall(
   if (installed) return { method: "script", upgrade: installed.upgrade };
   const source = sourceTreeOf(dirname(path));
   if (source) {
-    const upgrade = `cd ${JSON.stringify(source)} && git pull && npm install && npx vite build`;
+    const upgrade = `cd ${JSON.stringify(source)} && git pull && npm install && npm start`;
     return { method: "source", upgrade };
   }
   if (release) return { method: "script", upgrade: release.installCommand };
