@@ -9,7 +9,7 @@ test("a build that a test starts has the fast React, as every other one", async 
   const assets = path.join(import.meta.dirname, "../dist/renderer/assets");
   const scripts = readdirSync(assets).filter((name) => name.endsWith(".js"));
   const code = scripts.map((name) => readFileSync(path.join(assets, name), "utf8")).join();
-  expect(code).toContain("Minified React error");
+  expect(code.includes("Minified React error")).toBe(true);
 });
 
 test("the app that a start builds runs, and finds its pages and its command-line tool", () => {
