@@ -1,12 +1,12 @@
 const BYTES = 100 * 1024 * 1024;
-const HOUR_MS = 60 * 60 * 1000;
+const DAY_MS = 24 * 60 * 60 * 1000;
 const MORE_LINES = Array.from(
   { length: 150 },
   (_, index) => `  const tide${index} = tides.at(${index}) ?? describe(day, "${index}");\n`,
 ).join("");
 
 /**
- * For measures: 100 MB of a session's file. The same work again and again, an hour later each time and
+ * For measures: 100 MB of a session's file. The same work again and again, a day later each time and
  * with ids of its own. The made-up session reads files of ten lines; here they have 160, since files
  * fill most of a true transcript.
  */
@@ -14,7 +14,7 @@ export function longTranscript(text: string): string {
   const round = text.trim().split("\n").map(withLongFiles).join("");
   const rounds = Array.from({ length: Math.ceil(BYTES / round.length) }, (_, index) => {
     const own = index.toString(16).padStart(4, "0");
-    const later = (at: string) => new Date(Date.parse(at) + index * HOUR_MS).toISOString();
+    const later = (at: string) => new Date(Date.parse(at) + index * DAY_MS).toISOString();
     return round
       .replaceAll(/"(uuid|parentUuid)":"[0-9a-f]{4}/g, `"$1":"${own}`)
       .replaceAll("toolu_01", `toolu_${own}`)
