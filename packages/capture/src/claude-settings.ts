@@ -3,8 +3,8 @@ import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf } from "./harness/json.ts";
-import { reasonOf } from "./outlet.ts";
 
 const FILE = ".claude/settings.local.json";
 const TIMEOUT_S = 5;
@@ -86,7 +86,7 @@ function changeSettings(
     else rmSync(targetOf(path));
     return { ok: true };
   } catch (error) {
-    return leave(`could not be changed: ${reasonOf(error)}`);
+    return leave(`could not be changed: ${messageOf(error)}`);
   }
 }
 

@@ -1,7 +1,7 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import { commitDrafts } from "./commits.ts";
 import type { Draft } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
-import { reasonOf } from "./outlet.ts";
 import type { Positions } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import type { Worktrees } from "./worktree.ts";
@@ -46,7 +46,7 @@ export class CommitLinks {
       .optionsFor(folder)
       .then((options) => commitDrafts(options, { session, harness, root }, sha, remote))
       .catch((error) => {
-        log(`${repository}: a commit could not be linked to its session: ${reasonOf(error)}`);
+        log(`${repository}: a commit could not be linked to its session: ${messageOf(error)}`);
         return [];
       });
     await append(repository, drafts);

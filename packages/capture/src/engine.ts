@@ -1,6 +1,7 @@
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { type Agent, agentsOf } from "./agents.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { CommitLinks } from "./commit-links.ts";
@@ -12,7 +13,7 @@ import type { Fact } from "./harness/fact.ts";
 import { HeldRepositories } from "./held-repositories.ts";
 import { Hooks } from "./hooks.ts";
 import { LiveSessions } from "./live-sessions.ts";
-import { Outlet, reasonOf } from "./outlet.ts";
+import { Outlet } from "./outlet.ts";
 import { Positions } from "./positions.ts";
 import type { AgentProcess } from "./processes.ts";
 import { Readings } from "./readings.ts";
@@ -158,7 +159,7 @@ export class CaptureEngine {
 
   /** The same trouble is told once, until it was another one. */
   #goOn(error: unknown): void {
-    const trouble = reasonOf(error);
+    const trouble = messageOf(error);
     if (this.#stopping.signal.aborted || trouble === this.#trouble) return;
     this.#trouble = trouble;
     this.#log(`Capture goes on after: ${trouble}`);
@@ -226,7 +227,7 @@ export class CaptureEngine {
       return [...folders, ...nearest].filter((folder) => this.#watch.add(folder)).length > 0;
     } catch (error) {
       this.#isWatchless = true;
-      this.#log(`New sessions are found once a minute only: ${reasonOf(error)}`);
+      this.#log(`New sessions are found once a minute only: ${messageOf(error)}`);
       return false;
     }
   }

@@ -1,10 +1,10 @@
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
 import type { HandedPost, HookAnswer, HookPost } from "./hook-post.ts";
 import type { LiveSessions } from "./live-sessions.ts";
-import { reasonOf } from "./outlet.ts";
 import type { Positions } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import { sessionIdOf } from "./session-id.ts";
@@ -82,7 +82,9 @@ export class Hooks {
   }
 
   #afterwards(work: Promise<void>): void {
-    work.catch((error) => this.#options.log(`A hook's event was not recorded: ${reasonOf(error)}`));
+    work.catch((error) =>
+      this.#options.log(`A hook's event was not recorded: ${messageOf(error)}`),
+    );
   }
 
   /** Only what a hook really printed has been delivered. */

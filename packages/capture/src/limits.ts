@@ -1,5 +1,6 @@
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { FILE_EDIT_INPUT_MAX_BYTES, TOOL_INPUT_MAX } from "@quillmere/schema/file-changes.ts";
+import { plural } from "@quillmere/schema/words.ts";
 import { isRecord } from "./harness/json.ts";
 
 const TEXT_MAX = 1024 * 1024;
@@ -84,7 +85,7 @@ function shortestFirst(input: unknown): string {
 function limitedResult(content: string): { content: string; truncated?: true } {
   if (content.length <= RESULT_MAX) return { content };
   const count = 1 + lineBreaks(content.slice(RESULT_HEAD, -RESULT_TAIL));
-  const note = `… ${count} ${count === 1 ? "line" : "lines"} left out …`;
+  const note = `… ${plural(count, "line")} left out …`;
   return {
     content: `${content.slice(0, RESULT_HEAD)}\n${note}\n${content.slice(-RESULT_TAIL)}`,
     truncated: true,

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import { type Draft, eventFor } from "./draft.ts";
 import { roughLength } from "./limits.ts";
@@ -66,17 +67,13 @@ export class Outlet {
         return;
       } catch (error) {
         if (!this.#away.has(workspaceId)) {
-          this.#options.log(`Events could not be saved yet and wait: ${reasonOf(error)}`);
+          this.#options.log(`Events could not be saved yet and wait: ${messageOf(error)}`);
         }
         this.#away.add(workspaceId);
       }
       await sleep(waitMs, undefined, { signal: this.#options.signal });
     }
   }
-}
-
-export function reasonOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error);
 }
 
 function batches(drafts: Draft[]): Draft[][] {

@@ -3,6 +3,7 @@ import { readdir, readFile, readlink } from "node:fs/promises";
 import { basename } from "node:path";
 import { promisify } from "node:util";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { isRunning } from "@quillmere/auth-client/is-running.ts";
 
 /** The programs of the agents, by the stamp of their sessions. */
 const PROGRAMS = new Map([
@@ -75,13 +76,4 @@ export async function startOf(pid: number, platform: NodeJS.Platform): Promise<s
     return facts.slice(facts.lastIndexOf(")") + 2).split(" ")[19];
   }
   return isRunning(pid) ? "running" : undefined;
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    process.kill(pid, 0);
-    return true;
-  } catch {
-    return false;
-  }
 }

@@ -1,6 +1,6 @@
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { Followed } from "./follow.ts";
-import { reasonOf } from "./outlet.ts";
 import type { Source } from "./source.ts";
 
 /** How long after a change a source counts as being written to. */
@@ -107,6 +107,6 @@ export class Readings {
     const isExpected = this.#options.signal.aborted || errorCode(error) === "ENOENT";
     if (isExpected || this.#reported.has(key)) return;
     this.#reported.add(key);
-    this.#options.log(`${key} could not be read: ${reasonOf(error)}`);
+    this.#options.log(`${key} could not be read: ${messageOf(error)}`);
   }
 }

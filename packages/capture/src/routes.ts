@@ -8,7 +8,7 @@ import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { z } from "zod";
@@ -69,7 +69,7 @@ export class CaptureRoutes {
 
   #hosted(root: string): CaptureLog[] {
     const route = workspaceRouteFor(this.#env, root, () => root);
-    const userId = readCredentials(credentialsPath(this.#env))?.userId;
+    const userId = signedInUser(this.#env);
     if (route.kind === "unchosen" || !userId) return [];
     const earlier = route.kind === "recorded" ? earlierWorkspaces(route.previous) : [];
     const places = [{ orgId: routeHeader(route), endedAt: undefined }, ...earlier];

@@ -4,6 +4,7 @@ import { gitText } from "@quillmere/capture/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import {
   SharedSession,
   type SharedSessionSummary,
@@ -53,7 +54,7 @@ export async function teammatesIn(
       const index = await readIndex(repository, tree);
       sessions.push(...index.sessions.map((one) => ({ ...one, owner, by: index.by })));
     } catch (error) {
-      problems.push(error instanceof Error ? error.message : String(error));
+      problems.push(messageOf(error));
     }
   }
   const [error] = problems;

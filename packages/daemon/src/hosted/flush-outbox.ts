@@ -3,8 +3,9 @@ import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
 import type { CoalesceStep, SendOutcome } from "@quillmere/api-client/outbox/flush.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import { writeFailure } from "../write-failure.ts";
 
@@ -24,7 +25,7 @@ export async function flushHostedOutbox(
   now: () => number = Date.now,
 ): Promise<void> {
   const outbox = createOutbox({ dir: defaultOutboxDir(env) });
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   if (!userId || !hostedApiUrl(env) || outbox.pending() === 0) return;
   await outbox.flush((entry) => send(entry, { userId, env, now }), { coalesce: mergeAppends });
 }
@@ -49,7 +50,7 @@ async function send(entry: OutboxEntry, { userId, env, now }: Sender): Promise<S
     }
     return { status: "sent" };
   } catch (error) {
-    const reason = error instanceof Error ? error.message : String(error);
+    const reason = messageOf(error);
     const failure = writeFailure(error);
     const isOld = now() - Date.parse(entry.enqueuedAt) > FAULT_PATIENCE_MS;
     const isOver = failure === "refused" || (failure === "fault" && isOld);

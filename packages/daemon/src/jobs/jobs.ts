@@ -1,6 +1,6 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { z } from "zod";
@@ -120,7 +120,7 @@ export class Jobs {
   async #lookAtAccount(): Promise<void> {
     const { env } = this.#options;
     await this.#layers.refresh();
-    const userId = readCredentials(credentialsPath(env))?.userId;
+    const userId = signedInUser(env);
     const account = `${userId} ${localTeamOf(env, userId)?.orgId}`;
     if (account === this.#account) return;
     const isFirst = this.#account === "";

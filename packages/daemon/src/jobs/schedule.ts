@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 /** Does things again and again, each at its own pace, until it is stopped. */
 export class Schedule {
@@ -31,7 +32,7 @@ export class Schedule {
         await work();
         trouble = "";
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error);
+        const reason = messageOf(error);
         if (reason !== trouble && !this.signal.aborted) this.#log(`${name}: ${reason}`);
         trouble = reason;
       }

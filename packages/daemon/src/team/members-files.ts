@@ -5,7 +5,7 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { teamMembersCachePath } from "@quillmere/api-client/team-members.ts";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 
@@ -55,8 +55,4 @@ async function refreshMembers(
     })),
     ...(invitations && { invitations }),
   });
-}
-
-function signedInUser(env: Environment): string | undefined {
-  return readCredentials(credentialsPath(env))?.userId;
 }

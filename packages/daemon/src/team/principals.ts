@@ -3,7 +3,7 @@ import {
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 
 /** Random ids say "4" here. The ids that a person has on all computers say "5". */
@@ -14,7 +14,7 @@ const RANDOM_ID = /^.{14}4/;
  * get their own before the team's store is opened. Blocks while another program changes the file.
  */
 export function moveRandomPrincipals(env: Environment): void {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   const isRandom = ({ principalId }: { principalId: string }) => RANDOM_ID.test(principalId);
   if (!userId || !readLocalWorkspaces(env).teams.some(isRandom)) return;
   mutateLocalWorkspaces(env, (file) => {

@@ -1,7 +1,7 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import { ActionError, type ActionRequest, type Actions } from "../actions/action.ts";
@@ -82,7 +82,7 @@ export function teamActions({ env, layers, now, refresh }: TeamActionsOptions): 
 
 /** The people of a team, as they were read last. */
 function teamMap({ workspace }: ActionRequest, env: Environment) {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   const orgId = workspace ?? localTeamOf(env, userId)?.orgId ?? "";
   const members = readTeamMembersCache(orgId, userId, env)?.members;
   return (
@@ -107,7 +107,7 @@ async function needTeam(sessionId: string, layers: TeamLayers): Promise<TeamLaye
 
 /** With what is known of their sessions now. */
 function receivedInvites(env: Environment, layers: TeamLayers) {
-  const userId = readCredentials(credentialsPath(env))?.userId;
+  const userId = signedInUser(env);
   const heard = layers.all.flatMap((layer) => layer.heard.rows());
   const own = readReceivedInvites(env).filter((invite) => invite.userId === userId);
   return own.map(({ inviteId, sessionId, openedAt, title, live, from }) => {

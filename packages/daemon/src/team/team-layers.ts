@@ -2,7 +2,11 @@ import { readRelayDevice } from "@quillmere/api-client/device-key.ts";
 import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import {
+  credentialsPath,
+  readCredentials,
+  signedInUser,
+} from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { ActionError } from "../actions/action.ts";
@@ -60,7 +64,7 @@ export class TeamLayers {
   async of(workspace: string | undefined): Promise<TeamLayer> {
     await this.refresh();
     const { env } = this.#options;
-    const userId = readCredentials(credentialsPath(env))?.userId;
+    const userId = signedInUser(env);
     if (!userId || !hostedApiUrl(env)) {
       throw new ActionError("off", "Sign in to share live sessions with your team.");
     }

@@ -5,6 +5,7 @@ import type { RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
 import type { RelayErrorCode } from "@quillmere/schema/relay/frames.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { ActionError } from "../../actions/action.ts";
 import { saveTeamPolicy } from "../team-policies.ts";
 import type { DeviceKey } from "./device-key.ts";
@@ -264,6 +265,6 @@ export class TeamRelay {
 
 function problemOf(error: unknown): ActionError {
   if (error instanceof ActionError) return error;
-  const reason = error instanceof Error ? error.message : String(error);
+  const reason = messageOf(error);
   return new ActionError("unavailable", reason, 503, { cause: error });
 }
