@@ -79,22 +79,28 @@ test("only work that has finished and changed something is ready for review", as
   const { backend, clock, dana } = home;
   clock.now += 24 * 60 * 60_000;
   const at = new Date(clock.now).toISOString();
-  const work = async (title: string, isError: boolean) => {
+  const work = async (title: string, isError: boolean, isTriedAgain = false) => {
     const sessionId = await editing(dana, "dana", `${title}.ts`, title);
     const content = "No such text";
     const result = { kind: "tool_result", toolUseId: "1", isError, content } as const;
-    const answer = { ...said(dana, sessionId, "", "09:06", { blocks: [result] }), occurredAt: at };
+    const input = { file_path: `/home/dana/${title}.ts`, old_string: "a", new_string: "b" };
+    const again = { kind: "tool_use", toolUseId: "2", name: "Edit", input } as const;
+    const blocks = isTriedAgain ? [again, result] : [result];
+    const answer = { ...said(dana, sessionId, "", "09:06", { blocks }), occurredAt: at };
     await backend.call("log.append", { events: [answer], from: "capture" }, dana);
     return sessionId;
   };
   const done = await work("Done", false);
   const vain = await work("In vain", true);
+  const again = await work("Again", true, true);
   await work("Asleep", false);
-  await backend.call("capture.heartbeat", { host: "mini", alive: [], gone: [done, vain] }, dana);
-  expect(await titles()).toMatchObject({ ready_for_review: ["Done"], running: ["Asleep"] });
+  const gone = [done, vain, again];
+  await backend.call("capture.heartbeat", { host: "mini", alive: [], gone }, dana);
+  const ready_for_review = ["Again", "Done"];
+  expect(await titles()).toMatchObject({ ready_for_review, running: ["Asleep"] });
   clock.now += 10 * 60_000;
   await backend.sweep();
-  expect(await titles()).toMatchObject({ ready_for_review: ["Done"], running: [] });
+  expect(await titles()).toMatchObject({ ready_for_review, running: [] });
 });
 
 test("a session that teammates' computers tell of too stands in the queue once", async () => {

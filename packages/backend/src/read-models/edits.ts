@@ -13,10 +13,11 @@ type ToolResult = Extract<SessionContentBlock, { kind: "tool_result" }>;
 
 /**
  * The calls by which agents edited files, with the paths. What they changed, up to 1 MiB each, stays
- * in the log until somebody looks. A call always arrives before its result.
+ * in the log until somebody looks. A call always arrives before its result. Long sessions edit the
+ * same files thousands of times: `edited_paths` has them once, for polls, without failed calls.
  */
 export const edits: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE edit_calls (
       session_id TEXT NOT NULL,
@@ -27,6 +28,13 @@ export const edits: ReadModel = {
       failed INTEGER NOT NULL DEFAULT 0,
       paths TEXT NOT NULL,
       PRIMARY KEY (session_id, tool_use_id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE edited_paths (
+      session_id TEXT NOT NULL,
+      paths TEXT NOT NULL,
+      first_at TEXT NOT NULL,
+      last_at TEXT NOT NULL,
+      PRIMARY KEY (session_id, paths)
     ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
@@ -90,17 +98,37 @@ function foldPosted(sql: Sql, { payload, occurredAt, arrival }: Posted, others: 
         others.add(block.toolUseId);
         continue;
       }
-      sql.run`
+      const { changes } = sql.run`
         INSERT INTO edit_calls (session_id, tool_use_id, called_at, arrival, paths)
         VALUES (${sessionId}, ${block.toolUseId}, ${occurredAt}, ${arrival},
           ${JSON.stringify(paths)}) ON CONFLICT DO NOTHING`;
+      if (changes > 0) noteEdited(sql, sessionId, JSON.stringify(paths), occurredAt);
     } else if (block.kind === "tool_result" && !others.has(block.toolUseId)) {
-      sql.run`
+      const { changes } = sql.run`
         UPDATE edit_calls SET result_arrival = ${arrival}, failed = ${block.isError ? 1 : 0}
         WHERE session_id = ${sessionId} AND tool_use_id = ${block.toolUseId}
           AND result_arrival IS NULL`;
+      if (changes > 0 && block.isError) forgetFailed(sql, sessionId, block.toolUseId);
     }
   }
+}
+
+function noteEdited(sql: Sql, sessionId: string, paths: string, at: string): void {
+  sql.run`
+    INSERT INTO edited_paths VALUES (${sessionId}, ${paths}, ${at}, ${at})
+    ON CONFLICT DO UPDATE SET first_at = min(first_at, ${at}), last_at = max(last_at, ${at})`;
+}
+
+/** Other calls may have edited the same files. */
+function forgetFailed(sql: Sql, sessionId: string, toolUseId: string): void {
+  const failed = sql.get<{ paths: string }>`
+    SELECT paths FROM edit_calls WHERE session_id = ${sessionId} AND tool_use_id = ${toolUseId}`;
+  const paths = failed?.paths ?? "";
+  sql.run`DELETE FROM edited_paths WHERE session_id = ${sessionId} AND paths = ${paths}`;
+  sql.run`
+    INSERT INTO edited_paths
+    SELECT session_id, paths, min(called_at), max(called_at) FROM edit_calls
+    WHERE session_id = ${sessionId} AND paths = ${paths} AND failed = 0 GROUP BY paths`;
 }
 
 function resultOf(sql: Sql, call: EditCall): ToolResult | undefined {

@@ -4,7 +4,7 @@ import { laterTime } from "./latest.ts";
 
 /**
  * The files that a session changed, relative to its repository and in the order in which it came to
- * them, each with the time of its last change. Long sessions change the same files again and again.
+ * them, each with the time of its last change.
  */
 export function touchedFiles(
   sql: Sql,
@@ -15,12 +15,11 @@ export function touchedFiles(
     SELECT root FROM tree_records WHERE session_id = ${sessionId} AND span <> 'between_turns'
     ORDER BY ended_at DESC, arrival DESC LIMIT 1`;
   const changes = sql.all<{ paths: string; last: string }>`
-    SELECT paths, max(at) AS last FROM (
-      SELECT paths, called_at AS at FROM edit_calls WHERE session_id = ${sessionId} AND failed = 0
-      UNION ALL
-      SELECT paths, ended_at FROM tree_records
-      WHERE session_id = ${sessionId} AND span <> 'between_turns')
-    GROUP BY paths ORDER BY min(at)`;
+    SELECT paths, last_at AS last, first_at FROM edited_paths WHERE session_id = ${sessionId}
+    UNION ALL
+    SELECT paths, ended_at, ended_at FROM tree_records
+    WHERE session_id = ${sessionId} AND span <> 'between_turns'
+    ORDER BY first_at`;
   const files = new Map<string, string>();
   for (const { paths, last } of changes) {
     const changed: string[] = JSON.parse(paths);
@@ -33,8 +32,7 @@ export function touchedFiles(
 
 export function hasTouchedFiles(sql: Sql, sessionId: string): boolean {
   const row = sql.get`
-    SELECT 1 WHERE EXISTS (
-        SELECT 1 FROM edit_calls WHERE session_id = ${sessionId} AND failed = 0)
+    SELECT 1 WHERE EXISTS (SELECT 1 FROM edited_paths WHERE session_id = ${sessionId})
       OR EXISTS (
         SELECT 1 FROM tree_records WHERE session_id = ${sessionId} AND span <> 'between_turns')`;
   return row !== undefined;
