@@ -154,14 +154,22 @@ export class Backend {
   }
 
   /** A store that cannot be opened is tried again at the next call. */
-  #storeFor(admission: Admission): Promise<Store> {
-    const { file, caller } = admission;
+  async #storeFor(admission: Admission): Promise<Store> {
+    const { file } = admission;
     const known = this.#stores.get(file);
-    if (known) return known.store;
+    const store = await known?.store;
+    if (store?.isInPlace) return store;
+    // Somebody else may have opened it meanwhile.
+    if (this.#stores.get(file) !== known) return this.#storeFor(admission);
+    const opened = this.#open(admission, store);
+    opened.catch(() => this.#stores.delete(file));
+    this.#stores.set(file, { store: opened, admission });
+    return opened;
+  }
+
+  async #open({ file, caller }: Admission, moved: Store | undefined): Promise<Store> {
+    await moved?.close();
     const renamed = (caller.formerIds ?? []).map((from) => ({ from, into: caller.principalId }));
-    const store = Store.open({ file, renamed, threadEntry: this.#threadEntry });
-    store.catch(() => this.#stores.delete(file));
-    this.#stores.set(file, { store, admission });
-    return store;
+    return Store.open({ file, renamed, threadEntry: this.#threadEntry });
   }
 }

@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
+import { explained } from "./damaged-file.ts";
 
 /** Readers wait this long while the log of a killed writer is recovered. */
 const BUSY_MS = 5000;
@@ -31,25 +32,32 @@ export interface Database {
 
 export function openDatabase(file: string, access: "read" | "write"): Database {
   const database = new DatabaseSync(file, { timeout: BUSY_MS });
-  database.exec("PRAGMA cache_size = -32000");
+  const exec = (text: string) => {
+    try {
+      database.exec(text);
+    } catch (error) {
+      throw explained(error, file);
+    }
+  };
+  exec("PRAGMA cache_size = -32000");
   if (access === "read") {
-    database.exec("PRAGMA query_only = ON");
+    exec("PRAGMA query_only = ON");
   } else {
-    database.exec("PRAGMA journal_mode = WAL");
-    database.exec("PRAGMA synchronous = FULL");
+    exec("PRAGMA journal_mode = WAL");
+    exec("PRAGMA synchronous = FULL");
     // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.
-    database.exec("PRAGMA wal_autocheckpoint = 8000");
+    exec("PRAGMA wal_autocheckpoint = 8000");
   }
   return {
-    sql: taggedStatements(database),
-    exec: (text) => database.exec(text),
+    sql: taggedStatements(database, file),
+    exec,
     transaction: (work) => all(database, work),
     close: () => database.close(),
   };
 }
 
 /** Every text in the code is prepared once, and known again by its list of strings. */
-function taggedStatements(database: DatabaseSync): Sql {
+function taggedStatements(database: DatabaseSync, file: string): Sql {
   const known = new Map<TemplateStringsArray, StatementSync>();
   const prepared = (text: TemplateStringsArray) => {
     const statement = known.get(text) ?? database.prepare(text.join("?"));
@@ -59,10 +67,22 @@ function taggedStatements(database: DatabaseSync): Sql {
   const method =
     (name: "get" | "all" | "iterate" | "run") =>
     (text: TemplateStringsArray, ...values: SQLInputValue[]) => {
-      const statement = prepared(text);
-      return Reflect.apply(statement[name], statement, values);
+      try {
+        const statement = prepared(text);
+        return Reflect.apply(statement[name], statement, values);
+      } catch (error) {
+        throw explained(error, file);
+      }
     };
-  return { get: method("get"), all: method("all"), each: method("iterate"), run: method("run") };
+  const iterate = method("iterate");
+  const each: Sql["each"] = function* (text, ...values) {
+    try {
+      yield* iterate(text, ...values);
+    } catch (error) {
+      throw explained(error, file);
+    }
+  };
+  return { get: method("get"), all: method("all"), each, run: method("run") };
 }
 
 function all<Result>(database: DatabaseSync, work: () => Result): Result {

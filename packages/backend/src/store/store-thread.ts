@@ -20,8 +20,11 @@ export interface Order {
   isUnread: boolean;
 }
 
-/** "ready" comes first, once the thread has opened the store. */
-export type ThreadReply = "ready" | { number: number; outcome: Outcome };
+/** Number 0 comes first and tells whether the store could be opened. */
+export interface ThreadReply {
+  number: number;
+  outcome: Outcome;
+}
 
 interface Waiting {
   settle(outcome: Outcome): void;
@@ -42,7 +45,7 @@ export class StoreThread {
 
   constructor(entry: URL, data: ThreadData) {
     this.#worker = new Worker(entry, { workerData: data, execArgv: [], env: compileCache() });
-    this.ready = once(this.#worker, "message").then(() => undefined);
+    this.ready = this.#replyTo(0);
     this.ready.catch(() => undefined);
     this.#worker.on("message", (reply: ThreadReply) => this.#settle(reply));
     this.#worker.on("error", (error) => this.#end(error));
@@ -72,11 +75,16 @@ export class StoreThread {
   #ask<Answer>(call: Order["call"], isUnread: boolean): Promise<Answer> {
     this.#count += 1;
     const number = this.#count;
+    const answer = this.#replyTo<Answer>(number);
+    this.#send({ number, call, isUnread }, [call.input.buffer]);
+    return answer;
+  }
+
+  #replyTo<Answer>(number: number): Promise<Answer> {
     const outcome = new Promise<Outcome<Answer>>((resolve, reject) => {
       const settle = (reached: Outcome<Answer>) => resolve(reached);
       this.#waiting.set(number, { settle, reject });
     });
-    this.#send({ number, call, isUnread }, [call.input.buffer]);
     return outcome.then(answerOf);
   }
 
@@ -85,11 +93,9 @@ export class StoreThread {
     this.#worker.postMessage(order, handedOver);
   }
 
-  #settle(reply: ThreadReply): void {
-    if (reply !== "ready") {
-      this.#waiting.get(reply.number)?.settle(reply.outcome);
-      this.#waiting.delete(reply.number);
-    }
+  #settle({ number, outcome }: ThreadReply): void {
+    this.#waiting.get(number)?.settle(outcome);
+    this.#waiting.delete(number);
     if (this.#waiting.size === 0) this.#worker.unref();
   }
 

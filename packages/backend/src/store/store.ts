@@ -1,3 +1,4 @@
+import { statSync } from "node:fs";
 import { handlerOf } from "../routers/routers.ts";
 import { KEEP_ANSWER } from "../routers/store.ts";
 import type { Call } from "./call.ts";
@@ -24,6 +25,7 @@ export class Store {
   readonly #place: StorePlace;
   readonly #threads: Partial<Record<ThreadData["role"], StoreThread>> = {};
   readonly #database: Database;
+  readonly #inode: number | undefined;
   /** Writes under way on the main thread, by whose request they are. */
   readonly #running = new Map<string, Promise<unknown>>();
 
@@ -31,12 +33,18 @@ export class Store {
     this.#place = place;
     this.#threads.writer = writer;
     this.#database = openDatabase(place.file, "read");
+    this.#inode = inodeOf(place.file);
   }
 
   static async open(place: StorePlace): Promise<Store> {
     const writer = startThread(place, "writer");
     await writer.ready;
     return new Store(place, writer);
+  }
+
+  /** False once the file was moved away, or another one was put in its place. */
+  get isInPlace(): boolean {
+    return inodeOf(this.#place.file) === this.#inode;
   }
 
   /** The connection for look-ups that take less than 50 ms. */
@@ -92,6 +100,10 @@ export class Store {
     this.#threads[role] = thread;
     return thread;
   }
+}
+
+function inodeOf(file: string): number | undefined {
+  return statSync(file, { throwIfNoEntry: false })?.ino;
 }
 
 function startThread(place: StorePlace, role: ThreadData["role"]): StoreThread {

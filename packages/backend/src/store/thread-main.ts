@@ -1,6 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { PROCEDURES } from "../routers/procedures.ts";
-import { type Call, type Outcome, outcomeOf } from "./call.ts";
+import { answerOf, type Call, type Outcome, outcomeOf } from "./call.ts";
 import { parsedBytes } from "./json-bytes.ts";
 import { openStore } from "./open-store.ts";
 import { performRead, performWrites } from "./perform.ts";
@@ -17,7 +17,11 @@ interface Work {
 }
 
 const { file, role, renamed }: ThreadData = workerData;
-const database = role === "writer" ? openStore(file, renamed) : openDatabase(file, "read");
+const opened = outcomeOf(() =>
+  role === "writer" ? openStore(file, renamed) : openDatabase(file, "read"),
+);
+reply({ number: 0, outcome: opened.kind === "answer" ? { ...opened, answer: null } : opened });
+const database = answerOf(opened);
 /** What a person waits for is done before events that machines hand in. */
 const waiting: { people: Work[]; machines: Work[] } = { people: [], machines: [] };
 
@@ -32,7 +36,6 @@ parentPort?.on("message", (order: Order | "stop") => {
   take(order);
 });
 process.on("exit", () => database.close());
-reply("ready");
 const rebuild = role === "writer" ? rebuildModels(file, database) : undefined;
 if (rebuild) rebuildInSlices(rebuild);
 
