@@ -1,4 +1,4 @@
-import type { WaitingOn } from "@quillmere/schema/procedures/session-records.ts";
+import type { WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
@@ -34,7 +34,7 @@ export const asks: ReadModel = {
 export interface OpenAsk {
   session_id: string;
   request_id: string;
-  kind: Exclude<WaitingOn, "turn">;
+  kind: Exclude<WaitingFor, "turn">;
   asked_at: string;
   /** Where the log holds the question. */
   arrival: number;

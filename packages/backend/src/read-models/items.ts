@@ -1,3 +1,4 @@
+import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext } from "../context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -35,7 +36,7 @@ interface ItemState {
   status?: Latest<string>;
   assigneeId?: Latest<string | null>;
   creatorId?: string;
-  scope?: Latest<"workspace" | "restricted">;
+  scope?: Latest<ObjectVisibility>;
   /** People who were let in. */
   readers?: string[];
   deleted?: true;

@@ -5,9 +5,8 @@ import type {
   SessionAttributes,
   SessionParticipant,
   SessionRow,
-  WaitingOn,
 } from "@quillmere/schema/procedures/session-records.ts";
-import type { SessionUpdate } from "@quillmere/schema/session-status.ts";
+import type { SessionUpdate, WaitingFor } from "@quillmere/schema/session-status.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import { lastEnding } from "./session-endings.ts";
@@ -21,7 +20,7 @@ const TITLE_LENGTH = 300;
 export interface RowSources {
   sessionId: string;
   /** Asks without an answer. */
-  openAsks: WaitingOn[];
+  openAsks: WaitingFor[];
   participants: SessionParticipant[];
   distillate?: Distillate;
   update?: SessionUpdate;

@@ -1,5 +1,6 @@
 import { LAUNCHED_AGENT_SUFFIX, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { EventType } from "@quillmere/schema/events/types.ts";
+import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import { isSignOfLife } from "@quillmere/schema/tail.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -27,7 +28,7 @@ export interface SessionState {
   title?: Latest<string>;
   name?: Latest<string | null>;
   repository?: Latest<string>;
-  visibility?: Latest<"workspace" | "restricted">;
+  visibility?: Latest<ObjectVisibility>;
   projectId?: Latest<string | null>;
   teamId?: Latest<string | null>;
   /** The issue that the session was attached to last. */

@@ -1,7 +1,6 @@
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
-import type { WaitingOn } from "@quillmere/schema/procedures/session-records.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
-import type { SessionStatus } from "@quillmere/schema/session-status.ts";
+import type { SessionStatus, WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { Ending } from "./session-endings.ts";
 import type { SessionState } from "./session-state.ts";
 
@@ -11,9 +10,9 @@ const STUCK_AFTER = 5;
 /** The kind of answer that a live session needs from a person, if any. */
 export function whatItWaitsFor(
   state: SessionState,
-  openAsks: readonly WaitingOn[],
+  openAsks: readonly WaitingFor[],
   jobs: readonly BackgroundJob[],
-): WaitingOn | undefined {
+): WaitingFor | undefined {
   const tip = state.transcript.tip?.value;
   const [ask] = openAsks;
   if (ask) return ask;
@@ -25,7 +24,7 @@ export function whatItWaitsFor(
 /** Where a session stands while something runs it. */
 export function liveStatus(
   state: SessionState,
-  waitingOn: WaitingOn | undefined,
+  waitingOn: WaitingFor | undefined,
   jobs: readonly BackgroundJob[],
   rest: Pick<SessionStatus, "pr" | "update">,
 ): SessionStatus {

@@ -1,3 +1,4 @@
+import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { namesIn } from "../read-models/names.ts";
@@ -42,7 +43,7 @@ export function sharingView(context: ReadContext, sessionId: string): SessionSha
 
 export function setVisibility(
   context: WriteContext,
-  { sessionId, scope }: { sessionId: string; scope: "workspace" | "restricted" },
+  { sessionId, scope }: { sessionId: string; scope: ObjectVisibility },
 ): null {
   const state = needRightToShare(context, sessionId);
   if ((state.visibility?.value ?? "workspace") !== scope) {
