@@ -170,12 +170,12 @@ export function saveWorkspaceList(
   const at = new Date(now()).toISOString();
   const workspaces = list.workspaces.filter(({ localTeam }) => !localTeam);
   const home = workspaces.length > 1 ? workspaces.find(({ signIn }) => signIn) : undefined;
+  const pin = home && { orgId: home.orgId, name: home.name, chosenAt: at, how: "kept" };
   return changeWorkspacesFile(
     env,
     (file) => {
-      const kept = enabledRoots
-        .filter((root) => home && !file.repositories[root] && !file.pending?.includes(root))
-        .map((root) => [root, { orgId: home?.orgId, name: home?.name, chosenAt: at, how: "kept" }]);
+      const isOpen = (root: string) => !file.repositories[root] && !file.pending?.includes(root);
+      const kept = pin ? enabledRoots.filter(isOpen).map((root) => [root, pin] as const) : [];
       return {
         ...file,
         list: { ...list, fetchedAt: at },
