@@ -214,6 +214,8 @@ export class AppWindow implements HostWindow {
       },
       onLoaded: () => {
         page.nameIfNameless(this.#given.options.title);
+        // The browser shows each new document at its own size.
+        if (this.#zoom !== 1) this.#call((open) => open.zoom(this.#zoom));
         this.state.loaded = true;
         if (!paintsUnseen) this.#showable();
         this.#tell("loaded");
@@ -256,7 +258,6 @@ export class AppWindow implements HostWindow {
   }
 
   async #restoreState(open: OpenWindow, before: AppWindow["state"]): Promise<void> {
-    if (this.#zoom !== 1) await open.zoom(this.#zoom);
     if (before.maximized) await open.maximize(true);
     if (before.visible) await open.show("inactive");
     if (before.fullScreen) await open.setFullScreen(true);

@@ -295,12 +295,16 @@ describe("windows without a screen", () => {
     await isFull;
   });
 
-  test("a page that crashes is loaded anew", async () => {
+  test("a page that crashes is loaded anew, as large as it was", async () => {
     const window = await host.openWindow();
+    const width = () => inPage(window, `() => innerWidth`);
+    window.zoom("in");
+    await eventually(async () => expect(await width()).toBe(909));
     const isLoaded = happens(window, "loaded");
     window.page?.session.devtools.send("Page.crash").catch(() => {});
     await isLoaded;
     expect(await inPage(window, `() => quillmere.request("echo", "again")`)).toEqual(["again"]);
+    await eventually(async () => expect(await width()).toBe(909));
   });
 });
 
