@@ -1,10 +1,16 @@
 import { type ComponentProps, createContext, lazy, Suspense, useContext } from "react";
 import type { Components } from "react-markdown";
 import { CheckBox } from "../controls/tick.tsx";
+import type { ColouredCodeProps } from "./coloured-code.tsx";
 import styles from "./markdown.module.css";
 
-/** The highlighter is large: it comes with the first code that a window shows. */
-const ColouredCode = lazy(() => import("./coloured-code.tsx"));
+/**
+ * The highlighter is large: it comes with the first code that a window shows. When it does not come,
+ * as after the app was replaced under a running window, code stays plain.
+ */
+const ColouredCode = lazy(() =>
+  import("./coloured-code.tsx").catch(() => ({ default: ({ text }: ColouredCodeProps) => text })),
+);
 
 const InLink = createContext(false);
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { MentionReader } from "@quillmere/mentions/layout.ts";
-import { cleanup, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { act, cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
 import { Markdown } from "./markdown.tsx";
 import { MessageMarkdown } from "./message-markdown.tsx";
 
@@ -40,6 +40,15 @@ test("code is coloured by the fence's language, and keeps its text", async () =>
   await expect
     .poll(() => container.querySelector("[data-token=keyword]")?.textContent)
     .toBe("const");
+  expect(container.textContent).toBe("const a = 1;\n");
+});
+
+test("code can be read without its colours when the highlighter does not load", async () => {
+  vi.resetModules();
+  vi.doMock("./coloured-code.tsx", () => Promise.reject(new Error("The file is gone.")));
+  const { Markdown: Fresh } = await import("./markdown.tsx");
+  const { container } = render(<Fresh text={"```ts\nconst a = 1;\n```"} />);
+  await act(() => vi.dynamicImportSettled());
   expect(container.textContent).toBe("const a = 1;\n");
 });
 
