@@ -3,16 +3,8 @@ import { expect, test } from "vitest";
 import { changeHunks, isConsistent, lineNumbersKnown } from "./change-hunks.ts";
 import { accumulate, sessionLineTotals } from "./file-summaries.ts";
 import { withSessionPaths } from "./session-paths.ts";
+import { change } from "./test-change.ts";
 import { worktreeFileChanges } from "./worktree-changes.ts";
-
-const change = (fields: Partial<FileChange>): FileChange => ({
-  path: "a.ts",
-  kind: "modified",
-  fidelity: "full",
-  toolUseId: "t",
-  toolName: "Edit",
-  ...fields,
-});
 
 const patch: PatchHunk[] = [
   {

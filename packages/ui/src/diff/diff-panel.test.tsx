@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { accumulate } from "@quillmere/changes/file-summaries.ts";
+import { change } from "@quillmere/changes/test-change.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -26,21 +27,13 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-const change = (path: string, fields: Partial<FileChange> = {}): FileChange => ({
-  path,
-  kind: "modified",
-  fidelity: "full",
-  old: "one",
-  new: "two",
-  toolUseId: path,
-  toolName: "Edit",
-  ...fields,
-});
+const edit = (path: string, fields: Partial<FileChange> = {}) =>
+  change({ path, toolUseId: path, old: "one", new: "two", ...fields });
 const files = accumulate([
-  change("src/a.ts"),
-  change("src/b.ts", { outcome: "error" }),
-  change("src/b.ts", { outcome: "pending" }),
-  change("c.ts", { kind: "deleted", fidelity: "truncated", old: undefined, new: undefined }),
+  edit("src/a.ts"),
+  edit("src/b.ts", { outcome: "error" }),
+  edit("src/b.ts", { outcome: "pending" }),
+  edit("c.ts", { kind: "deleted", fidelity: "truncated", old: undefined, new: undefined }),
 ]);
 
 function showPanel(props: Partial<Parameters<typeof DiffPanel>[0]> = {}) {

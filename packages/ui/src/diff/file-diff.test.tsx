@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import { change } from "@quillmere/changes/test-change.ts";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { SessionRootContext } from "../session/context.tsx";
@@ -13,14 +13,6 @@ import {
 
 afterEach(cleanup);
 
-const change = (fields: Partial<FileChange>): FileChange => ({
-  path: "src/a.ts",
-  kind: "modified",
-  fidelity: "full",
-  toolUseId: "t",
-  toolName: "Edit",
-  ...fields,
-});
 const edit = change({ old: "let a = 1;", new: "let a = 2;" });
 
 /** What a reader sees, with single blanks. */
@@ -29,7 +21,7 @@ const textOf = (container: HTMLElement) => container.textContent?.replace(/\s+/g
 test("an edit is a line that opens its diff", () => {
   const { container } = render(<FileDiff change={edit} />);
   const line = screen.getByRole("button", { expanded: false });
-  expect(textOf(container)).toBe("Edited src/a.ts+1 −1");
+  expect(textOf(container)).toBe("Edited a.ts+1 −1");
   fireEvent.click(line);
   expect(screen.getByRole("button", { expanded: true })).toBe(line);
   expect(textOf(container)).toContain("Line numbers not recorded for this edit");
@@ -40,7 +32,7 @@ test("an edit is a line that opens its diff", () => {
 test("a failed edit is never drawn as changed", () => {
   const tool = { status: "error", resultContent: "String not found" } as const;
   const { container } = render(<FileDiff change={edit} tool={tool} defaultOpen />);
-  expect(textOf(container)).toBe("Edited src/a.tsfailedEdit failed, not applied.String not found");
+  expect(textOf(container)).toBe("Edited a.tsfailedEdit failed, not applied.String not found");
 });
 
 test.each([
@@ -63,7 +55,7 @@ test("a cut edit opens to nothing; its mark says why, aloud too", () => {
 test("a deletion without text says that there is nothing to diff", () => {
   const { container } = render(<FileDiff change={change({ kind: "deleted" })} defaultOpen />);
   expect(textOf(container)).toBe(
-    "Deleted src/a.tsThe file was deleted, so there are no lines to diff.",
+    "Deleted a.tsThe file was deleted, so there are no lines to diff.",
   );
 });
 
