@@ -12,7 +12,10 @@ export interface GitOptions {
 
 const LONGEST_ANSWER_BYTES = 256 * 1024 * 1024;
 
-/** Runs git without a shell and without asking for anything. Rejects when git refuses or is late. */
+/**
+ * Runs git without a shell and without asking for anything. Rejects, with what git said as `stderr`,
+ * when it refuses or is late.
+ */
 export function git(
   { folder, env, settings, input, timeoutMs = 10_000 }: GitOptions,
   ...args: string[]
@@ -23,19 +26,32 @@ export function git(
     env: { ...Object.fromEntries(own), ...QUIET, ...settings },
     encoding: "buffer",
     maxBuffer: LONGEST_ANSWER_BYTES,
-    timeout: timeoutMs,
+    // With `timeout`, an answer that a busy thread takes up late comes empty, and as a success.
+    signal: AbortSignal.timeout(timeoutMs),
     windowsHide: true,
   } as const;
   return new Promise((resolve, reject) => {
-    const child = execFile("git", args, options, (error, answer) =>
-      error ? reject(error) : resolve(answer),
+    const child = execFile("git", args, options, (error, answer, said) =>
+      error ? reject(failure(error, said.toString())) : resolve(answer),
     );
     // Git may end before it has read everything: its status tells.
     child.stdin?.on("error", () => undefined).end(input);
   });
 }
 
-const QUIET = { GIT_TERMINAL_PROMPT: "0", GIT_OPTIONAL_LOCKS: "0", GIT_LITERAL_PATHSPECS: "1" };
+const QUIET = {
+  GIT_TERMINAL_PROMPT: "0",
+  GIT_OPTIONAL_LOCKS: "0",
+  GIT_LITERAL_PATHSPECS: "1",
+  /** Of what it says: some of it is read. */
+  LANGUAGE: "en",
+};
+
+function failure(error: Error, stderr: string): Error {
+  if (error.name === "AbortError")
+    return new Error("Git did not answer in time.", { cause: error });
+  return Object.assign(error, { stderr });
+}
 
 /** An answer as text, or nothing when git has none. */
 export async function gitText(options: GitOptions, ...args: string[]): Promise<string | undefined> {
