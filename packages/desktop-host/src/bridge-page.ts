@@ -68,6 +68,7 @@ export function bridgePage(
   const { parse, stringify } = JSON;
   const load = window.fetch.bind(window);
   const later = window.setTimeout.bind(window);
+  const report = window.reportError.bind(window);
   const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>();
   const listeners = new Map<string, Set<{ listener: (...args: unknown[]) => void }>>();
   let requests = 0;
@@ -133,7 +134,13 @@ export function bridgePage(
   function take(message: HostMessage): void {
     if ("c" in message) {
       const args = message.a.map(values.unmark);
-      for (const { listener } of [...(listeners.get(message.c) ?? [])]) listener(...args);
+      for (const { listener } of [...(listeners.get(message.c) ?? [])]) {
+        try {
+          listener(...args);
+        } catch (error) {
+          report(error); // the others hear it all the same
+        }
+      }
       return;
     }
     const asked = waiting.get(message.n);

@@ -110,12 +110,13 @@ describe("windows without a screen", () => {
     expect(await answer).toEqual(["new"]);
   });
 
-  test("pushes come in order, and a listener that is removed hears no more", async () => {
+  test("pushes come in order, past a listener that fails and one that is removed", async () => {
     const window = await host.openWindow();
     await inPage(
       window,
       `() => {
         window.heard = [];
+        quillmere.on("news", () => { throw new Error("This listener fails."); });
         const off = quillmere.on("news", (n) => { heard.push("first " + n); off(); });
         quillmere.on("news", (n) => heard.push("second " + n));
       }`,
