@@ -21,15 +21,11 @@ export function captureMovesPath(env: Environment): string {
 }
 
 function readCaptureMoves(env: Environment): CaptureMoves {
-  return understood(readJsonFile(captureMovesPath(env))) ?? emptyFile();
+  return CaptureMoves.safeParse(readJsonFile(captureMovesPath(env))).data ?? emptyFile();
 }
 
 function emptyFile(): CaptureMoves {
   return { v: 1, moves: [] };
-}
-
-function understood(file: unknown): CaptureMoves | undefined {
-  return CaptureMoves.safeParse(file).data;
 }
 
 /** The one way to write the file: `change` answers its next content. */
@@ -40,7 +36,7 @@ export function changeCaptureMoves(
 ): void {
   const path = captureMovesPath(env);
   assertNotRealHome(path);
-  changeSharedFile(path, { read: understood, empty: emptyFile() }, change, now);
+  changeSharedFile(path, { schema: CaptureMoves, empty: emptyFile() }, change, now);
 }
 
 /** Whether to ask once if this computer should move back to hosted, now that somebody signed in. */

@@ -25,7 +25,7 @@ export function enabledRepositoriesPath(env: Environment): string {
 
 /** A broken entry costs only itself, a broken file reads as empty. */
 export function readEnabledRepositories(env: Environment): EnabledRepository[] {
-  return understood(readJsonFile(enabledRepositoriesPath(env)))?.repositories ?? [];
+  return EnabledFile.safeParse(readJsonFile(enabledRepositoriesPath(env))).data?.repositories ?? [];
 }
 
 export function readEnabledRoots(env: Environment): string[] {
@@ -38,14 +38,10 @@ export function changeEnabledRepositories(
   change: (repositories: EnabledRepository[]) => EnabledRepository[],
 ): EnabledRepository[] {
   const empty: EnabledFile = { v: 1, repositories: [] };
-  const format = { read: understood, empty };
+  const format = { schema: EnabledFile, empty };
   const changed = changeSharedFile(enabledRepositoriesPath(env), format, (file) => ({
     ...file,
     repositories: change(file.repositories),
   }));
   return changed.repositories;
-}
-
-function understood(file: unknown): EnabledFile | undefined {
-  return EnabledFile.safeParse(file).data;
 }

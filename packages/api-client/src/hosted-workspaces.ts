@@ -86,15 +86,11 @@ export function workspacesPath(env: Environment): string {
 
 /** Never fails: a file that is missing or not understood reads as empty. */
 export function readWorkspacesFile(env: Environment): WorkspacesFile {
-  return understood(readJsonFile(workspacesPath(env))) ?? emptyFile();
+  return WorkspacesFile.safeParse(readJsonFile(workspacesPath(env))).data ?? emptyFile();
 }
 
 function emptyFile(): WorkspacesFile {
   return { v: 1, list: null, repositories: {}, lastUsed: null };
-}
-
-function understood(file: unknown): WorkspacesFile | undefined {
-  return WorkspacesFile.safeParse(file).data;
 }
 
 /** The one way to write the file: `change` answers its next content. */
@@ -103,7 +99,7 @@ export function changeWorkspacesFile(
   change: (file: WorkspacesFile) => WorkspacesFile,
   now?: () => number,
 ): WorkspacesFile {
-  const format = { read: understood, empty: emptyFile() };
+  const format = { schema: WorkspacesFile, empty: emptyFile() };
   return changeSharedFile(workspacesPath(env), format, (file) => tidy(change(file)), now);
 }
 

@@ -1,4 +1,5 @@
 import { copyFileSync, readFileSync } from "node:fs";
+import type { z } from "zod";
 import { replaceJsonFile } from "./atomic-replace.ts";
 import { errorCode } from "./error-code.ts";
 import { parseJson } from "./json-file.ts";
@@ -6,18 +7,18 @@ import { withLockFile } from "./lock-file.ts";
 
 /**
  * Changes a JSON file that several programs write: reads it, lets `change` answer its next content
- * and writes that, while no other process does the same. `read` answers nothing for a file that it
- * does not understand; such a file begins anew as `empty` and is kept under another name.
+ * and writes that, while no other process does the same. A file that does not fit its schema begins
+ * anew as `empty` and is kept under another name.
  */
 export function changeSharedFile<Content>(
   path: string,
-  { read, empty }: { read: (file: unknown) => Content | undefined; empty: Content },
+  { schema, empty }: { schema: z.ZodType<Content>; empty: Content },
   change: (content: Content) => Content,
   now: () => number = Date.now,
 ): Content {
   return withLockFile(path, () => {
     const text = readText(path);
-    const content = text === undefined ? empty : read(parseJson(text));
+    const content = text === undefined ? empty : schema.safeParse(parseJson(text)).data;
     const next = change(content ?? empty);
     if (content === undefined) copyFileSync(path, `${path}.unreadable-${now()}`);
     replaceJsonFile(path, next);

@@ -73,9 +73,8 @@ function withdrawnPath(env: Environment): string {
 }
 
 function changeWithdrawn(env: Environment, change: (sessions: Withdrawn[]) => Withdrawn[]): void {
-  const read = (file: unknown) => WithdrawnFile.safeParse(file).data;
   const empty: z.infer<typeof WithdrawnFile> = { v: 1, sessions: [] };
-  changeSharedFile(withdrawnPath(env), { read, empty }, ({ v, sessions }) => ({
+  changeSharedFile(withdrawnPath(env), { schema: WithdrawnFile, empty }, ({ v, sessions }) => ({
     v,
     sessions: change(sessions),
   }));

@@ -15,14 +15,14 @@ const ApprovalsFile = z.object({
 type ApprovalsFile = z.infer<typeof ApprovalsFile>;
 
 export function readApprovals(env: Environment): ApprovalsFile {
-  return understood(readJsonFile(approvalsPath(env))) ?? emptyFile();
+  return ApprovalsFile.safeParse(readJsonFile(approvalsPath(env))).data ?? emptyFile();
 }
 
 export function changeApprovals(
   env: Environment,
   change: (file: ApprovalsFile) => ApprovalsFile,
 ): void {
-  changeSharedFile(approvalsPath(env), { read: understood, empty: emptyFile() }, change);
+  changeSharedFile(approvalsPath(env), { schema: ApprovalsFile, empty: emptyFile() }, change);
 }
 
 /** Repositories are named "owner/name", in lower case. */
@@ -42,8 +42,4 @@ function approvalsPath(env: Environment): string {
 
 function emptyFile(): ApprovalsFile {
   return { v: 1, approvals: [], runs: [] };
-}
-
-function understood(file: unknown): ApprovalsFile | undefined {
-  return ApprovalsFile.safeParse(file).data;
 }

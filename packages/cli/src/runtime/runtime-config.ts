@@ -29,18 +29,14 @@ export function changeRuntimeConfig(
   change: (config: RuntimeConfig) => RuntimeConfig,
 ): RuntimeConfig {
   const empty = { v: 1, runtimeId: newRuntimeId(), name: hostname(), accepting: true } as const;
-  return changeSharedFile(runtimeConfigPath(env), { read: understood, empty }, change);
+  return changeSharedFile(runtimeConfigPath(env), { schema: RuntimeConfig, empty }, change);
 }
 
 export function readRuntimeConfig(env: Environment): RuntimeConfig {
-  const known = understood(readJsonFile(runtimeConfigPath(env)));
+  const known = RuntimeConfig.safeParse(readJsonFile(runtimeConfigPath(env))).data;
   return known ?? changeRuntimeConfig(env, (config) => config);
 }
 
 export function newRuntimeId(): string {
   return `rt_${randomBytes(12).toString("hex")}`;
-}
-
-function understood(file: unknown): RuntimeConfig | undefined {
-  return RuntimeConfig.safeParse(file).data;
 }

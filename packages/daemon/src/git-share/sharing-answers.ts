@@ -14,7 +14,7 @@ type SharingFile = z.infer<typeof SharingFile>;
 
 /** Whether the person shares a repository's sessions with its team; nothing until they answered. */
 export function sharingAnswer(root: string, env: Environment): boolean | undefined {
-  return understood(readJsonFile(sharingPath(env)))?.repositories[root]?.on;
+  return SharingFile.safeParse(readJsonFile(sharingPath(env))).data?.repositories[root]?.on;
 }
 
 export function saveSharingAnswer(
@@ -25,15 +25,11 @@ export function saveSharingAnswer(
 ): void {
   const at = new Date(now()).toISOString();
   const empty: SharingFile = { v: 1, repositories: {} };
-  changeSharedFile(sharingPath(env), { read: understood, empty }, ({ v, repositories }) => {
+  changeSharedFile(sharingPath(env), { schema: SharingFile, empty }, ({ v, repositories }) => {
     return { v, repositories: { ...repositories, [root]: { on, at } } };
   });
 }
 
 function sharingPath(env: Environment): string {
   return join(localPaths(env).dir, "sharing.json");
-}
-
-function understood(file: unknown): SharingFile | undefined {
-  return SharingFile.safeParse(file).data;
 }

@@ -25,7 +25,7 @@ const OrdersFile = z.object({ v: z.literal(1), orders: understoodList(CopyOrder)
 type OrdersFile = z.infer<typeof OrdersFile>;
 
 export function readCopyOrders(env: Environment): CopyOrder[] {
-  return understood(readJsonFile(ordersPath(env)))?.orders ?? [];
+  return OrdersFile.safeParse(readJsonFile(ordersPath(env))).data?.orders ?? [];
 }
 
 /** The one way to write the list: `change` answers the next one. */
@@ -34,7 +34,7 @@ export function changeCopyOrders(
   change: (orders: CopyOrder[]) => CopyOrder[],
 ): void {
   const empty: OrdersFile = { v: 1, orders: [] };
-  changeSharedFile(ordersPath(env), { read: understood, empty }, ({ v, orders }) => {
+  changeSharedFile(ordersPath(env), { schema: OrdersFile, empty }, ({ v, orders }) => {
     return { v, orders: change(orders) };
   });
 }
@@ -52,8 +52,4 @@ export function isSameOrder(one: CopyOrder, other: CopyOrder): boolean {
 
 function ordersPath(env: Environment): string {
   return join(localPaths(env).dir, "team-copies.json");
-}
-
-function understood(file: unknown): OrdersFile | undefined {
-  return OrdersFile.safeParse(file).data;
 }

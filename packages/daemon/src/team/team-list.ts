@@ -9,35 +9,24 @@ import { z } from "zod";
 /** A list that this computer keeps about its person's teams, in a file of its own. */
 export class TeamList<Entry> {
   readonly #name: string;
-  readonly #entry: z.ZodType<Entry>;
+  readonly #schema: z.ZodType<{ v: 1; entries: Entry[] }>;
 
   constructor(name: string, entry: z.ZodType<Entry>) {
     this.#name = name;
-    this.#entry = entry;
+    this.#schema = z.object({ v: z.literal(1), entries: understoodList(entry) });
   }
 
   read(env: Environment): Entry[] {
-    return this.#understood(readJsonFile(this.#path(env))) ?? [];
+    return this.#schema.safeParse(readJsonFile(this.#path(env))).data?.entries ?? [];
   }
 
   /** `next` answers the whole list. */
   change(env: Environment, next: (entries: Entry[]) => Entry[]): void {
-    const read = (file: unknown) => {
-      const entries = this.#understood(file);
-      return entries && { v: 1, entries };
-    };
-    changeSharedFile(this.#path(env), { read, empty: { v: 1, entries: [] } }, ({ entries }) => ({
-      v: 1,
-      entries: next(entries),
-    }));
+    const format = { schema: this.#schema, empty: { v: 1 as const, entries: [] } };
+    changeSharedFile(this.#path(env), format, ({ v, entries }) => ({ v, entries: next(entries) }));
   }
 
   #path(env: Environment): string {
     return join(localPaths(env).dir, "team", `${this.#name}.json`);
-  }
-
-  #understood(file: unknown): Entry[] | undefined {
-    const form = z.object({ v: z.literal(1), entries: understoodList(this.#entry) });
-    return form.safeParse(file).data?.entries;
   }
 }
