@@ -34,6 +34,10 @@ test.each([
     "Fix it",
   ],
   [[{ type: "image", source: {} }], "(image)"],
+  [
+    "Why did it say [Quillmere message m1 from Ana]?",
+    "Why did it say [Quillmere message m1 from Ana]?",
+  ],
 ])("the person's words in %j", (content, words) => {
   expect(said(factsOf(claudeCode, [user(content)]))).toEqual([`user: ${words}`]);
 });
@@ -44,6 +48,8 @@ test.each([
   "<local-command-stdout>ok</local-command-stdout>",
   "<task-notification>done</task-notification>",
   "[Quillmere message m1 from Ana Ruiz]\nUse metres",
+  "Stop hook feedback:\n- [quillmere hook claude-code]: [Quillmere message m1 from Ana]\nUse metres",
+  "PostToolUse:Bash hook additional context: [Quillmere message m1 from Ana]\nUse metres",
   "[Request interrupted by user]",
 ])("nobody said: %s", (content) => {
   expect(said(factsOf(claudeCode, [user(content)]))).toEqual([]);

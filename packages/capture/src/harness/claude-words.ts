@@ -19,8 +19,8 @@ const INJECTED = [
   "<bash-stderr",
 ];
 
-/** A message that our own hook handed over; Claude Code may put a line of its own before it. */
-const HANDED_OVER = /^(?:[^\n]*\bhook\b[^\n]*\n)?\W*\[Quillmere message \S+ from [^\n]*\]/i;
+/** How a message begins that our own hook handed over. */
+const HANDED_OVER = /\[Quillmere message \S+ from [^\n]*\]/;
 
 const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
 
@@ -54,8 +54,16 @@ function typedText(text: string): string | undefined {
   const start = text.trimStart();
   if (start.startsWith("<bash-input>")) return elementOf(text, "bash-input");
   if (INJECTED.some((beginning) => start.startsWith(beginning))) return undefined;
-  if (INTERRUPTED.test(text.trim()) || HANDED_OVER.test(start)) return undefined;
+  if (INTERRUPTED.test(text.trim()) || isHandedOver(start)) return undefined;
   return textOf(text.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, "").trim());
+}
+
+/** Claude Code may put words of its own before it, which name the hook, in the same line or above. */
+function isHandedOver(text: string): boolean {
+  const at = text.search(HANDED_OVER);
+  if (at === -1) return false;
+  const before = text.slice(0, at);
+  return !/\w/.test(before) || (/\bhook\b/i.test(before) && before.split("\n").length <= 2);
 }
 
 /** The text of an element that stands at the beginning, or after another element. */
