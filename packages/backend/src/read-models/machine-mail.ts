@@ -6,7 +6,7 @@ export type MailKind = "request" | "stop" | "answer" | "message";
 
 /**
  * What concerns a machine that takes runs: requests to it, and words to the sessions it runs. What
- * is only told again, by a fork or a teammate's shared session, asks nothing of anybody.
+ * is only told again, by a copy, a fork or a teammate's shared session, asks nothing of anybody.
  */
 export const machineMail: ReadModel = {
   version: 2,
@@ -54,7 +54,7 @@ export function stopsOfRun(sql: Sql, runtimeId: string, sessionId: string): Mail
     ORDER BY arrival`;
 }
 
-const TOLD_AGAIN = new Set<EventOrigin | undefined>(["fork", "git", "relay"]);
+const TOLD_AGAIN = new Set<EventOrigin | undefined>(["fork", "copy", "git", "relay"]);
 
 function kindOf(event: StoredEvent): MailKind | undefined {
   if (TOLD_AGAIN.has(event.from)) return undefined;

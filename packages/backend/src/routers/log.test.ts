@@ -41,6 +41,20 @@ test("one bad event never stops the others, and a known fact is told once", asyn
   ).toMatchObject({ inserted: 0, refused: [{ reason: "This event is not yours to write." }] });
 });
 
+test("a copy of my session holds what others said in it, and asks nothing of machines", async () => {
+  const { backend, dana, lee } = home;
+  const [mine, theirs] = [randomUUID(), randomUUID()];
+  const begin = (who: typeof dana, sessionId: string) =>
+    captured(who, "quillmere.session.created", { sessionId, title: "Work" });
+  const events = [begin(dana, mine), said(lee, mine, "Well done", "09:01"), begin(lee, theirs)];
+  const answer = await backend.call("log.append", { events, from: "copy" }, dana);
+  expect(answer).toMatchObject({ inserted: 2, refused: [{ id: events[2]?.id }] });
+  const { messages } = await backend.call("terminal.tail", { sessionId: mine }, dana);
+  expect(messages).toMatchObject([{ text: "Well done", actorPrincipalId: lee.caller.principalId }]);
+  const hosted = { ...dana, workspace: { ...dana.workspace, side: "hosted" as const } };
+  await expect(backend.call("log.append", { events, from: "copy" }, hosted)).rejects.toThrow();
+});
+
 test("no captured message opens files to its readers or speaks for somebody else", async () => {
   const { backend, dana } = home;
   const sessionId = randomUUID();

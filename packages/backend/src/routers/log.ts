@@ -25,7 +25,7 @@ export const logRouter: Router = {
 
 /** Takes every event that is sound and the caller's own; one bad event never stops the others. */
 function append(context: WriteContext, given: readonly unknown[], from: EventOrigin): AppendAnswer {
-  if (context.workspace.side === "hosted" && (from === "git" || from === "relay")) {
+  if (context.workspace.side === "hosted" && TELLS_OF_OTHERS.has(from)) {
     throw new Refusal("FORBIDDEN", "A hosted workspace reads what teammates share by itself.");
   }
   const refused: AppendAnswer["refused"] = [];
@@ -42,6 +42,8 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
   return { inserted: added.length, duplicate: accepted.length - added.length, refused };
 }
 
+const TELLS_OF_OTHERS = new Set<EventOrigin>(["git", "relay", "copy"]);
+
 /** What machines and teammates tell of. The rest is written by procedures that check the right to it. */
 const TOLD_BY_OTHERS =
   /^(?:git\.commit|quillmere\.(?:session|memory|context|person|item|project|entity))\./;
@@ -52,7 +54,7 @@ const TOLD_BY_TRACKERS = /^quillmere\.tracker\.\w+_synced$/;
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
  * sessions. What comes through git or a relay is a teammate's, and goes into theirs; nor does it decide
- * who reads the caller's issues.
+ * who reads the caller's issues. A copy of a session that the person began holds what others said in it.
  */
 function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
   if (from === "git" || from === "relay") {
@@ -70,7 +72,9 @@ function ownershipCheck(context: WriteContext, from: EventOrigin): (event: Logge
   return ({ type, actor, sessionId }) => {
     const isTold = TOLD_BY_MACHINES.test(type) || (readsTrackers && TOLD_BY_TRACKERS.test(type));
     if (!isTold) return false;
-    if (actor.kind === "human" && actor.id !== context.caller.principalId) return false;
+    const isOthers = actor.kind === "human" && actor.id !== context.caller.principalId;
+    const isInCopy = from === "copy" && sessionId && type !== "quillmere.session.created";
+    if (isOthers && !isInCopy) return false;
     if (!sessionId) return actor.kind === "human";
     const isOwn = ownSessions.get(sessionId) ?? isOwnSession(context, sessionId);
     ownSessions.set(sessionId, isOwn);
@@ -94,13 +98,12 @@ function withoutGrants(event: LoggedEvent, from: EventOrigin): LoggedEvent {
   if (event.type !== "quillmere.session.message_posted") return event;
   if (!event.payload.attachments && !event.payload.sentBy) return event;
   const { attachments, sentBy, ...payload } = event.payload;
-  const isTeammates = from === "git" || from === "relay";
   return {
     ...event,
     payload: {
       ...payload,
       attachments: attachments?.map(({ kind, name }) => ({ kind, name })),
-      sentBy: isTeammates ? sentBy : undefined,
+      sentBy: TELLS_OF_OTHERS.has(from) ? sentBy : undefined,
     },
   };
 }

@@ -32,10 +32,11 @@ export const LOG_TABLES = `
 `;
 
 /**
- * Who handed the event in; absent for acts of people in the app. A "fork" is a copy: it tells the
- * same again, so nobody is notified of it and no agent is handed it.
+ * Who handed the event in; absent for acts of people in the app. A "copy" is the same event in a log
+ * that its session moved to. A "fork" tells the same again in another session, so nobody is notified
+ * of it and no agent is handed it.
  */
-export type EventOrigin = "capture" | "runtime" | "git" | "relay" | "fork";
+export type EventOrigin = "capture" | "runtime" | "git" | "relay" | "copy" | "fork";
 
 /** An event with its place in the log. */
 export type StoredEvent = LoggedEvent & { arrival: number; from?: EventOrigin };

@@ -95,7 +95,7 @@ async function copySession(
     const events = page.events.map((event) => moved(event, place, team));
     if (events.length > 0) {
       isThere = true;
-      await stores(team.orgId).mutate("log.append", { events, from: "capture" });
+      await stores(team.orgId).mutate("log.append", { events, from: "copy" });
     }
     after = page.cursor;
   }

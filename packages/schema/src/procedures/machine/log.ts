@@ -19,7 +19,7 @@ export const logProcedures = {
   "log.append": mutation(
     z.object({
       events: z.array(UncheckedEvent).min(1).max(500),
-      from: z.enum(["capture", "runtime", "git", "relay"]),
+      from: z.enum(["capture", "runtime", "git", "relay", "copy"]),
     }),
   ).answers<AppendAnswer>(),
   "log.read": query(

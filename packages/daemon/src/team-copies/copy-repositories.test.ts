@@ -1,0 +1,62 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { ensureDeviceConfig, localPaths } from "@quillmere/api-client/local-device.ts";
+import {
+  ensureLocalTeamWorkspace,
+  mutateLocalWorkspaces,
+} from "@quillmere/api-client/local-workspaces.ts";
+import { Backend } from "@quillmere/backend/backend.ts";
+import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
+import { logBehind } from "@quillmere/capture/capture-log.ts";
+import { MadeComputer } from "@quillmere/capture/made-computer.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { Doorkeeper } from "../doorkeeper.ts";
+import type { LocalStores } from "../threads/local-stores.ts";
+import { copyMovedRepositories } from "./copy-repositories.ts";
+import { changeCopyOrders } from "./orders.ts";
+
+const TEAM = { orgId: "org_tides", name: "Tide watchers" };
+
+test("a session that moves to a team takes along what teammates said in it", async () => {
+  const computer = new MadeComputer();
+  const { env, repository: root } = computer;
+  const now = () => computer.now;
+  const { identity } = ensureDeviceConfig("laptop", env);
+  ensureLocalTeamWorkspace({ ...TEAM, userId: null }, env);
+  mkdirSync(localPaths(env).store, { recursive: true });
+  const doorkeeper = new Doorkeeper(env);
+  const backend = new Backend({ ports: { clock: now } });
+  onTestFinished(async () => {
+    await backend.close();
+    computer.remove();
+  });
+  const stores: LocalStores = (orgId, guest) => {
+    const perform = async (path: string, input: unknown = {}) => {
+      const admission = doorkeeper.admissionTo(orgId, guest);
+      return JSON.parse(await backend.performBytes(path, jsonBytes(input), admission));
+    };
+    return { query: perform, mutate: perform };
+  };
+  computer.place("claude-code");
+  await computer.capture({ logsOf: async () => [logBehind(stores(null), identity)] });
+  const [session] = (await stores(null).query("sessions.list", {})).sessions;
+  const sessionId = session?.sessionId ?? "";
+  const lee = { principalId: randomUUID(), name: "Lee" };
+  const message = { sessionId, text: "The tides look right now", target: "room" } as const;
+  await stores(null, lee).mutate("terminal.postMessage", message);
+
+  const since = new Date(computer.now).toISOString();
+  mutateLocalWorkspaces(env, (file) => {
+    file.repositories[root] = { orgId: TEAM.orgId, workspaces: [TEAM.orgId], since };
+    return { write: true, result: undefined };
+  });
+  changeCopyOrders(env, () => [{ root, to: TEAM.orgId, from: [null] }]);
+  const { signal } = new AbortController();
+  await copyMovedRepositories({ env, stores, now, log: () => undefined, signal });
+
+  const textsIn = async (orgId: string | null) =>
+    (await stores(orgId).query("terminal.page", { sessionId })).messages.map(({ text }) => text);
+  const texts = await textsIn(TEAM.orgId);
+  expect(texts).toContain(message.text);
+  expect(texts).toEqual(await textsIn(null));
+});
