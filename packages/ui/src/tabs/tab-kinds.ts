@@ -1,61 +1,48 @@
 import { UUID } from "@quillmere/schema/ids.ts";
 
-export const KINDS = [
-  "home",
-  "agents",
-  "views",
-  "issues",
-  "issue",
-  "inbox",
-  "sessions",
-  "session",
-  "knowledge",
-  "wendrel",
-  "settings",
-  "live",
-  "ask",
-  "memory",
-  "decisions",
-  "people",
-  "person",
-  "projects",
-  "project",
-  "teams",
-  "team",
-  "view",
-  "doc",
-  "new",
-  "page",
-  "commit",
-] as const;
+/** Paths of one segment with a tab of their own, by the title of that tab. */
+const VIEWS = {
+  home: "Home",
+  agents: "Agents",
+  views: "Saved views",
+  issues: "Issues",
+  inbox: "Inbox",
+  sessions: "Sessions",
+  knowledge: "Knowledge",
+  wendrel: "Wendrel",
+  settings: "Settings",
+  live: "Live",
+  ask: "Ask",
+  memory: "Memory",
+  decisions: "Decisions",
+  people: "People",
+  projects: "Projects",
+  teams: "Teams",
+} as const;
 
-export type TabKind = (typeof KINDS)[number];
+/** What the tabs of each kind are called before their page says more; "" goes by the address. */
+const VIEW_TITLES = {
+  ...VIEWS,
+  issue: "Issue",
+  session: "Session",
+  person: "Person",
+  project: "Project",
+  team: "Team",
+  view: "View",
+  new: "New tab",
+  commit: "Commit",
+  doc: "",
+  page: "",
+} as const;
+
+export type TabKind = keyof typeof VIEW_TITLES;
+export const KINDS = Object.keys(VIEW_TITLES);
 
 /** Names a tab by what it shows: one object or list never has two tabs. */
 export interface TabPlace {
   key: string;
   kind: TabKind;
 }
-
-/** Paths of one segment with a tab of their own. */
-const VIEWS = [
-  "home",
-  "agents",
-  "views",
-  "issues",
-  "inbox",
-  "sessions",
-  "knowledge",
-  "wendrel",
-  "settings",
-  "live",
-  "ask",
-  "memory",
-  "decisions",
-  "people",
-  "projects",
-  "teams",
-] as const satisfies TabKind[];
 
 /** Lists whose second segment names one of their objects. */
 const OBJECTS = new Map<string | undefined, TabKind>([
@@ -73,33 +60,6 @@ const NOT_TABS = ["sign-in", "sign-up", "sign-out", "oauth-consent", "cli", "api
 /** The lists that can show a saved view, and the parameter that names it. */
 const SURFACES = ["issues", "sessions"];
 const VIEW_PARAM = "view";
-
-const VIEW_TITLES: Partial<Record<TabKind, string>> = {
-  home: "Home",
-  agents: "Agents",
-  views: "Saved views",
-  issues: "Issues",
-  inbox: "Inbox",
-  sessions: "Sessions",
-  knowledge: "Knowledge",
-  wendrel: "Wendrel",
-  settings: "Settings",
-  live: "Live",
-  ask: "Ask",
-  memory: "Memory",
-  decisions: "Decisions",
-  people: "People",
-  issue: "Issue",
-  session: "Session",
-  person: "Person",
-  projects: "Projects",
-  project: "Project",
-  teams: "Teams",
-  team: "Team",
-  view: "View",
-  new: "New tab",
-  commit: "Commit",
-};
 
 export const isViewId = (id: string | null | undefined): id is string => UUID.test(id ?? "");
 export const viewTabKey = (id: string) => `view:${id}`;
@@ -133,9 +93,10 @@ function screenPlace(head: string, query: URLSearchParams): TabPlace {
   }
   const target = query.get("target");
   if (head === "commit" && target) return { key: `commit:${target}`, kind: "commit" };
-  const kind = VIEWS.find((view) => view === head);
-  return kind ? { key: kind, kind } : pagePlace([head]);
+  return isView(head) ? { key: head, kind: head } : pagePlace([head]);
 }
+
+const isView = (head: string): head is keyof typeof VIEWS => Object.hasOwn(VIEWS, head);
 
 const pagePlace = (segments: string[]): TabPlace => ({
   key: `page:/${segments.join("/")}`,
@@ -158,7 +119,7 @@ export function defaultTitle({ kind, href }: { kind: TabKind; href: string }): s
   const last = segmentsOf(splitHref(href)[0]).at(-1) ?? "";
   const reference = decoded(last);
   if (kind === "issue" && /^[a-z][a-z0-9]*-\d+$/i.test(reference)) return reference.toUpperCase();
-  return VIEW_TITLES[kind] ?? (last ? last.charAt(0).toUpperCase() + last.slice(1) : "Page");
+  return VIEW_TITLES[kind] || (last ? last.charAt(0).toUpperCase() + last.slice(1) : "Page");
 }
 
 const segmentsOf = (path: string) => path.split("/").filter((segment) => segment !== "");
