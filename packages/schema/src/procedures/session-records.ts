@@ -2,15 +2,12 @@ import type { DeliveryWait } from "../delivery.ts";
 import type { Distillate } from "../distillate.ts";
 import type { SessionDocMode } from "../events/docs.ts";
 import type { ObjectVisibility } from "../events/visibility.ts";
-import type { SessionPullRequest, SessionStatus } from "../session-status.ts";
+import type { SessionPullRequest, SessionStatus, WaitingFor } from "../session-status.ts";
 
 /** How a message reaches the agent: at once, at its next boundary, or not at all. */
 export type SessionReach = "none" | "queue" | "boundary";
 
 export type RunPlace = "cloud" | "machine";
-
-/** What a session waits for: an answer, or the person's next message ("turn"). */
-export type WaitingOn = "question" | "approval" | "plan" | "turn";
 
 /** The issue that a session works on. */
 export interface WorkLink {
@@ -61,7 +58,7 @@ export interface SessionRow {
   neverStarted: boolean;
   concluded: boolean;
   needsInput: boolean;
-  waitingOn?: WaitingOn;
+  waitingOn?: WaitingFor;
   background?: { pill: string; label: string };
   attributes: SessionAttributes;
   participants: SessionParticipant[];
