@@ -1,5 +1,6 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import type { z } from "zod";
 import type { Backend } from "../../shared/shell-state.ts";
@@ -57,14 +58,6 @@ export class RuntimeCommand {
     });
     await ending(child, args);
     return understoodList(entry).safeParse(parseJson(printed)).data ?? [];
-  }
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
   }
 }
 

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { text } from "node:stream/consumers";
 import { WORKSPACE_HEADER } from "@quillmere/api-client/authed-fetch.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 import { lineSplitter } from "./splitters.ts";
 import {
@@ -25,7 +26,7 @@ export async function streamTurn(options: StreamOptions): Promise<FinalFrame> {
   if (!answer) return refused({ statusCode: 401 }, "Sign in to use this workspace.");
   if (!isOk(answer)) return refused(answer, await refusalSentence(answer));
   const splitter = lineSplitter((line) => {
-    const value = parsed(line);
+    const value = parseJson(line);
     if (value !== undefined) options.onData(value);
   });
   return readInto(splitter, answer);
@@ -68,14 +69,6 @@ async function refusalSentence(answer: IncomingMessage): Promise<string | undefi
   } catch {
     return undefined;
   }
-  const refusal = Refusal.safeParse(parsed(body)).data;
+  const refusal = Refusal.safeParse(parseJson(body)).data;
   return refusal?.error ?? refusal?.message ?? "That did not work. Try again.";
-}
-
-function parsed(json: string): unknown {
-  try {
-    return JSON.parse(json);
-  } catch {
-    return undefined;
-  }
 }
