@@ -10,6 +10,9 @@ export interface GitOptions {
   timeoutMs?: number;
 }
 
+/** The code of a failure that is no refusal of git. */
+export const TOO_LATE = "ETIMEDOUT";
+
 const LONGEST_ANSWER_BYTES = 256 * 1024 * 1024;
 
 /**
@@ -48,9 +51,9 @@ const QUIET = {
 };
 
 function failure(error: Error, stderr: string): Error {
-  if (error.name === "AbortError")
-    return new Error("Git did not answer in time.", { cause: error });
-  return Object.assign(error, { stderr });
+  if (error.name !== "AbortError") return Object.assign(error, { stderr });
+  const late = new Error("Git did not answer in time.", { cause: error });
+  return Object.assign(late, { code: TOO_LATE });
 }
 
 /** An answer as text, or nothing when git has none. */

@@ -89,6 +89,16 @@ test("a turn tells the files it changed, and the time between turns is the perso
   expect(computer.git("count-objects")).toMatch(/^1 objects/);
 });
 
+test("work in folders that are gone keeps no later turn from being told", async () => {
+  const { repository } = computer;
+  const gone = { harness: "codex", folder: join(repository, "gone"), repository, root: "gone" };
+  positions.note("gone", gone);
+  for (const edge of ["start", "end", "start", "end"] as const) await turns.hookEdge("gone", edge);
+  expect(computer.lines.splice(0)).toHaveLength(1);
+  await turn(() => put("tides.txt", "high\n"));
+  expect(summary()).toEqual([["turn", "added tides.txt"]]);
+});
+
 test("a renamed file is told with its old name, whatever characters it has", async () => {
   const text = "one\ntwo\nthree\nfour\n";
   put('älter\t"1".txt', text);
