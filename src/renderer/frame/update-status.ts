@@ -1,20 +1,13 @@
 import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
 import { useEffect, useState } from "react";
+import { follow } from "../lib/follow.ts";
 import { useBridge } from "../shell/shell-context.ts";
 
 /** Undefined until the background process says something. */
 export function useUpdateStatus(): UpdateStatus | undefined {
   const { updates } = useBridge();
   const [status, setStatus] = useState<UpdateStatus>();
-  useEffect(() => {
-    const end = updates.onStatus(setStatus);
-    // What was pushed while the question was on its way is newer than its answer.
-    updates.getStatus().then(
-      (answer) => setStatus((pushed) => pushed ?? answer),
-      () => {},
-    );
-    return end;
-  }, [updates]);
+  useEffect(() => follow(updates.onStatus, updates.getStatus, setStatus), [updates]);
   return status;
 }
 

@@ -5,6 +5,7 @@ import { type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalSt
 import type { Bridge } from "../../shared/bridge.ts";
 import { hrefFor, type Route } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
+import { follow } from "../lib/follow.ts";
 import { warn } from "../lib/log.ts";
 import { createDesktopApi } from "../lib/procedures.ts";
 import { ShellContext, ShellStateContext, SidebarContext } from "./shell-context.ts";
@@ -29,7 +30,11 @@ export function ShellProvider(props: ShellProviderProps) {
   const { bridge, secondary, initialState, initialRoute, initialTabs, children } = props;
   const [states] = useState(() => new ShellStates(initialState));
   const state = useSyncExternalStore(states.subscribe, states.current);
-  useEffect(() => states.follow(bridge), [states, bridge]);
+  // It may have changed since the window's first state was read.
+  useEffect(
+    () => follow(bridge.shell.onState, bridge.shell.getState, states.take),
+    [states, bridge],
+  );
 
   const store = useMemo(() => {
     if (secondary) return passingTabsStore;

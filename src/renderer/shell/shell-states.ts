@@ -1,4 +1,3 @@
-import type { Bridge } from "../../shared/bridge.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 
 /** The shell state on screen, always the one published last. */
@@ -23,19 +22,4 @@ export class ShellStates {
     this.#state = next;
     for (const listener of this.#listeners) listener();
   };
-
-  /** Answers what ends it. */
-  follow({ shell }: Pick<Bridge, "shell">): () => void {
-    let isPublished = false;
-    const end = shell.onState((state) => {
-      isPublished = true;
-      this.take(state);
-    });
-    // What was published between the first read and now reached nobody.
-    shell.getState().then(
-      (state) => !isPublished && this.take(state),
-      () => {},
-    );
-    return end;
-  }
 }
