@@ -30,8 +30,6 @@ export class AppPresence {
       return true;
     }
     this.#waitsSince ??= this.#now();
-    if (this.#now() - this.#waitsSince < LONGEST_WAIT_MS) return false;
-    this.#waitsSince = undefined;
-    return true;
+    return this.#now() - this.#waitsSince >= LONGEST_WAIT_MS;
   }
 }
