@@ -13,7 +13,7 @@ import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { NOTHING_SAVED } from "../words.ts";
-import { type Commit, commitsOf, type TargetCommits } from "./commits.ts";
+import { type Commit, commitsAtHost, commitsOf, type TargetCommits } from "./commits.ts";
 import { namedRepository, whyTarget } from "./target.ts";
 
 /** A session behind a commit. */
@@ -69,11 +69,15 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
   const around = enabled.filter(({ root }) => root === here);
   const address = namedRepository(text);
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
-  const roots = possible.map(({ root }) => root);
-  for (const root of roots) {
-    const target = whyTarget(text, root, root === here ? cwd : root);
-    const found = await commitsOf(target, { folder: root, env });
-    if (found) return { root, target, found };
+  for (const find of [commitsOf, commitsAtHost]) {
+    // All at once: several git hosts that are silent take no longer than one.
+    const answers = possible.map(async ({ root }) => {
+      const target = whyTarget(text, root, root === here ? cwd : root);
+      const found = await find(target, { folder: root, env });
+      return found ? [{ root, target, found }] : [];
+    });
+    const [first] = (await Promise.all(answers)).flat();
+    if (first) return first;
   }
   throw new Error(`"${text.trim()}" could not be found in the repositories that are saved here.`);
 }

@@ -22,7 +22,7 @@ export interface TargetCommits {
   prTitle?: string;
 }
 
-/** The commits that a target comes to in a repository; nothing when it is not known there. */
+/** The commits that a target comes to in a repository; nothing when this computer knows none. */
 export async function commitsOf(
   target: WhyTarget,
   options: GitOptions,
@@ -43,7 +43,7 @@ export async function commitsOf(
     case "line":
       return lineCommit(target.file, target.line, options);
     case "pr":
-      return pullRequest(target.number, options);
+      return mergedRequest(target.number, options);
   }
 }
 
@@ -63,8 +63,8 @@ async function lineCommit(
   return { commits: await described([sha], options), lineText };
 }
 
-/** Its merge or squash commit names the number. While it is open, the git host has its commits. */
-async function pullRequest(
+/** The merge or squash commit of a pull request names its number. */
+async function mergedRequest(
   number: number,
   options: GitOptions,
 ): Promise<TargetCommits | undefined> {
@@ -78,18 +78,7 @@ async function pullRequest(
     `--grep=^Merge pull request #${number} `,
     `--grep=\\(#${number}\\)$`,
   );
-  if (merge) return mergedCommits(merge.split(" "), number, options);
-  const ref = `${PULL_REF}/${number}`;
-  const fetch = ["fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "origin"];
-  await git(
-    { ...options, timeoutMs: FETCH_MS },
-    ...fetch,
-    `+refs/pull/${number}/head:${ref}`,
-  ).catch(() => undefined);
-  const shas = await shaList(options, ref, "--not", "--remotes=origin");
-  const [head] = shas.length > 0 ? shas : await shaList(options, "--max-count=1", ref);
-  if (!head) return undefined;
-  return { commits: await described(shas.length > 0 ? shas : [head], options), lineText: null };
+  return merge ? mergedCommits(merge.split(" "), number, options) : undefined;
 }
 
 async function mergedCommits(
@@ -104,6 +93,26 @@ async function mergedCommits(
   const subject = commits[0]?.subject.replace(`(#${number})`, "").trim();
   const prTitle = head ? body?.split("\n")[0] : subject;
   return { commits, lineText: null, ...(prTitle && { prTitle }) };
+}
+
+/** The commits of a pull request that is open still: only the git host has them. */
+export async function commitsAtHost(
+  target: WhyTarget,
+  options: GitOptions,
+): Promise<TargetCommits | undefined> {
+  if (target.kind !== "pr") return undefined;
+  const { number } = target;
+  const ref = `${PULL_REF}/${number}`;
+  const fetch = ["fetch", "--quiet", "--no-tags", "--no-write-fetch-head", "origin"];
+  await git(
+    { ...options, timeoutMs: FETCH_MS },
+    ...fetch,
+    `+refs/pull/${number}/head:${ref}`,
+  ).catch(() => undefined);
+  const shas = await shaList(options, ref, "--not", "--remotes=origin");
+  const [head] = shas.length > 0 ? shas : await shaList(options, "--max-count=1", ref);
+  if (!head) return undefined;
+  return { commits: await described(shas.length > 0 ? shas : [head], options), lineText: null };
 }
 
 async function shaList(options: GitOptions, ...args: string[]): Promise<string[]> {
