@@ -1,10 +1,10 @@
 import type { Bridge } from "./bridge.ts";
 import type { FramedWindow } from "./framed-window.ts";
-import type { HostWindow, MenuItem, Off, Rect, RightClick, WindowOptions } from "./host.ts";
-import { Listeners } from "./listeners.ts";
+import type { HostWindow, Rect, WindowOptions } from "./host.ts";
 import { log } from "./log.ts";
 import type { PageSession } from "./page-session.ts";
 import type { Target } from "./targets.ts";
+import { WindowListeners } from "./window-listeners.ts";
 import { type Theme, WindowPage } from "./window-page.ts";
 import type {
   Edge,
@@ -14,9 +14,6 @@ import type {
   WindowSystem,
 } from "./window-system.ts";
 import { zoomFactor } from "./zoom.ts";
-
-type WindowEvent = Parameters<HostWindow["on"]>[0];
-type LinkKind = "new-window" | "navigation";
 
 export interface AppWindowOptions {
   id: number;
@@ -34,7 +31,7 @@ export interface AppWindowOptions {
  * One window of the app. It outlives the browser: when that crashes, the window is opened again.
  * Calls wait until the window is there, and run one after another.
  */
-export class AppWindow implements HostWindow {
+export class AppWindow extends WindowListeners implements HostWindow {
   readonly id: number;
   readonly state = {
     destroyed: false,
@@ -45,15 +42,12 @@ export class AppWindow implements HostWindow {
     fullScreen: false,
   };
   readonly #given: AppWindowOptions;
-  readonly #listeners = new Map<WindowEvent, Listeners>();
-  readonly #linkListeners = new Listeners<[string, LinkKind]>();
   /** Calls wait for it. */
   #opened = Promise.withResolvers<OpenWindow>();
   #isOpen = false;
   #calls = Promise.resolve();
   #open: OpenWindow | undefined;
   #page: WindowPage | undefined;
-  #buildMenu: ((spot: RightClick) => MenuItem[]) | undefined;
   #bounds: Rect;
   #normalBounds: Rect;
   #background: string;
@@ -62,6 +56,7 @@ export class AppWindow implements HostWindow {
   #theme: Theme | null;
 
   constructor(given: AppWindowOptions) {
+    super();
     this.#given = given;
     this.id = given.id;
     this.#bounds = given.request.bounds;
@@ -158,23 +153,6 @@ export class AppWindow implements HostWindow {
     return this.#page.picture();
   }
 
-  on(event: WindowEvent, listener: () => void): Off {
-    const listeners = this.#listeners.get(event) ?? new Listeners();
-    this.#listeners.set(event, listeners);
-    return listeners.add(listener);
-  }
-
-  onLink(listener: (url: string, kind: LinkKind) => void): Off {
-    return this.#linkListeners.add(listener);
-  }
-
-  onRightClick(build: (spot: RightClick) => MenuItem[]): Off {
-    this.#buildMenu = build;
-    return () => {
-      if (this.#buildMenu === build) this.#buildMenu = undefined;
-    };
-  }
-
   /** The browser's own window, once it is there. */
   get openWindow(): OpenWindow | undefined {
     return this.#open;
@@ -190,19 +168,11 @@ export class AppWindow implements HostWindow {
     this.#page?.emulateTheme(theme);
   }
 
-  tellFocus(isFocused: boolean): void {
-    this.#tell(isFocused ? "focus" : "blur");
-  }
-
-  followLink(url: string, kind: LinkKind): void {
-    this.#linkListeners.tell(url, kind);
-  }
-
   /** Told once: a page that loads anew must not bring its window forward. */
   #showable(): void {
     if (this.#isShowable) return;
     this.#isShowable = true;
-    this.#tell("first-frame");
+    this.tell("first-frame");
   }
 
   #begin(target: Target, { drawsFrame, paintsUnseen }: WindowSystem): void {
@@ -210,7 +180,7 @@ export class AppWindow implements HostWindow {
     const page = new WindowPage(target, {
       onLoading: () => {
         this.state.loaded = false;
-        this.#tell("loading");
+        this.tell("loading");
       },
       onLoaded: () => {
         page.nameIfNameless(this.#given.options.title);
@@ -218,9 +188,9 @@ export class AppWindow implements HostWindow {
         if (this.#zoom !== 1) this.#call((open) => open.zoom(this.#zoom));
         this.state.loaded = true;
         if (!paintsUnseen) this.#showable();
-        this.#tell("loaded");
+        this.tell("loaded");
       },
-      onForeignLink: (url) => this.followLink(url, "navigation"),
+      onForeignLink: (url) => this.followLink(url),
     });
     this.#page = page;
     page.paintGround(this.#background);
@@ -237,7 +207,7 @@ export class AppWindow implements HostWindow {
       titleRow: this.#given.options.titleRow,
       startDrag: () => this.#drag("whole"),
       startResize: (edge) => this.#drag(edge),
-      rightClick: (spot) => this.#buildMenu?.(spot) ?? [],
+      rightClick: (spot) => this.menuAt(spot),
     });
     page.session.resume();
   }
@@ -252,9 +222,9 @@ export class AppWindow implements HostWindow {
     Object.assign(this.state, state);
     this.#bounds = bounds;
     if (!state.minimized && !state.maximized && !state.fullScreen) this.#normalBounds = bounds;
-    if (bounds.x !== before.x || bounds.y !== before.y) this.#tell("move");
-    if (bounds.width !== before.width || bounds.height !== before.height) this.#tell("resize");
-    if (state.fullScreen !== wasFullScreen) this.#tell("full-screen");
+    if (bounds.x !== before.x || bounds.y !== before.y) this.tell("move");
+    if (bounds.width !== before.width || bounds.height !== before.height) this.tell("resize");
+    if (state.fullScreen !== wasFullScreen) this.tell("full-screen");
   }
 
   async #restoreState(open: OpenWindow, before: AppWindow["state"]): Promise<void> {
@@ -267,13 +237,13 @@ export class AppWindow implements HostWindow {
   /** Also for a window that could not be opened. */
   end(): void {
     if (this.state.destroyed) return;
-    this.#tell("close");
+    this.tell("close");
     this.state.destroyed = true;
     this.state.visible = false;
     this.#given.onClosed();
     this.#opened.promise.catch(() => {});
     this.#opened.reject(new Error("The window is closed."));
-    this.#tell("closed");
+    this.tell("closed");
   }
 
   #lose(why: Awaited<Target["gone"]>): void {
@@ -292,9 +262,5 @@ export class AppWindow implements HostWindow {
       .catch((error) => {
         if (!this.state.destroyed) log(`A window did not follow: ${error}`);
       });
-  }
-
-  #tell(event: WindowEvent): void {
-    this.#listeners.get(event)?.tell();
   }
 }

@@ -1,7 +1,7 @@
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.js";
 import type { Off } from "./host.ts";
-import { Listeners } from "./listeners.ts";
+import { NamedListeners } from "./listeners.ts";
 
 type Commands = ProtocolMapping.Commands;
 type Events = ProtocolMapping.Events;
@@ -106,7 +106,7 @@ export class DevTools {
 /** Commands and events of the browser itself, of one page or of one worker. */
 export class DevToolsSession {
   readonly #send: (method: string, params: unknown) => Promise<never>;
-  readonly #listeners = new Map<string, Listeners<[never]>>();
+  readonly #listeners = new NamedListeners<string, [never]>();
 
   constructor(send: (method: string, params: unknown) => Promise<never>) {
     this.#send = send;
@@ -121,14 +121,12 @@ export class DevToolsSession {
   }
 
   on<Event extends keyof Events>(event: Event, listener: (detail: Detail<Event>) => void): Off {
-    const listeners = this.#listeners.get(event) ?? new Listeners();
-    this.#listeners.set(event, listeners);
-    return listeners.add(listener);
+    return this.#listeners.on(event, listener);
   }
 
   /** For the connection alone. */
   emit(event: string, detail: never): void {
-    this.#listeners.get(event)?.tell(detail);
+    this.#listeners.tell(event, detail);
   }
 }
 

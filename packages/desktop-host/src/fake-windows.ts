@@ -9,10 +9,9 @@ import type {
   Windows,
 } from "./host.ts";
 import { Listeners } from "./listeners.ts";
+import { WindowListeners } from "./window-listeners.ts";
 
-type WindowEvent = Parameters<HostWindow["on"]>[0];
 type Handler = (from: Sender, ...args: unknown[]) => unknown;
-type LinkKind = "new-window" | "navigation";
 
 export class FakeWindows implements Windows {
   areas: Rect[] = [{ x: 0, y: 0, width: 1920, height: 1080 }];
@@ -82,9 +81,9 @@ export class FakeWindows implements Windows {
     if (this.#focused === window) return;
     const before = this.#focused;
     this.#focused = window;
-    before?.fire("blur");
+    before?.tell("blur");
     if (!window) return;
-    window.fire("focus");
+    window.tell("focus");
     this.#focusListeners.tell(window);
   }
 
@@ -98,7 +97,7 @@ export class FakeWindows implements Windows {
   }
 }
 
-export class FakeWindow implements HostWindow {
+export class FakeWindow extends WindowListeners implements HostWindow {
   readonly id: number;
   readonly options: WindowOptions;
   readonly url: string;
@@ -117,12 +116,10 @@ export class FakeWindow implements HostWindow {
   overlay: { picture: Uint8Array | null; description: string } | undefined;
 
   readonly #windows: FakeWindows;
-  readonly #listeners = new Map<WindowEvent, Listeners>();
-  readonly #linkListeners = new Listeners<[string, LinkKind]>();
-  #buildMenu: ((spot: RightClick) => MenuItem[]) | undefined;
   #normal: Rect;
 
   constructor(id: number, options: WindowOptions, url: string, windows: FakeWindows) {
+    super();
     this.id = id;
     this.options = options;
     this.url = url;
@@ -166,13 +163,13 @@ export class FakeWindow implements HostWindow {
   maximize(on = true): void {
     if (this.state.maximized === on) return;
     this.state.maximized = on;
-    this.fire("resize");
+    this.tell("resize");
   }
 
   setFullScreen(on: boolean): void {
     if (this.state.fullScreen === on) return;
     this.state.fullScreen = on;
-    this.fire("full-screen");
+    this.tell("full-screen");
   }
 
   setBackground(color: string): void {
@@ -189,12 +186,12 @@ export class FakeWindow implements HostWindow {
 
   close(): void {
     if (this.state.destroyed) return;
-    this.fire("close");
+    this.tell("close");
     this.#loseFocus();
     this.state.destroyed = true;
     this.state.visible = false;
     this.#windows.forget(this);
-    this.fire("closed");
+    this.tell("closed");
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -206,43 +203,22 @@ export class FakeWindow implements HostWindow {
     return { png: new Uint8Array([137, 80, 78, 71]), width, height };
   }
 
-  on(event: WindowEvent, listener: () => void): Off {
-    const listeners = this.#listeners.get(event) ?? new Listeners();
-    this.#listeners.set(event, listeners);
-    return listeners.add(listener);
-  }
-
-  onLink(listener: (url: string, kind: LinkKind) => void): Off {
-    return this.#linkListeners.add(listener);
-  }
-
-  onRightClick(build: (spot: RightClick) => MenuItem[]): Off {
-    this.#buildMenu = build;
-    return () => {
-      if (this.#buildMenu === build) this.#buildMenu = undefined;
-    };
-  }
-
-  fire(event: WindowEvent): void {
-    this.#listeners.get(event)?.tell();
-  }
-
   /** The page starts, shows its first frame and has loaded. */
   load(): void {
     this.state.loaded = false;
-    this.fire("loading");
-    this.fire("first-frame");
+    this.tell("loading");
+    this.tell("first-frame");
     this.state.loaded = true;
-    this.fire("loaded");
+    this.tell("loaded");
   }
 
   /** The person drags the window or its edge. */
   place(bounds: Partial<Rect>): void {
     const before = this.#normal;
     this.#normal = { ...before, ...bounds };
-    if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.fire("move");
+    if (this.#normal.x !== before.x || this.#normal.y !== before.y) this.tell("move");
     if (this.#normal.width !== before.width || this.#normal.height !== before.height) {
-      this.fire("resize");
+      this.tell("resize");
     }
   }
 
@@ -260,11 +236,6 @@ export class FakeWindow implements HostWindow {
     this.#windows.post({ window: this, url: this.url }, channel, ...args);
   }
 
-  /** The page asks for an address outside the app's own pages. */
-  followLink(url: string, kind: LinkKind = "navigation"): void {
-    this.#linkListeners.tell(url, kind);
-  }
-
   /** The menu that a right-click on plain text brings, or on the spot given. */
   rightClick(spot: Partial<RightClick> = {}): MenuItem[] {
     const plain: RightClick = {
@@ -275,7 +246,7 @@ export class FakeWindow implements HostWindow {
       can: { cut: false, copy: false, paste: false, selectAll: false },
       replaceWord: () => {},
     };
-    return this.#buildMenu?.({ ...plain, ...spot }) ?? [];
+    return this.menuAt({ ...plain, ...spot });
   }
 
   #loseFocus(): void {

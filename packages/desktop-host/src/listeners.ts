@@ -28,3 +28,18 @@ export class Listeners<Told extends unknown[] = []> {
     }
   }
 }
+
+/** The listeners of several events, each by its name. */
+export class NamedListeners<Name extends string, Told extends unknown[] = []> {
+  readonly #events = new Map<Name, Listeners<Told>>();
+
+  on(name: Name, listener: (...told: Told) => void): Off {
+    const listeners = this.#events.get(name) ?? new Listeners<Told>();
+    this.#events.set(name, listeners);
+    return listeners.add(listener);
+  }
+
+  tell(name: Name, ...told: Told): void {
+    this.#events.get(name)?.tell(...told);
+  }
+}

@@ -4,17 +4,13 @@ import { DIALOG_STYLE, DIALOG_WIDTH } from "./dialog-style.ts";
 import type { HostWindow } from "./host.ts";
 import { HOST_STYLE } from "./host-style.ts";
 import { pageScript } from "./page-script.ts";
-import type { PageSession } from "./page-session.ts";
+import type { DialogOptions } from "./windows.ts";
 
 /** Opens a small window with an empty page, hidden until it is shown. */
-export type OpenDialog = (options: {
-  title: string;
-  width: number;
-  height: number;
-  background: string;
-  parent: HostWindow | null;
-  prepare(page: PageSession): void;
-}) => { window: HostWindow; resize(width: number, height: number): void };
+export type OpenDialog = (options: DialogOptions) => {
+  window: HostWindow;
+  resize(width: number, height: number): void;
+};
 
 export type BoxOptions = Omit<DialogSettings, "binding" | "style"> & {
   title: string;

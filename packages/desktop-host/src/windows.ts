@@ -184,8 +184,8 @@ export class AppWindows implements Windows {
     const before = this.#focused;
     if (before === window) return;
     this.#focused = window;
-    before?.tellFocus(false);
-    window?.tellFocus(true);
+    before?.tell("blur");
+    window?.tell("focus");
     if (window && this.#open.has(window)) this.#focusListeners.tell(window);
   }
 
