@@ -106,6 +106,7 @@ test.each([
   { hours: "0.5", verifiedAgo: 31 * MINUTE, status: "signed-out" },
   { hours: "-1", verifiedAgo: 167 * HOUR, status: "grace" },
   { hours: "soon", verifiedAgo: 167 * HOUR, status: "grace" },
+  { hours: "999999999999", verifiedAgo: 169 * HOUR, status: "grace" },
 ])(
   "offline with a grace of $hours h, $verifiedAgo ms after the last check: $status",
   async (row) => {

@@ -11,6 +11,8 @@ import { type Fetch, fetchJwks, OAuthRejectedError, refreshAccessToken } from ".
 
 const HOUR_MS = 3_600_000;
 const DEFAULT_GRACE_MS = 168 * HOUR_MS;
+/** The last moment that a date can name. */
+const END_OF_TIME_MS = 8.64e15;
 /** How long a refused refresh token is not tried again. */
 const REJECTION_RETRY_MS = 15 * 60_000;
 const MAX_DETAIL = 300;
@@ -70,7 +72,7 @@ export async function resolveAuthState({
     if (refreshed) return refreshed;
   }
   if (expiresAtMs > nowMs()) return verified(held);
-  const graceUntilMs = Date.parse(held.lastVerifiedAt) + graceMs;
+  const graceUntilMs = Math.min(Date.parse(held.lastVerifiedAt) + graceMs, END_OF_TIME_MS);
   if (nowMs() <= graceUntilMs) {
     const graceUntil = new Date(graceUntilMs).toISOString();
     return { ...personOf(held), status: "grace", graceUntil };
