@@ -2,6 +2,7 @@ import { execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { ActionResult } from "../../shared/channels.ts";
@@ -34,7 +35,9 @@ export function runFile(
   args: string[],
   { env, timeoutMs = 30_000 }: RunFileOptions,
 ): Promise<RunFileResult> {
-  const settings = { env, timeout: timeoutMs, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
+  // The option `timeout` passes an answer that is taken up late for an empty one.
+  const signal = AbortSignal.timeout(timeoutMs);
+  const settings = { env, signal, maxBuffer: MAX_FILE_OUTPUT, windowsHide: true };
   return new Promise((resolve) => {
     const child = execFile(file, args, settings, (error, stdout) => {
       const code = error ? error.code : 0;
@@ -97,16 +100,9 @@ export async function runQuillmereJson(
   if (!ending) return { ok: false, message: TOO_LONG };
   const { status, stdout, stderr } = ending;
   if (status !== 0) return { ok: false, message: cliFailure(stderr, status) };
-  const value = parseAnswer(stdout.trim().split("\n").at(-1) ?? "");
+  const lastLine = stdout.trim().split("\n").at(-1) ?? "";
+  const value = CliAnswer.safeParse(parseJson(lastLine)).data;
   return value ? { ok: true, value } : { ok: false, message: UNKNOWN_FORM };
-}
-
-function parseAnswer(line: string): z.infer<typeof CliAnswer> | undefined {
-  try {
-    return CliAnswer.safeParse(JSON.parse(line)).data;
-  } catch {
-    return undefined;
-  }
 }
 
 interface RunToEndOptions {
