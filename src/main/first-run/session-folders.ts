@@ -1,5 +1,6 @@
 import { open, readdir, stat } from "node:fs/promises";
 import path from "node:path";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 
 const DAY_MS = 86_400_000;
@@ -106,18 +107,10 @@ const SessionLine = z.object({
 /** The first absolute folder that a line names. */
 function workingFolder(text: string): string | undefined {
   for (const line of text.split("\n")) {
-    const record = SessionLine.safeParse(parseLine(line)).data;
+    // The last line is mostly cut in two.
+    const record = SessionLine.safeParse(parseJson(line)).data;
     const folder = record?.cwd ?? record?.payload?.cwd;
     if (typeof folder === "string" && folder.startsWith("/")) return folder;
   }
   return undefined;
-}
-
-/** The last line is mostly cut in two. */
-function parseLine(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { createInterface } from "node:readline";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 
 /** How long an agent may take to end by itself. */
@@ -156,7 +157,7 @@ function argumentsFor({ sessionId, resumes, mode, model, effort }: AgentStart): 
 }
 
 function take(line: string, { onMode, onAsk, onCall, onTurnEnd }: AgentEvents): void {
-  const record = parsed(line);
+  const record = parseJson(line);
   const ask = ToolAsk.safeParse(record).data;
   if (ask) onAsk(ask);
   const mode = Init.safeParse(record).data?.permissionMode;
@@ -166,12 +167,4 @@ function take(line: string, { onMode, onAsk, onCall, onTurnEnd }: AgentEvents): 
     if (call) onCall(call);
   }
   if (TurnEnd.safeParse(record).success) onTurnEnd();
-}
-
-function parsed(line: string): unknown {
-  try {
-    return JSON.parse(line);
-  } catch {
-    return undefined;
-  }
 }
