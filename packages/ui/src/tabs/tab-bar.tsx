@@ -37,8 +37,7 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
             key={tab.id}
             tab={tab}
             tabs={tabs}
-            draggedId={draggedId}
-            onDrag={setDraggedId}
+            drag={{ draggedId, onDrag: setDraggedId }}
             onLostFocus={() => {
               hasLostFocus.current = true;
             }}

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type DragEvent, type MouseEvent, useRef, useState } from "react";
+import { type MouseEvent, useRef } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { useLostFocus } from "../keyboard/lost-focus.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
@@ -11,35 +11,28 @@ import styles from "./tab-bar.module.css";
 import type { Tab } from "./tab-set.ts";
 import { tabLabel, titleOf } from "./tab-words.ts";
 import type { TabsApi } from "./tabs-provider.tsx";
+import { type TabDrag, useTabDrag } from "./use-tab-drag.ts";
 
 const MIDDLE_BUTTON = 1;
 
 export interface TabItemProps {
   tab: Tab;
   tabs: TabsApi;
-  /** The tab that is being dragged, if any. */
-  draggedId: string | undefined;
-  onDrag: (id: string | undefined) => void;
+  drag: TabDrag;
   /** The tab went with the focus in it. */
   onLostFocus: () => void;
 }
 
-export function TabItem({ tab, tabs, draggedId, onDrag, onLostFocus }: TabItemProps) {
+export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
   const platform = usePlatform();
   const element = useRef<HTMLDivElement>(null);
   useLostFocus(element, onLostFocus);
-  const [isOver, setOver] = useState(false);
+  const dragProps = useTabDrag(tab, tabs, drag);
   const label = tabLabel(tab);
   const isActive = tab.id === tabs.state.activeId;
 
   const activate = (event: MouseEvent) => {
     if (!event.metaKey && !event.ctrlKey) tabs.activate(tab.id);
-  };
-  const drop = (event: DragEvent) => {
-    event.preventDefault();
-    if (draggedId) tabs.move(draggedId, tab.id);
-    setOver(false);
-    onDrag(undefined);
   };
   return (
     <ContextMenuArea
@@ -53,21 +46,7 @@ export function TabItem({ tab, tabs, draggedId, onDrag, onLostFocus }: TabItemPr
         ref={element}
         className={styles.tab}
         data-active={isActive || undefined}
-        data-dragged={draggedId === tab.id || undefined}
-        data-drop={(isOver && draggedId !== undefined && draggedId !== tab.id) || undefined}
-        draggable
-        onDragStart={(event) => {
-          event.dataTransfer.effectAllowed = "move";
-          onDrag(tab.id);
-        }}
-        onDragOver={(event) => {
-          if (!draggedId) return;
-          event.preventDefault();
-          setOver(true);
-        }}
-        onDragLeave={() => setOver(false)}
-        onDrop={drop}
-        onDragEnd={() => onDrag(undefined)}
+        {...dragProps}
         onMouseDown={(event) => {
           if (event.button === MIDDLE_BUTTON) event.preventDefault();
         }}
