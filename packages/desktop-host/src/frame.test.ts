@@ -167,7 +167,7 @@ test("the wheel scrolls, and never zooms past the menu's steps", async () => {
 test("the page finds nothing of the host's drawing", async () => {
   const { read } = await open([]);
   const reach = "[...document.documentElement.children].map((each) => each.shadowRoot)";
-  expect(await read(reach)).toEqual([null, null, null]);
+  await eventually(async () => expect(await read(reach)).toEqual([null, null, null]));
   expect(await read("[typeof window.frame, typeof window.tellFrame]")).toEqual([
     "undefined",
     "undefined",
