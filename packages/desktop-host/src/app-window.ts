@@ -4,8 +4,9 @@ import type { HostWindow, Rect, WindowOptions } from "./host.ts";
 import { log } from "./log.ts";
 import type { PageSession } from "./page-session.ts";
 import type { Target } from "./targets.ts";
+import type { Theme } from "./theme.ts";
 import { WindowListeners } from "./window-listeners.ts";
-import { type Theme, WindowPage } from "./window-page.ts";
+import { WindowPage } from "./window-page.ts";
 import type {
   Edge,
   OpenWindow,

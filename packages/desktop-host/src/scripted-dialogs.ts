@@ -1,8 +1,8 @@
+import type { FolderOptions } from "./folder-picker.ts";
 import type { Dialogs } from "./host.ts";
 
 export type DialogAnswer = { folders: string[] } | { button: string };
 
-type FolderOptions = Parameters<Dialogs["pickFolders"]>[0];
 type AskOptions = Parameters<Dialogs["ask"]>[0];
 
 /** Dialogs that a test answers in advance. One without an answer fails at once: it must not hang. */

@@ -9,8 +9,7 @@ import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
 import { openOutside } from "./open-outside.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
-import type { DesktopTheme } from "./theme.ts";
-import type { Theme } from "./window-page.ts";
+import type { DesktopTheme, Theme } from "./theme.ts";
 import type { AppWindows } from "./windows.ts";
 
 export interface DesktopSystemOptions {

@@ -6,7 +6,8 @@ import type { Companion } from "./companion.ts";
 import type { Off } from "./host.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
-import type { Theme } from "./window-page.ts";
+
+export type Theme = "light" | "dark";
 
 const IS_DARK = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
 

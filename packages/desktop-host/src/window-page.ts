@@ -1,8 +1,7 @@
 import { log } from "./log.ts";
 import { PAGE_WORLD, PageSession } from "./page-session.ts";
 import type { Target } from "./targets.ts";
-
-export type Theme = "light" | "dark";
+import type { Theme } from "./theme.ts";
 
 export interface WindowPageEvents {
   /** A new document begins, before its first script. */

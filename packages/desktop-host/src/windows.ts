@@ -6,7 +6,7 @@ import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
 import type { PageSession } from "./page-session.ts";
 import type { Pages } from "./pages.ts";
-import type { Theme } from "./window-page.ts";
+import type { Theme } from "./theme.ts";
 import type { WindowSystem } from "./window-system.ts";
 
 export interface AppWindowsOptions {
