@@ -1,7 +1,10 @@
 import { readdir, readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord, parsed } from "./harness/json.ts";
-import { changeTime, type OpenCodeChange, type OpenCodeStore, RECENT } from "./opencode-store.ts";
+import { changeTime, type OpenCodeChange, type OpenCodeStore } from "./opencode-store.ts";
+
+/** So many sessions are asked whether they were written to without being marked as changed. */
+const RECENT = 5;
 
 interface SmallFile {
   /** Ids come from the names of the files. */

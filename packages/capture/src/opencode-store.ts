@@ -18,12 +18,6 @@ export interface OpenCodeSession {
   stamp: string;
 }
 
-/**
- * A session may be written to without being marked as changed: so many of the newest are asked for
- * their newest record.
- */
-export const RECENT = 5;
-
 /** What changed at or after a time, each kind in the order of its ids. */
 export interface OpenCodeChanges {
   session: OpenCodeChange[];

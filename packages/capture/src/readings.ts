@@ -70,7 +70,8 @@ export class Readings {
   async read(source: Source): Promise<void> {
     const { key, path, changedAt } = source;
     if (!this.isNew(source)) return this.#running.get(key);
-    this.#changedAt.set(path, changedAt);
+    // A database holds many sessions.
+    this.#changedAt.set(path, Math.max(changedAt, this.#changedAt.get(path) ?? 0));
     this.#next.set(key, source);
     const running = this.#running.get(key) ?? this.#readOn(key);
     this.#running.set(key, running);
