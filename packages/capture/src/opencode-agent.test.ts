@@ -152,6 +152,29 @@ test("looking at a database that did not change brings no further look", async (
   expect(new Set(changes)).toEqual(new Set(["end"]));
 });
 
+test("what is written within the tick of an earlier look is seen by the next one", async () => {
+  database()("session", "ses_1", { directory: computer.repository, title: "Map" });
+  const path = join(folder, "opencode.db");
+  const opencode = new DatabaseSync(path);
+  const write = (id: string) => {
+    opencode
+      .prepare("insert into part values (?, 'msg_1', 'ses_1', ?, '{}')")
+      .run(id, computer.now);
+    // Written over from its start, the log beside the database keeps its size, too.
+    opencode.exec("pragma wal_checkpoint(restart)");
+    computer.touch(path);
+    computer.touch(`${path}-wal`);
+  };
+  write("prt_1");
+  const agent = openCodeAgent(computer.env);
+  const [before] = (await agent.find()).sources;
+  write("prt_2");
+  await sleep(150);
+  const [after] = await agent.at(path);
+  opencode.close();
+  expect(after?.stamp).not.toBe(before?.stamp);
+});
+
 test("an old session does not count as written to because another one is", async () => {
   const write = database();
   const old = computer.now;
