@@ -32,9 +32,11 @@ export function createDesktopHost(options: HostOptions) {
     onLeave: (frameId, url) => windows.followLink(frameId, url),
   });
   const notifications = new DesktopNotifications({
+    name,
+    entry: options.scheme,
     bus,
     platform,
-    icon: `data:image/png;base64,${Buffer.from(options.icon).toString("base64")}`,
+    icon: options.icon,
     log,
   });
   const bridge = new Bridge({

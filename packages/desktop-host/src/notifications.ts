@@ -1,14 +1,24 @@
 import type { BusSource } from "./bus.ts";
+import { BusNotes } from "./bus-notes.ts";
 import type { Notifications, Off } from "./host.ts";
 
 type Note = Parameters<Notifications["show"]>[0];
 
 interface NotificationsOptions {
+  /** "Quillmere" */
+  name: string;
+  /** The app's desktop entry: "quillmere". */
+  entry: string;
   bus: BusSource;
   platform: NodeJS.Platform;
-  /** The app's icon as a data address: a notification must have one. */
-  icon: string;
+  /** PNG */
+  icon: Uint8Array;
   log(line: string): void;
+}
+
+/** Puts notes on the screen. One with the id of an earlier one takes its place. */
+interface NoteScreen {
+  show(id: string, note: { title: string; body: string; silent: boolean }): Promise<unknown>;
 }
 
 /** Inside the browser, which shows notes on every system. */
@@ -26,7 +36,8 @@ const CLEAR = `(id) => chrome.notifications.clear(id)`;
 export class DesktopNotifications implements Notifications {
   readonly #options: NotificationsOptions;
   readonly #clicks = new Map<string, () => void>();
-  #shower: Shower | undefined;
+  #desktop: Promise<NoteScreen | undefined> | undefined;
+  #screen: NoteScreen | undefined;
   #isSupported = false;
   #count = 0;
 
@@ -40,11 +51,10 @@ export class DesktopNotifications implements Notifications {
 
   /** For each browser that has started. Finds out whether anything here can show a note. */
   async start(shower: Shower): Promise<void> {
-    this.#shower = shower;
-    shower.on("notification-click", (id) => this.#take(id));
-    const { platform, bus } = this.#options;
-    const service = "org.freedesktop.Notifications";
-    this.#isSupported = platform !== "linux" || ((await (await bus())?.offers(service)) ?? false);
+    this.#desktop ??= this.#findDesktop();
+    const desktop = await this.#desktop;
+    this.#isSupported = desktop !== undefined || this.#options.platform !== "linux";
+    this.#screen = desktop ?? this.#browserNotes(shower);
   }
 
   show({ title, body, tag, silent = false, click }: Note): void {
@@ -54,20 +64,32 @@ export class DesktopNotifications implements Notifications {
     if (click) this.#clicks.set(id, click);
     const [oldest] = this.#clicks.keys();
     if (oldest && this.#clicks.size > MOST_CLICKS) this.#clicks.delete(oldest);
-    const note = { type: "basic", iconUrl: this.#options.icon, title, message: body, silent };
-    this.#call(SHOW, id, note);
+    this.#screen?.show(id, { title, body, silent }).catch((error) => {
+      this.#options.log(`A note was not shown: ${error.message}`);
+    });
+  }
+
+  async #findDesktop(): Promise<NoteScreen | undefined> {
+    if (this.#options.platform !== "linux") return undefined;
+    const bus = await this.#options.bus();
+    return bus && BusNotes.connect(bus, { ...this.#options, onClick: (id) => this.#take(id) });
+  }
+
+  #browserNotes(shower: Shower): NoteScreen {
+    const iconUrl = `data:image/png;base64,${Buffer.from(this.#options.icon).toString("base64")}`;
+    shower.on("notification-click", (id) => {
+      shower.call(CLEAR, id).catch(() => {}); // it is gone already
+      this.#take(id);
+    });
+    return {
+      show: (id, { body, ...note }) =>
+        shower.call(SHOW, id, { ...note, type: "basic", iconUrl, message: body }),
+    };
   }
 
   #take(id: string): void {
     const click = this.#clicks.get(id);
     this.#clicks.delete(id);
-    this.#call(CLEAR, id);
     click?.();
-  }
-
-  #call(source: string, ...values: unknown[]): void {
-    this.#shower?.call(source, ...values).catch((error) => {
-      this.#options.log(`A note was not shown: ${error.message}`);
-    });
   }
 }
