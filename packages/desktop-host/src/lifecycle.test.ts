@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { processesWith } from "./test-processes.ts";
 import { eventually, PATIENCE_MS } from "./test-wait.ts";
@@ -87,6 +87,7 @@ test.skipIf(!canStartDisplay(process.env))(
   "an app ends with the screen that shows it",
   async () => {
     const display = await startDisplay({ PATH: process.env.PATH, HOME: profile });
+    onTestFinished(() => display.stop());
     const { app, nextNews } = startAppIn(display.env, profile);
     expect(await nextNews()).toEqual(["loaded", []]);
     await display.stop();

@@ -38,6 +38,7 @@ async function manage(server: ChildProcess, DISPLAY: string, env: NodeJS.Process
     DISPLAY,
     DBUS_SESSION_BUS_ADDRESS: "disabled:",
   };
+  const ended = once(server, "exit");
   const manager = spawn("openbox", [], { env: withDisplay, stdio: "ignore" });
   const answerOf = async (program: string, ...words: (string | number)[]) => {
     const { stdout } = await run(program, words.map(String), { env: withDisplay });
@@ -76,7 +77,7 @@ async function manage(server: ChildProcess, DISPLAY: string, env: NodeJS.Process
     async stop() {
       manager.kill();
       server.kill();
-      await once(server, "exit");
+      await ended;
     },
   };
 }
