@@ -103,6 +103,15 @@ test("only work that has finished and changed something is ready for review", as
   expect(await titles()).toMatchObject({ ready_for_review, running: [] });
 });
 
+test("work that was left open for days is ready for review once it is closed", async () => {
+  const { backend, clock, dana } = home;
+  clock.now += 5 * 24 * 60 * 60_000;
+  const sessionId = await editing(dana, "dana", "weekend.ts", "Weekend");
+  expect(await titles()).toMatchObject({ ready_for_review: [], running: ["Weekend"] });
+  await backend.call("capture.heartbeat", { host: "mini", alive: [], gone: [sessionId] }, dana);
+  expect(await titles()).toMatchObject({ ready_for_review: ["Weekend"], running: [] });
+});
+
 test("a session that teammates' computers tell of too stands in the queue once", async () => {
   const { clock, dana, lee, workspace } = home;
   clock.now += 24 * 60 * 60_000;

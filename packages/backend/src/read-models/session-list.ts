@@ -98,8 +98,8 @@ function byActivity(a: ListedSession, b: ListedSession): number {
 }
 
 /**
- * The sessions that were active since a time or run now, newest activity first. Those of a busy
- * workspace are cut at `limit`.
+ * The sessions that were active or alive since a time, newest activity first. Those of a busy workspace
+ * are cut at `limit`.
  */
 export function activeSessions(context: RowContext, since: string, limit: number): SessionRow[] {
   const { me, isAdmin } = readerOf(context);
@@ -107,7 +107,7 @@ export function activeSessions(context: RowContext, since: string, limit: number
     SELECT * FROM listed_sessions
     WHERE session_id IN (
         SELECT session_id FROM session_rows WHERE listed = 1 AND sort_at >= ${since}
-        UNION SELECT session_id FROM liveness WHERE live_until > ${context.now})
+        UNION SELECT session_id FROM liveness WHERE heard_at >= ${since})
       AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
         OR instr(readers, ${me}))
     ORDER BY sort_at DESC, session_id LIMIT ${limit}`;

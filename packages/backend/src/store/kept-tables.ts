@@ -9,6 +9,7 @@ export const KEPT_TABLES = `
     live_until INTEGER NOT NULL
   ) STRICT;
   CREATE INDEX live_sessions ON liveness (live_until);
+  CREATE INDEX heard_sessions ON liveness (heard_at);
 
   CREATE TABLE conclusions (
     session_id TEXT PRIMARY KEY,
