@@ -1,15 +1,10 @@
-import type {
-  Contract,
-  MachineContract,
-  PathAnswer,
-  PathInput,
-} from "@quillmere/schema/procedures/contract.ts";
+import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, MainContext, Workspace } from "./context.ts";
 import { ActivityBoard } from "./live/activity-board.ts";
 import { Tickets } from "./live/tickets.ts";
 import type { Ports } from "./ports.ts";
 import { Refusal } from "./refusal.ts";
-import { PROCEDURES } from "./routers/procedures.ts";
+import { PROCEDURES, type Procedures } from "./routers/procedures.ts";
 import { handlerOf } from "./routers/routers.ts";
 import { APPEND, SWEEP } from "./routers/store.ts";
 import type { Call } from "./store/call.ts";
@@ -28,8 +23,6 @@ export interface Admission {
 export interface StreamPass extends Admission {
   channel: string;
 }
-
-type Both = Contract & MachineContract;
 
 export interface BackendOptions {
   ports: Ports;
@@ -74,11 +67,11 @@ export class Backend {
   }
 
   /** A call from the program that serves this backend. */
-  call<Path extends keyof Both & string>(
+  call<Path extends keyof Procedures & string>(
     path: Path,
-    input: PathInput<Both, Path>,
+    input: PathInput<Procedures, Path>,
     admission: Admission,
-  ): Promise<PathAnswer<Both, Path>> {
+  ): Promise<PathAnswer<Procedures, Path>> {
     return this.perform(path, input, admission);
   }
 

@@ -1,21 +1,15 @@
 import type { EventType } from "@quillmere/schema/events/types.ts";
-import type {
-  Contract,
-  MachineContract,
-  PathAnswer,
-  PathInput,
-} from "@quillmere/schema/procedures/contract.ts";
+import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { ActivityBoard } from "./live/activity-board.ts";
 import type { Ports } from "./ports.ts";
+import type { Procedures } from "./routers/procedures.ts";
 import type { ActOptions, ActPayload } from "./store/acts.ts";
 import type { Sql } from "./store/sql.ts";
 
-type Both = Contract & MachineContract;
-
-type Calls = <Path extends keyof Both & string>(
+type Calls = <Path extends keyof Procedures & string>(
   path: Path,
-  input: PathInput<Both, Path>,
-) => Promise<PathAnswer<Both, Path>>;
+  input: PathInput<Procedures, Path>,
+) => Promise<PathAnswer<Procedures, Path>>;
 
 /** The workspace that a store holds. */
 export interface Workspace {

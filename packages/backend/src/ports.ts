@@ -1,15 +1,9 @@
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
-import type {
-  Contract,
-  MachineContract,
-  PathAnswer,
-  PathInput,
-} from "@quillmere/schema/procedures/contract.ts";
+import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, Workspace } from "./context.ts";
 import { hostedOnly } from "./refusal.ts";
-
-type Both = Contract & MachineContract;
+import type { Procedures } from "./routers/procedures.ts";
 
 /** Procedures about accounts, memberships and invitations, which are no part of a store. */
 type MembershipPath =
@@ -25,9 +19,9 @@ type MembershipPath =
 /** Answers with a `Refusal` where the caller lacks the right. */
 export type Memberships = {
   [Path in MembershipPath]: (
-    input: PathInput<Both, Path>,
+    input: PathInput<Procedures, Path>,
     from: { caller: Caller; workspace: Workspace },
-  ) => PathAnswer<Both, Path> | Promise<PathAnswer<Both, Path>>;
+  ) => PathAnswer<Procedures, Path> | Promise<PathAnswer<Procedures, Path>>;
 };
 
 /**
