@@ -6,19 +6,21 @@ const MORE_LINES = Array.from(
 ).join("");
 
 /**
- * For measures: 100 MB of a session's file. The same work again and again, a day later each time and
- * with ids of its own. The made-up session reads files of ten lines; here they have 160, since files
- * fill most of a true transcript.
+ * For measures: 100 MB of a session's file. The same work day after day, with ids of its own each time,
+ * up to the day of the made-up session. That one reads files of ten lines; here they have 160, since
+ * files fill most of a true transcript.
  */
 export function longTranscript(text: string): string {
   const round = text.trim().split("\n").map(withLongFiles).join("");
-  const rounds = Array.from({ length: Math.ceil(BYTES / round.length) }, (_, index) => {
+  const days = Math.ceil(BYTES / round.length);
+  const rounds = Array.from({ length: days }, (_, index) => {
     const own = index.toString(16).padStart(4, "0");
-    const later = (at: string) => new Date(Date.parse(at) + index * DAY_MS).toISOString();
+    const daysBefore = days - 1 - index;
+    const earlier = (at: string) => new Date(Date.parse(at) - daysBefore * DAY_MS).toISOString();
     return round
       .replaceAll(/"(uuid|parentUuid)":"[0-9a-f]{4}/g, `"$1":"${own}`)
       .replaceAll("toolu_01", `toolu_${own}`)
-      .replaceAll(/"timestamp":"([^"]+)"/g, (_all, at) => `"timestamp":"${later(at)}"`);
+      .replaceAll(/"timestamp":"([^"]+)"/g, (_all, at) => `"timestamp":"${earlier(at)}"`);
   });
   return rounds.join("");
 }
