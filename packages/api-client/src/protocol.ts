@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
-import type { PathAnswer, PathInput, PathOf } from "@quillmere/schema/procedures/contract.ts";
+import type {
+  Contract,
+  PathAnswer,
+  PathInput,
+  PathOf,
+  UnbatchedPath,
+} from "@quillmere/schema/procedures/contract.ts";
 import {
   createTRPCUntypedClient,
   httpBatchLink,
@@ -25,17 +31,13 @@ import type { Fetch } from "./socket-fetch.ts";
 const REQUEST_ID_HEADER = "x-quillmere-request";
 
 /**
- * Side reads that take seconds and that no screen waits for. A batch is answered with its slowest
- * call, so these never share one.
+ * What the contract says never to batch: without one of these this does not compile. The contract
+ * itself stays out of clients, since its schemas would add 50 ms to every start of the tool.
  */
-const UNBATCHED_PROCEDURES: readonly string[] = [
-  "memory.settings",
-  "memory.recall",
-  "docs.knowledgeStatus",
-  "memory.review",
-  "people.list",
-  "attention.queue",
-];
+const UNBATCHED: Readonly<Record<UnbatchedPath<Contract>, true>> = {
+  "attention.queue": true,
+  "people.list": true,
+};
 
 /** The paths of a batch stand in its address, which the server refuses when it grows long. */
 const MAX_BATCH = 4;
@@ -101,7 +103,7 @@ export function procedureRouter<C>(calls: ProcedureCalls<C>): ProcedureRouter<C>
 
 function goesAlone(operation: Operation): boolean {
   return (
-    UNBATCHED_PROCEDURES.includes(operation.path) ||
+    Object.hasOwn(UNBATCHED, operation.path) ||
     operation.context.requestId !== undefined ||
     isLongQuery(operation)
   );

@@ -1,23 +1,12 @@
+import { PROCEDURES } from "../routers/procedures.ts";
 import type { Call } from "./call.ts";
 import type { Sql } from "./sql.ts";
 
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000;
 
-/** A second run of these does no harm, so their answers are not kept. */
-const HARMLESS_TWICE = new Set([
-  "briefs.warm",
-  "capture.activity",
-  "capture.heartbeat",
-  "docs.select",
-  "log.append",
-  "realtime.ticket",
-  "runtimes.poll",
-  "runtimes.register",
-]);
-
 /** Whether a repeat of the same request gets the first answer in place of a second run. */
 export function isKept({ path, request }: Call): boolean {
-  return request !== undefined && !HARMLESS_TWICE.has(path);
+  return request !== undefined && !PROCEDURES.get(path)?.harmlessTwice;
 }
 
 export function doneAnswer<Answer>(sql: Sql, call: Call): { answer: Answer } | undefined {

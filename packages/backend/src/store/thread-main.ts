@@ -45,7 +45,8 @@ function take(order: Order): void {
     answer(order, read);
     return;
   }
-  const line = order.call.path === "log.append" ? waiting.machines : waiting.people;
+  const { canWait } = PROCEDURES.get(order.call.path) ?? {};
+  const line = canWait ? waiting.machines : waiting.people;
   line.push({ order, call: read.answer });
 }
 

@@ -1,6 +1,6 @@
 import { type AttentionQueue, AttentionQueueRequest } from "../attention.ts";
-import { query } from "./procedure.ts";
+import { neverBatched, query } from "./procedure.ts";
 
 export const attentionProcedures = {
-  "attention.queue": query(AttentionQueueRequest).answers<AttentionQueue>(),
+  "attention.queue": neverBatched(query(AttentionQueueRequest).answers<AttentionQueue>()),
 };

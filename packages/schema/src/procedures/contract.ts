@@ -6,7 +6,6 @@ import { deviceProcedures } from "./devices.ts";
 import { healthProcedures } from "./health.ts";
 import { captureProcedures } from "./machine/capture.ts";
 import { commitProcedures } from "./machine/commits.ts";
-import { machineIssueProcedures } from "./machine/issues.ts";
 import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
 import { machineRuntimeProcedures } from "./machine/runtimes.ts";
@@ -45,7 +44,6 @@ export const machineContract = {
   ...commitProcedures,
   ...localTeamProcedures,
   ...logProcedures,
-  ...machineIssueProcedures,
   ...machineRuntimeProcedures,
 };
 
@@ -55,6 +53,11 @@ export type MachineContract = typeof machineContract;
 /** The dotted paths of a contract, or those of one kind. */
 export type PathOf<C, Kind extends "query" | "mutation" = "query" | "mutation"> = {
   [Path in keyof C & string]: C[Path] extends { kind: Kind } ? Path : never;
+}[keyof C & string];
+
+/** The queries that travel alone. */
+export type UnbatchedPath<C> = {
+  [Path in keyof C & string]: C[Path] extends { neverBatched: true } ? Path : never;
 }[keyof C & string];
 
 /** What a caller passes: `PathInput<Contract, "sessions.list">`. */

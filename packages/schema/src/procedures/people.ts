@@ -1,4 +1,4 @@
-import { NoInput, query } from "./procedure.ts";
+import { NoInput, neverBatched, query } from "./procedure.ts";
 
 /** A member, or a person known from their work. Counts hold what the reader may see. */
 export interface PersonRow {
@@ -13,5 +13,5 @@ export interface PersonRow {
 }
 
 export const peopleProcedures = {
-  "people.list": query(NoInput).answers<PersonRow[]>(),
+  "people.list": neverBatched(query(NoInput).answers<PersonRow[]>()),
 };

@@ -6,7 +6,13 @@ export interface Procedure<Kind extends "query" | "mutation", Input extends z.Zo
   input: Input;
   /** Never set: it only carries the type of the answer. */
   answer?: Answer;
+  neverBatched?: true;
+  harmlessTwice?: true;
+  canWait?: true;
 }
+
+type Query = Procedure<"query", z.ZodType, unknown>;
+type Mutation = Procedure<"mutation", z.ZodType, unknown>;
 
 /** `query(input).answers<Answer>()` describes a procedure that changes nothing. */
 export function query<Input extends z.ZodType>(input: Input) {
@@ -18,6 +24,21 @@ export function mutation<Input extends z.ZodType>(input: Input) {
   return {
     answers: <Answer>(): Procedure<"mutation", Input, Answer> => ({ kind: "mutation", input }),
   };
+}
+
+/** A read that may take seconds travels alone: a batch is answered with its slowest call. */
+export function neverBatched<Slow extends Query>(procedure: Slow) {
+  return { ...procedure, neverBatched: true as const };
+}
+
+/** A write that may run again when its answer was lost: no answer is kept for repeats. */
+export function harmlessTwice<Write extends Mutation>(procedure: Write) {
+  return { ...procedure, harmlessTwice: true as const };
+}
+
+/** A write of machines, in bulk: what people wait for is done first. */
+export function canWait<Write extends Mutation>(procedure: Write) {
+  return { ...procedure, canWait: true as const };
 }
 
 /** What a caller may leave out altogether. */

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { ActivityPost } from "../../activity.ts";
 import { CaptureMovesReport, SessionsHeartbeatReport } from "../../events/session-moves.ts";
 import { SteeringBoundary } from "../../events/steering.ts";
-import { mutation, SessionInput } from "../procedure.ts";
+import { harmlessTwice, mutation, SessionInput } from "../procedure.ts";
 
 /** A message that waits for its agent. */
 export interface WaitingMessage {
@@ -20,12 +20,12 @@ const Handover = SessionInput.extend({
 
 export const captureProcedures = {
   /** `resend` asks for the whole draft again. */
-  "capture.activity": mutation(ActivityPost).answers<{ resend: boolean }>(),
+  "capture.activity": harmlessTwice(mutation(ActivityPost).answers<{ resend: boolean }>()),
   /** What a hook really printed to its agent. */
   "capture.handed": mutation(
     Handover.extend({ messageIds: z.array(z.string().min(1)).min(1).max(200) }),
   ).answers<null>(),
-  "capture.heartbeat": mutation(SessionsHeartbeatReport).answers<null>(),
+  "capture.heartbeat": harmlessTwice(mutation(SessionsHeartbeatReport).answers<null>()),
   "capture.moves": mutation(CaptureMovesReport).answers<null>(),
   /** A message that "capture.handed" does not confirm within 10 s waits again. */
   "capture.takeMessages": mutation(Handover).answers<{ messages: WaitingMessage[] }>(),

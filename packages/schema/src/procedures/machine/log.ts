@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { EventEnvelope } from "../../events/envelope.ts";
-import { mutation, query, SessionInput } from "../procedure.ts";
+import { canWait, harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
 
 /** An event on its way into the log, which stamps `ingestedAt` itself. */
 export type NewEvent = Omit<EventEnvelope, "ingestedAt">;
@@ -16,12 +16,16 @@ export interface AppendAnswer {
 const UncheckedEvent = z.custom<NewEvent>();
 
 export const logProcedures = {
-  "log.append": mutation(
-    z.object({
-      events: z.array(UncheckedEvent).min(1).max(500),
-      from: z.enum(["capture", "runtime", "git", "relay", "copy"]),
-    }),
-  ).answers<AppendAnswer>(),
+  "log.append": canWait(
+    harmlessTwice(
+      mutation(
+        z.object({
+          events: z.array(UncheckedEvent).min(1).max(500),
+          from: z.enum(["capture", "runtime", "git", "relay", "copy"]),
+        }),
+      ).answers<AppendAnswer>(),
+    ),
+  ),
   "log.read": query(
     SessionInput.extend({
       after: z.string().nullish(),

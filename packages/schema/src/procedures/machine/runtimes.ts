@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { EventEnvelope } from "../../events/envelope.ts";
 import { RuntimeId, RuntimeRecord } from "../../events/runtimes.ts";
-import { mutation } from "../procedure.ts";
+import { harmlessTwice, mutation } from "../procedure.ts";
 
 /** What came for a machine since its last poll: the events themselves. */
 export interface RuntimeWork {
@@ -17,13 +17,17 @@ export const machineRuntimeProcedures = {
    * Renews the leases of `runs`. With `accepting` it is the machine's own poll; without, one run's:
    * then it answers only what concerns the named runs.
    */
-  "runtimes.poll": mutation(
-    z.object({
-      runtimeId: RuntimeId,
-      accepting: z.boolean().optional(),
-      runs: z.array(z.string().min(1).max(100)).max(500),
-      after: z.string().nullish(),
-    }),
-  ).answers<RuntimeWork>(),
-  "runtimes.register": mutation(RuntimeRecord.omit({ principalId: true })).answers<null>(),
+  "runtimes.poll": harmlessTwice(
+    mutation(
+      z.object({
+        runtimeId: RuntimeId,
+        accepting: z.boolean().optional(),
+        runs: z.array(z.string().min(1).max(100)).max(500),
+        after: z.string().nullish(),
+      }),
+    ).answers<RuntimeWork>(),
+  ),
+  "runtimes.register": harmlessTwice(
+    mutation(RuntimeRecord.omit({ principalId: true })).answers<null>(),
+  ),
 };
