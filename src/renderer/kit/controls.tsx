@@ -133,9 +133,17 @@ export function Pills() {
         <LabelPill label="export" />
       </Row>
       <Row>
-        <Pill tone="run" outlined>
+        <Pill tone="run" outlined facts={<AgentGlyph agent="claude-code" size={13} muted />}>
           Running
         </Pill>
+        <Pill tone="done" outlined facts="· 3">
+          Done
+        </Pill>
+        <Pill tone="fail" outlined>
+          Failed
+        </Pill>
+      </Row>
+      <Row>
         <Pill tone="wait" large>
           1 needs your answer
         </Pill>

@@ -20,6 +20,9 @@ export function Headers() {
           <PrimaryButton>New project</PrimaryButton>
         </ScreenHeader>
         <ScreenHeader place="projects" title="Projects" detail="Billing" onTitle={ignore} />
+        <ScreenHeader title="Issues" detail="A line that is too long for its header gets shorter">
+          <SecondaryButton keys="c">New issue</SecondaryButton>
+        </ScreenHeader>
         <PageHeader
           title="Session"
           detail="0d5c1f7e"

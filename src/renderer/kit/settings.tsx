@@ -67,7 +67,7 @@ export function Settings() {
   const [section, setSection] = useState("general");
   const [isOn, setOn] = useState(true);
   return (
-    <Group title="Settings">
+    <Group title="Settings" wide>
       <Framed>
         <div style={{ height: 620 }}>
           <SettingsFrame items={SECTIONS} current={section} onSelect={setSection}>

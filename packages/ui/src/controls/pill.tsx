@@ -4,15 +4,17 @@ import styles from "./pill.module.css";
 
 export interface PillProps {
   tone?: Tone;
-  /** Only its words are coloured: for rows, where a full tint would shout. */
+  /** Only its label is coloured: for rows, where a full tint would shout. */
   outlined?: boolean;
   /** 28 high, beside buttons. */
   large?: boolean;
+  /** Facts behind the label, in a quiet ink: marks, a time, a count. */
+  facts?: ReactNode;
   children: ReactNode;
 }
 
 /** A state in words, behind its dot. */
-export function Pill({ tone, outlined, large, children }: PillProps) {
+export function Pill({ tone, outlined, large, facts, children }: PillProps) {
   return (
     <span
       className={styles.pill}
@@ -22,6 +24,7 @@ export function Pill({ tone, outlined, large, children }: PillProps) {
     >
       <RunDot tone={tone} />
       {children}
+      {facts && <span className={styles.facts}>{facts}</span>}
     </span>
   );
 }

@@ -34,6 +34,12 @@ export const teamHref = ({ entityId }: Linked) => `/teams/${entityId}`;
 export const docHref = ({ entityId }: Linked) => `/knowledge/${encodeURIComponent(entityId)}`;
 export const profileHref = (principalId: string) => `/people/${encodeURIComponent(principalId)}`;
 
+const PAGE_PATH =
+  /^\/(?:issues|knowledge|people|projects|sessions|shared-sessions|teams|views)(?:\/[^/?#]+){0,2}(?:[?#]|$)/;
+
+/** Whether a text's link leads to a page of the app. Agents also link files by absolute paths. */
+export const isPagePath = (href: string): boolean => PAGE_PATH.test(href);
+
 /** The absolute address of an in-app path, on the page's own origin when none is given. */
 export function webLink(href: string, origin?: string | null): string {
   return new URL(href, origin || window.location.origin).href;

@@ -1,6 +1,8 @@
 import { type ComponentProps, createContext, lazy, Suspense, useContext } from "react";
 import type { Components } from "react-markdown";
 import { CheckBox } from "../controls/tick.tsx";
+import { isPagePath } from "../links/hrefs.ts";
+import { UiLink } from "../links/link.tsx";
 import type { ColouredCodeProps } from "./coloured-code.tsx";
 import styles from "./markdown.module.css";
 
@@ -15,12 +17,20 @@ const ColouredCode = lazy(() =>
 const InLink = createContext(false);
 
 /**
- * A link out of the app; the window's host opens it in the browser. What is no whole address leads
- * nowhere from here and stays text.
+ * A link to a page of the app, or out of it: the window's host opens that in the browser. What is
+ * neither, like a file's path, leads nowhere from here and stays text.
  */
-function OutsideLink({ href, children }: Pick<ComponentProps<"a">, "href" | "children">) {
+function TextLink({ href, children }: Pick<ComponentProps<"a">, "href" | "children">) {
   const isInLink = useContext(InLink);
-  if (isInLink || !href || !/^[a-z][a-z\d+.-]*:/i.test(href)) return <>{children}</>;
+  if (isInLink || !href) return <>{children}</>;
+  if (isPagePath(href)) {
+    return (
+      <UiLink href={href} className={styles.link}>
+        <InLink value>{children}</InLink>
+      </UiLink>
+    );
+  }
+  if (!/^[a-z][a-z\d+.-]*:/i.test(href)) return <>{children}</>;
   return (
     <a href={href} target="_blank" rel="noreferrer" className={styles.link}>
       <InLink value>{children}</InLink>
@@ -40,9 +50,9 @@ function heading(level: 1 | 2 | 3 | 4 | 5 | 6, Tag: Heading) {
 }
 
 export const ELEMENTS: Components = {
-  a: ({ href, children }) => <OutsideLink href={href}>{children}</OutsideLink>,
+  a: ({ href, children }) => <TextLink href={href}>{children}</TextLink>,
   // The page loads nothing from outside, so a picture is a link to it.
-  img: ({ src, alt }) => <OutsideLink href={src}>{alt || src}</OutsideLink>,
+  img: ({ src, alt }) => <TextLink href={src}>{alt || src}</TextLink>,
   h1: heading(1, "h3"),
   h2: heading(2, "h4"),
   h3: heading(3, "h5"),

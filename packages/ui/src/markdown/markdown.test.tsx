@@ -20,6 +20,8 @@ test.each([
   { text: "[docs](https://x.dev/a)", page: "docs <https://x.dev/a>" },
   { text: "[run](javascript:alert(1)) [f](file:///etc/passwd)", page: "run f" },
   { text: "[note](#user) [src](src/a.ts)", page: "note src" },
+  { text: "[it](/issues/FER-1?event=2) [f](/home/ada/a.ts)", page: "it </issues/FER-1?event=2> f" },
+  { text: "[x](//x.dev/issues) [y](/issues/a/b/c)", page: "x y" },
   { text: "![plan](https://x.dev/a.png)", page: "plan <https://x.dev/a.png>" },
   { text: "![](https://x.dev/a.png)", page: "https://x.dev/a.png <https://x.dev/a.png>" },
   { text: "[![build](https://x.dev/b.svg)](https://x.dev)", page: "build <https://x.dev>" },

@@ -4,9 +4,10 @@ import { PlaceIcon, type PlaceKind } from "../marks/place-icon.tsx";
 import styles from "./screen-header.module.css";
 
 export interface ScreenHeaderProps {
-  place: PlaceKind;
+  /** Its glyph stands before the title. */
+  place?: PlaceKind;
   title: string;
-  /** A count beside a list's title, or the name of the object on the page. */
+  /** A count or a few words beside a list's title, or the name of the object on the page. */
   detail?: ReactNode;
   /** On an object's page: back to the list. */
   onTitle?: () => void;
@@ -20,12 +21,12 @@ export function ScreenHeader({ place, title, detail, onTitle, children }: Screen
     <header className={styles.header}>
       {onTitle ? (
         <PlainButton className={styles.back} onClick={onTitle}>
-          <PlaceIcon kind={place} />
+          {place && <PlaceIcon kind={place} />}
           {title}
         </PlainButton>
       ) : (
         <h1 className={styles.place}>
-          <PlaceIcon kind={place} />
+          {place && <PlaceIcon kind={place} />}
           {title}
         </h1>
       )}
@@ -35,7 +36,7 @@ export function ScreenHeader({ place, title, detail, onTitle, children }: Screen
           <h1 className={styles.page}>{detail}</h1>
         </>
       )}
-      {hasDetail && !onTitle && <span className={styles.count}>{detail}</span>}
+      {hasDetail && !onTitle && <span className={styles.detail}>{detail}</span>}
       <span className={styles.space} />
       {children}
     </header>
