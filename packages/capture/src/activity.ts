@@ -19,42 +19,44 @@ const delegate: Kind = ["delegate", "Delegating:", "Delegating a task"];
 const plan: Kind = ["plan", "Updating the plan", "Updating the plan"];
 const question: Kind = ["question", "Asking a question", "Asking a question"];
 
-const KINDS: Readonly<Record<string, Kind>> = {
-  Edit: edit,
-  MultiEdit: edit,
-  Write: edit,
-  NotebookEdit: edit,
-  apply_patch: edit,
-  edit,
-  write: edit,
-  Bash: command,
-  shell: command,
-  exec_command: command,
-  bash: command,
-  Read: read,
-  NotebookRead: read,
-  read,
-  Grep: search,
-  Glob: search,
-  LS: search,
-  grep: search,
-  glob: search,
-  list: search,
-  WebFetch: page,
-  webfetch: page,
-  WebSearch: web,
-  web_search: web,
-  websearch: web,
-  Task: delegate,
-  Agent: delegate,
-  task: delegate,
-  TodoWrite: plan,
-  update_plan: plan,
-  todowrite: plan,
-  AskUserQuestion: question,
-  ExitPlanMode: question,
-  question,
-};
+const KINDS = new Map<string, Kind>(
+  Object.entries({
+    Edit: edit,
+    MultiEdit: edit,
+    Write: edit,
+    NotebookEdit: edit,
+    apply_patch: edit,
+    edit,
+    write: edit,
+    Bash: command,
+    shell: command,
+    exec_command: command,
+    bash: command,
+    Read: read,
+    NotebookRead: read,
+    read,
+    Grep: search,
+    Glob: search,
+    LS: search,
+    grep: search,
+    glob: search,
+    list: search,
+    WebFetch: page,
+    webfetch: page,
+    WebSearch: web,
+    web_search: web,
+    websearch: web,
+    Task: delegate,
+    Agent: delegate,
+    task: delegate,
+    TodoWrite: plan,
+    update_plan: plan,
+    todowrite: plan,
+    AskUserQuestion: question,
+    ExitPlanMode: question,
+    question,
+  }),
+);
 
 /** What a session's agent does after these facts; nothing when they don't say. */
 export function activityAfter(
@@ -98,7 +100,7 @@ function openCall({ blocks }: MessageFact): Call | undefined {
 }
 
 function toolOf({ name, input, toolUseId }: Call, folder: string): ActivityTool {
-  const [category, doing, alone] = KINDS[name] ?? ["other", `Using ${name}`, `Using ${name}`];
+  const [category, doing, alone] = KINDS.get(name) ?? ["other", `Using ${name}`, `Using ${name}`];
   const subject = subjectOf(recordOf(input), folder);
   const label = subject && doing !== alone ? `${doing} ${subject}` : alone;
   return {

@@ -194,7 +194,7 @@ export class CaptureEngine {
     if (this.#isFollowing && (await this.#watchAll(folders))) return this.#find();
     return found
       .flatMap(({ sources }) => sources)
-      .filter(({ changedAt }) => this.#now() - changedAt < IMPORTED_MS)
+      .filter((source) => this.#isRecent(source))
       .sort((one, other) => other.changedAt - one.changedAt);
   }
 
@@ -214,8 +214,14 @@ export class CaptureEngine {
 
   async #lookAt(path: string): Promise<boolean> {
     const found = await Promise.all(this.#agents.map((agent) => agent.at(path)));
-    for (const source of found.flat()) void this.#readings.read(source);
+    // A database that changed holds old sessions, too.
+    const recent = found.flat().filter((source) => this.#isRecent(source));
+    for (const source of recent) void this.#readings.read(source);
     return found.flat().length > 0;
+  }
+
+  #isRecent({ changedAt }: Source): boolean {
+    return this.#now() - changedAt < IMPORTED_MS;
   }
 
   /** Answers whether some were not watched before. */

@@ -5,7 +5,7 @@ import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
 import type { Positions } from "./positions.ts";
 import { redacted } from "./redact.ts";
-import type { Source, SourcePiece } from "./source.ts";
+import type { Fold, Source, SourcePiece } from "./source.ts";
 import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
 /** The log may still store so many pieces while the next one is read: it then takes several in one go. */
@@ -81,13 +81,12 @@ class SourceReading {
     this.#isBroken = saved?.isBroken ?? false;
   }
 
-  async take(
-    { records, broken }: SourcePiece,
-    read: (record: SourcePiece["records"][number]["record"], offset: number) => Fact[],
-  ): Promise<Followed> {
+  async take({ records, broken }: SourcePiece, read: Fold["take"]): Promise<Followed> {
     this.#logBroken(broken);
     for (const { record, offset } of records) {
-      for (const told of read(record, offset)) {
+      const facts = read(record, offset);
+      if (!facts) this.#logBroken([offset]);
+      for (const told of facts ?? []) {
         const fact = told.kind === "message" && told.plan ? await withPlan(told) : told;
         const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
         if (outcome !== "done") return outcome;

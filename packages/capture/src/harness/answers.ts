@@ -38,6 +38,18 @@ export function quotedAnswer(text: string, question: string): string | undefined
 
 export function planAnswer(isError: boolean, result: string): string {
   if (!isError) return "Approved";
-  const words = /the user said:\s*([\s\S]+)$/.exec(result)?.[1]?.trim();
-  return `Changes requested: ${words ?? ""}`.trim();
+  const words = reasonIn(result);
+  return words ? `Changes requested: ${words}` : "Not approved";
+}
+
+/** What became of a call that the person did not allow; nothing when it failed for another reason. */
+export function refusal(result: string): string | undefined {
+  if (!result.startsWith("The user doesn't want to ")) return undefined;
+  const words = reasonIn(result);
+  return words ? `Not allowed: ${words}` : "Not allowed";
+}
+
+function reasonIn(result: string): string | undefined {
+  const reason = /(?:the user said|reason for the rejection):\s*([\s\S]+)$/.exec(result);
+  return reason?.[1]?.trim();
 }

@@ -3,10 +3,11 @@ import { askedIn } from "./answers.ts";
 import type { OpenCall } from "./claude-results.ts";
 import type { SpawnFact } from "./fact.ts";
 import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
+import { type Recent, remembering } from "./recent.ts";
 
 /** What later records need to know of calls. */
 export interface CallMemory {
-  open: Readonly<Record<string, OpenCall>>;
+  open: Recent<OpenCall>;
   /** The plan of a session that keeps it in a file, as last written there. */
   plan?: string;
 }
@@ -45,9 +46,9 @@ function opened(
   name: string,
   input: Json,
 ): CallMemory["open"] {
-  if (name === "ExitPlanMode") return { ...open, [toolUseId]: "plan" };
+  if (name === "ExitPlanMode") return remembering(open, toolUseId, "plan");
   const asks = name === "AskUserQuestion" ? askedIn(input) : [];
-  return asks.length > 0 ? { ...open, [toolUseId]: { asks } } : open;
+  return asks.length > 0 ? remembering(open, toolUseId, { asks }) : open;
 }
 
 /** Newer versions write the plan to a file of theirs, and the call that asks for it stays empty. */

@@ -55,6 +55,85 @@ test.each([
   expect(said(factsOf(claudeCode, [user(content)]))).toEqual([]);
 });
 
+const queue = (operation: string, content?: string) => ({
+  type: "queue-operation",
+  operation,
+  content,
+  timestamp: "2026-11-04T09:00:00.000Z",
+});
+const attachment = (prompt: unknown, kind = "human") => ({
+  type: "attachment",
+  uuid: `a-${prompt}`,
+  attachment: { type: "queued_command", commandMode: "prompt", prompt, origin: { kind } },
+});
+
+test.each([
+  ["taken up", [queue("enqueue", "Use metres"), queue("remove")], ["Use metres"]],
+  [
+    "also told by an attachment",
+    [queue("enqueue", "Use metres"), queue("remove"), attachment("Use metres")],
+    ["Use metres"],
+  ],
+  [
+    "told by the attachment first",
+    [queue("enqueue", "Use metres"), attachment("Use metres"), queue("remove")],
+    ["Use metres"],
+  ],
+  [
+    "left for the next turn",
+    [queue("enqueue", "Use metres"), queue("dequeue"), user("Use metres")],
+    ["Use metres"],
+  ],
+  ["taken back", [queue("enqueue", "Use metres"), queue("popAll"), queue("remove")], []],
+  [
+    "behind a command, which waits",
+    [queue("enqueue", "/compact"), queue("enqueue", "Use metres"), queue("remove")],
+    ["Use metres"],
+  ],
+  [
+    "a notice of the program",
+    [queue("enqueue", "<task-notification>x"), queue("remove"), attachment("Done", "task")],
+    [],
+  ],
+])("words typed while the agent works, %s", (_what, records, words) => {
+  const told = said(factsOf(claudeCode, [user("Go"), ...records]));
+  expect(told.slice(1)).toEqual(words.map((text) => `user: ${text}`));
+});
+
+test.each([
+  ["     1\tone\n\n<system-reminder>\nBe careful.\n</system-reminder>\n", "ok:      1\tone"],
+  ["Is <system-reminder> a tag?", "ok: Is <system-reminder> a tag?"],
+  [
+    "Two files.\nagentId: a1b2 (for resuming)\n<usage>total_tokens: 9\ntool_uses: 1</usage>",
+    "ok: Two files.",
+  ],
+  ["<tool_use_error>No such file</tool_use_error>", "ok: No such file"],
+])("a result as its tool gave it, in %j", (content, told) => {
+  expect(said(factsOf(claudeCode, [result("t", content)]))).toEqual([[told]]);
+});
+
+const REFUSED = "The user doesn't want to proceed with this tool use. The tool use was rejected.";
+
+test.each([
+  [
+    "Bash",
+    `${REFUSED} To tell you how to proceed, the user said:\nnot yet`,
+    "Not allowed: not yet",
+  ],
+  ["Bash", REFUSED, "Not allowed"],
+  ["Bash", "[Request interrupted by user for tool use]", "Interrupted"],
+  ["Bash", "Exit code 1", "Exit code 1"],
+  ["ExitPlanMode", REFUSED, "Not approved"],
+  [
+    "ExitPlanMode",
+    "The user provided the following reason for the rejection:  Test it",
+    "Changes requested: Test it",
+  ],
+])("a refused %s that answers %j", (name, content, told) => {
+  const records = [agent(call("t", name, {})), result("t", content, { is_error: true })];
+  expect(said(factsOf(claudeCode, records)).at(-1)).toEqual([`failed: ${told}`]);
+});
+
 test("what the agent writes to itself is no message", () => {
   const records = [
     user("A summary", { isCompactSummary: true }),

@@ -3,10 +3,12 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
 import { madeSessionId, sessionIdOf } from "../session-id.ts";
 import { type CallMemory, readCalls } from "./claude-calls.ts";
+import { emptyQueue, type Queue, queued } from "./claude-queue.ts";
 import { toolResult } from "./claude-results.ts";
 import { isInterruption, isProgramsAnswer, personsWords, textsOf } from "./claude-words.ts";
 import type { Fact, Harness, Parent, Reading, SessionFile } from "./fact.ts";
 import { type Json, parsed, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
+import { forgetting, type Recent, recalled, remembering } from "./recent.ts";
 
 const ID = "claude-code";
 
@@ -27,8 +29,10 @@ interface State extends CallMemory {
   early?: string;
   /** Reasoning goes along with the next message of its session. */
   thought?: { session: string; text: string };
-  /** The newest records of older subagents, with the first record of each one's chain. */
-  chains: Record<string, string>;
+  /** What the person typed while the agent worked. */
+  queue: Queue;
+  /** Records of older subagents, with the first record of each one's chain. */
+  chains: Recent<string>;
 }
 
 /** Follows the files of Claude Code: one compact JSON object a line, one answer over several lines. */
@@ -43,10 +47,8 @@ export const claudeCode: Harness<State> = {
   beside: (path) => (isSubagentFile(path) ? [aboutPath(path)] : []),
   recordStarts: ['{"parentUuid":', '{"type":'],
   start,
-  read: (state, record) => {
-    const titled = withTitle(state, record);
-    return titled ?? withMessage(state, record);
-  },
+  read: (state, record, offset) =>
+    withTitle(state, record) ?? withQueue(state, record, offset) ?? withMessage(state, record),
 };
 
 function isSubagentFile(path: string): boolean {
@@ -58,7 +60,15 @@ function aboutPath(path: string): string {
 }
 
 function start({ path, beside }: SessionFile): State {
-  const state: State = { main: "", told: [], at: "", titled: -1, open: {}, chains: {} };
+  const state: State = {
+    main: "",
+    told: [],
+    at: "",
+    titled: -1,
+    open: [],
+    queue: emptyQueue,
+    chains: [],
+  };
   const name = basename(path, ".jsonl");
   if (!isSubagentFile(path)) return { ...state, main: UUID.test(name) ? name.toLowerCase() : "" };
   const about = recordOf(parsed(beside[aboutPath(path)]));
@@ -89,6 +99,22 @@ function mainSession(record: Json): string {
   return id ? sessionIdOf(ID, id) : "";
 }
 
+function withQueue(before: State, record: Json, offset: number): Reading<State> | undefined {
+  const session = before.main;
+  if (before.agent || record.isSidechain || !before.told.includes(session)) return undefined;
+  const change = queued(before.queue, record);
+  if (!change) return undefined;
+  const at = timeOf(record.timestamp, before.at);
+  const state = { ...before, at, queue: change.queue };
+  const text = change.words?.trim();
+  if (!text) return { state, facts: [] };
+  const id = textOf(record.uuid) ?? `queued:${offset}:${Date.parse(at) || 0}`;
+  return {
+    state,
+    facts: [{ kind: "message", session, id, at, role: "user", text, blocks: [] }],
+  };
+}
+
 function withMessage(before: State, record: Json): Reading<State> {
   const id = textOf(record.uuid);
   const isMessage = record.type === "user" || record.type === "assistant";
@@ -99,7 +125,7 @@ function withMessage(before: State, record: Json): Reading<State> {
     ...before,
     main,
     at: timeOf(record.timestamp, before.at),
-    chains: chain ? newest({ ...before.chains, [id]: chain }, 500) : before.chains,
+    chains: chain ? remembering(before.chains, id, chain) : before.chains,
   };
   const session = chain
     ? madeSessionId(ID, chain)
@@ -117,12 +143,7 @@ function withMessage(before: State, record: Json): Reading<State> {
 }
 
 function chainOf(state: State, record: Json, id: string): string {
-  return state.chains[textOf(record.parentUuid) ?? ""] ?? id;
-}
-
-function newest<Value>(entries: Record<string, Value>, limit: number): Record<string, Value> {
-  const all = Object.entries(entries);
-  return all.length > limit * 2 ? Object.fromEntries(all.slice(-limit)) : entries;
+  return recalled(state.chains, textOf(record.parentUuid) ?? "") ?? id;
 }
 
 /** Nothing can be said of a session before its folder is known. */
@@ -173,12 +194,12 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
     // Noted once a record, so it can speak for one result only.
     const details = results.length === 1 ? recordOf(record.toolUseResult) : {};
     const blocks = results.flatMap(
-      (block) => toolResult(block, details, state.open[String(block.tool_use_id)]) ?? [],
+      (block) => toolResult(block, details, recalled(state.open, String(block.tool_use_id))) ?? [],
     );
     if (blocks.length === 0) return { state, facts: interruption };
-    const answered = new Set(blocks.map((block) => block.toolUseId));
-    const open = Object.fromEntries(
-      Object.entries(state.open).filter(([toolUseId]) => !answered.has(toolUseId)),
+    const open = blocks.reduce(
+      (before, { toolUseId }) => forgetting(before, toolUseId),
+      state.open,
     );
     return {
       state: { ...state, open },

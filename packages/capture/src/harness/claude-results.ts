@@ -1,10 +1,17 @@
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { hunksOf } from "../patch.ts";
-import { type Asked, answerLines, planAnswer, quotedAnswer } from "./answers.ts";
+import { type Asked, answerLines, planAnswer, quotedAnswer, refusal } from "./answers.ts";
 import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
 
 /** Calls whose answer the window shows in words of ours. */
 export type OpenCall = { asks: Asked[] } | "plan";
+
+/** What Claude Code notes behind a subagent's answer: how to go on with it, and what it took. */
+const AGENT_NOTES =
+  /(?:^|\n)agentId: [\w-]+(?: \([^\n]*\))?\s*<usage>[^<]*<\/usage>$|(?:^|\n)agentId: [\w-]+ \([^\n]*\)$|<usage>[^<]*<\/usage>$/;
+const LONGEST_NOTES = 1000;
+const ERROR = /^\s*<tool_use_error>([\s\S]*)<\/tool_use_error>\s*$/;
+const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
 
 type ToolResult = Extract<SessionContentBlock, { kind: "tool_result" }>;
 
@@ -17,13 +24,13 @@ export function toolResult(
   const toolUseId = textOf(block.tool_use_id);
   if (!toolUseId) return undefined;
   const isError = block.is_error === true;
-  const content = resultText(block.content);
+  const content = withoutNotes(resultText(block.content));
   const patch = hunksOf(details.structuredPatch);
   return {
     kind: "tool_result",
     toolUseId,
     isError,
-    content: answerOf(open, content, isError, details) ?? content,
+    content: answerOf(open, content, isError, details) ?? (isError ? failure(content) : content),
     ...(patch && { patch }),
     ...(details.type === "create" && { created: true }),
   };
@@ -34,6 +41,21 @@ function resultText(content: unknown): string {
   return recordsOf(content)
     .map((part) => (part.type === "image" ? "(image)" : (textOf(part.text) ?? "")))
     .join("\n");
+}
+
+/** The result as the tool gave it, without what Claude Code tells its model around it. */
+function withoutNotes(text: string): string {
+  const end = text.trimEnd();
+  const reminder = end.endsWith("</system-reminder>") ? end.lastIndexOf("<system-reminder>") : -1;
+  if (reminder !== -1) return withoutNotes(end.slice(0, reminder).trimEnd());
+  const tail = Math.max(0, end.length - LONGEST_NOTES);
+  const notes = end.slice(tail).search(AGENT_NOTES);
+  if (notes !== -1) return end.slice(0, tail + notes).trimEnd();
+  return ERROR.exec(text)?.[1] ?? text;
+}
+
+function failure(content: string): string {
+  return INTERRUPTED.test(content.trim()) ? "Interrupted" : (refusal(content) ?? content);
 }
 
 function answerOf(open: OpenCall | undefined, content: string, isError: boolean, details: Json) {

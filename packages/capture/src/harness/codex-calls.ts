@@ -21,14 +21,32 @@ export function callIn(item: Json): Call | undefined {
   if (!toolUseId) return undefined;
   switch (item.type) {
     case "function_call":
-      return translated(toolUseId, textOf(item.name) ?? "tool", recordOf(parsed(item.arguments)));
+      return translated(toolUseId, nameOf(item), recordOf(parsed(item.arguments)));
+    case "tool_search_call":
+      return translated(toolUseId, "tool_search", recordOf(parsed(item.arguments)));
     case "custom_tool_call":
-      return translated(toolUseId, textOf(item.name) ?? "tool", { input: item.input });
+      return translated(toolUseId, nameOf(item), { input: item.input });
     case "local_shell_call":
       return translated(toolUseId, "shell", recordOf(item.action));
     default:
       return undefined;
   }
+}
+
+/** Codex looks at a running command again by typing nothing into it. */
+function typedInto({ chars }: Json): string {
+  if (chars === "\u0003") return "Stopped a running command";
+  const typed = String(chars ?? "")
+    .replace(/\p{Cc}+/gu, " ")
+    .trim();
+  return typed ? `Typed ${typed} into a running command` : "Waited for a running command";
+}
+
+/** The tool of a server says apart which server it belongs to. */
+function nameOf(item: Json): string {
+  const name = textOf(item.name) ?? "tool";
+  const server = textOf(item.namespace)?.replace(/_+$/, "");
+  return server?.startsWith("mcp__") && !name.startsWith(server) ? `${server}__${name}` : name;
 }
 
 function translated(toolUseId: string, name: string, input: Json): Call {
@@ -44,6 +62,10 @@ function translated(toolUseId: string, name: string, input: Json): Call {
       input: reason ? { ...input, description: reason } : input,
     };
   }
+  if (name === "write_stdin") {
+    return { toolUseId, name: "exec_command", input: { description: typedInto(input), ...input } };
+  }
+  if (name === "view_image") return { toolUseId, name: "Read", input: { file_path: input.path } };
   if (name === "request_user_input") {
     return { toolUseId, name: "AskUserQuestion", input, asks: askedIn(input) };
   }

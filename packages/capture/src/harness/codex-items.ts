@@ -3,28 +3,20 @@ import { sessionIdOf } from "../session-id.ts";
 import { type Asked, answerLines } from "./answers.ts";
 import { type Call, callIn } from "./codex-calls.ts";
 import { outputOf, patchIn } from "./codex-output.ts";
-import { changesOfPatch, reportedChanges } from "./codex-patch.ts";
+import { changesOf } from "./codex-patch.ts";
 import { CODEX, message, type Thread, withMaybeWords } from "./codex-thread.ts";
-import type { Fact, Reading } from "./fact.ts";
+import { isInjected } from "./codex-words.ts";
+import { type Fact, type Reading, readInTurn } from "./fact.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
-
-/** What Codex puts into the conversation under the person's name. */
-const INJECTED = [
-  "<environment_context>",
-  "<user_instructions>",
-  "# AGENTS.md instructions",
-  "<turn_aborted>",
-  "<skill>",
-  "<subagent_notification>",
-];
+import { forgetting, recalled, remembering, withTold } from "./recent.ts";
 
 /** What the model and its tools said: the items that Codex would send it again. */
 export function item(state: Thread, payload: Json, id: string): Reading<Thread> {
   if (payload.type === "message" && payload.role !== "assistant") {
     const text = contentText(payload.content);
-    const isInjected = INJECTED.some((start) => text.trimStart().startsWith(start));
-    if (state.hasWords || payload.role !== "user" || isInjected || !text)
+    if (state.hasWords || payload.role !== "user" || isInjected(text) || !text) {
       return { state, facts: [] };
+    }
     return {
       state: { ...state, maybeWords: [...state.maybeWords, { id, at: state.at, text }] },
       facts: [],
@@ -51,7 +43,15 @@ function agentItem(state: Thread, payload: Json, id: string): Reading<Thread> {
   if (call) return called(state, call, id);
   const callId = textOf(payload.call_id);
   const isOutput = String(payload.type).endsWith("_output");
-  return callId && isOutput ? answered(state, callId, payload.output, id) : { state, facts: [] };
+  if (!callId || !isOutput) return { state, facts: [] };
+  return answered(state, callId, payload.output ?? toolNames(payload.tools), id);
+}
+
+/** What a search for tools found. */
+function toolNames(tools: unknown): string {
+  return recordsOf(tools)
+    .flatMap(({ name }) => textOf(name) ?? [])
+    .join("\n");
 }
 
 function agentSays(
@@ -81,13 +81,13 @@ function called(state: Thread, call: Call, id: string): Reading<Thread> {
   if (call.isPatch) {
     const text = patchIn(input) ?? "";
     return {
-      state: { ...state, patches: { ...state.patches, [toolUseId]: { id, text } } },
+      state: { ...state, patches: remembering(state.patches, toolUseId, { id, text }) },
       facts: [],
     };
   }
   const said = agentSays(state, id, "", [{ kind: "tool_use", toolUseId, name, input }]);
   if (call.asks) {
-    const questions = { ...state.questions, [toolUseId]: call.asks };
+    const questions = remembering(state.questions, toolUseId, call.asks);
     return { ...said, state: { ...said.state, questions } };
   }
   if (name !== "Task") return said;
@@ -100,20 +100,20 @@ function called(state: Thread, call: Call, id: string): Reading<Thread> {
     description: textOf(input.description),
   };
   return {
-    state: { ...said.state, spawns: [...state.spawns, toolUseId] },
+    state: { ...said.state, spawns: withTold(state.spawns, toolUseId) },
     facts: [spawn, ...said.facts],
   };
 }
 
 function answered(state: Thread, callId: string, output: unknown, id: string): Reading<Thread> {
-  const { text, exitCode } = outputOf(output);
-  const isError = (exitCode ?? 0) !== 0 || recordOf(output).success === false;
-  if (state.patches[callId]) {
+  const { text, isError } = outputOf(output);
+  if (recalled(state.patches, callId)) {
     const isApplied = !isError && /^\s*Success/.test(text);
     return patched(state, callId, undefined, isApplied, text);
   }
   if (state.settledPatches.includes(callId)) return { state, facts: [] };
-  const { [callId]: asked, ...questions } = state.questions;
+  const asked = recalled(state.questions, callId);
+  const questions = forgetting(state.questions, callId);
   const content = (asked && chosen(asked, text)) ?? text;
   const said = message(state, { id, at: state.at, text: "" }, "assistant", [
     { kind: "tool_result", toolUseId: callId, isError, content },
@@ -151,19 +151,25 @@ export function patched(
   isApplied: boolean,
   failure: string,
 ): Reading<Thread> {
-  const held = callId ? state.patches[callId] : undefined;
+  const held = recalled(state.patches, callId ?? "");
   if (!callId || !held) return { state, facts: [] };
-  const { [callId]: _told, ...patches } = state.patches;
-  const changes =
-    reportedChanges(reported, state.folder) ?? changesOfPatch(held.text, state.folder);
+  const patches = forgetting(state.patches, callId);
+  const changes = changesOf(held.text, reported, state.folder);
   const input = { changes, patch: held.text };
   const result: SessionContentBlock[] = isApplied
     ? []
     : [{ kind: "tool_result", toolUseId: callId, isError: true, content: failure }];
   return agentSays(
-    { ...state, patches, settledPatches: [...state.settledPatches, callId].slice(-20) },
+    { ...state, patches, settledPatches: withTold(state.settledPatches, callId) },
     held.id,
     "",
     [{ kind: "tool_use", toolUseId: callId, name: "apply_patch", input }, ...result],
+  );
+}
+
+/** The person stopped the agent before it heard what became of them. */
+export function cutPatches(state: Thread): Reading<Thread> {
+  return readInTurn(state, state.patches, (before, [callId]) =>
+    patched(before, callId, undefined, false, "Interrupted"),
   );
 }

@@ -1,26 +1,46 @@
 import { isRecord, type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
 
-export interface Output {
+interface Output {
   text: string;
-  /** Known for commands only. */
-  exitCode?: number;
+  isError: boolean;
 }
 
 /** How a command's result begins: some facts, one a line, then its output. */
 const COMMAND_RESULT =
   /^(?:[^\n]*\n){0,5}?(?:(?:Process exited with code|Exit code:) (-?\d+)|Process running with session ID \S+)\n(?:[^\n]*\n){0,5}?Output:\n?/;
+/** The same of a tool that is no command. */
+const TOOL_RESULT = /^Wall time: [^\n]*\nOutput:\n?/;
 
-/** The output alone, whichever of its three forms the version in use writes. */
+/** The output alone, in whichever form the version in use writes it. */
 export function outputOf(output: unknown): Output {
   const text = plainText(output);
+  const hasFailed = recordOf(output).success === false;
   const header = COMMAND_RESULT.exec(text);
   // A command that still runs has no code yet.
-  if (header) return { text: text.slice(header[0].length), exitCode: Number(header[1] ?? 0) };
-  const record = text.startsWith("{") ? recordOf(parsed(text)) : {};
-  const exitCode = recordOf(record.metadata).exit_code;
-  return typeof record.output === "string" && typeof exitCode === "number"
-    ? { text: record.output, exitCode }
-    : { text };
+  if (header) {
+    return {
+      text: text.slice(header[0].length),
+      isError: hasFailed || Number(header[1] ?? 0) !== 0,
+    };
+  }
+  const body = text.replace(TOOL_RESULT, "");
+  const value = /^\s*[{[]/.test(body) ? parsed(body) : undefined;
+  const { output: printed, metadata, content, isError } = recordOf(value);
+  const exitCode = recordOf(metadata).exit_code;
+  if (typeof printed === "string" && typeof exitCode === "number") {
+    return { text: printed, isError: hasFailed || exitCode !== 0 };
+  }
+  const parts = content ?? value;
+  return {
+    text: isParts(parts) ? plainText(parts) : body,
+    isError: hasFailed || isError === true,
+  };
+}
+
+/** How servers of tools answer: texts and pictures. */
+function isParts(value: unknown): boolean {
+  const parts = recordsOf(value);
+  return parts.length > 0 && parts.every(({ type }) => type === "text" || type === "image");
 }
 
 function plainText(output: unknown): string {

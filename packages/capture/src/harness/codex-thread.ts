@@ -1,7 +1,9 @@
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import type { Asked } from "./answers.ts";
+import { spokenIn } from "./codex-words.ts";
 import type { Fact, MessageFact, Reading } from "./fact.ts";
+import type { Recent, Told } from "./recent.ts";
 
 export const CODEX = "codex";
 
@@ -24,12 +26,13 @@ export interface Thread {
   copiesEnd: number;
   at: string;
   thought: string;
-  questions: Record<string, Asked[]>;
-  spawns: string[];
+  questions: Recent<Asked[]>;
+  /** Calls that start subagents. */
+  spawns: Told;
   /** Patches whose outcome is not known yet. */
-  patches: Record<string, { id: string; text: string }>;
-  /** The newest patches that have been told: their own results say nothing more. */
-  settledPatches: string[];
+  patches: Recent<{ id: string; text: string }>;
+  /** Patches that have been told: their own results say nothing more. */
+  settledPatches: Told;
   /** Whether the file tells the person's words apart from what Codex injects. */
   hasWords: boolean;
   /** The newest of them in this turn: some versions write them in two forms. */
@@ -46,9 +49,9 @@ export const emptyThread: Thread = {
   copiesEnd: 0,
   at: "",
   thought: "",
-  questions: {},
+  questions: [],
   spawns: [],
-  patches: {},
+  patches: [],
   settledPatches: [],
   hasWords: false,
   maybeWords: [],
@@ -61,14 +64,21 @@ export function turn(state: Thread, id: string, edge: "start" | "end" | "interru
 export function message(
   state: Thread,
   { id, at, text }: Words,
-  role: MessageFact["role"] = state.isSubagent ? "assistant" : "user",
+  role: MessageFact["role"],
   blocks: SessionContentBlock[] = [],
 ): Fact {
   return { kind: "message", session: sessionIdOf(CODEX, state.thread), id, at, role, text, blocks };
 }
 
+/** What stands under the person's name. A subagent's instructions are the words of another agent. */
+export function personsMessage(state: Thread, words: Words): Fact[] {
+  const { text, isAgents } = spokenIn(words.text);
+  const role = isAgents || state.isSubagent ? "assistant" : "user";
+  return text ? [message(state, { ...words, text }, role)] : [];
+}
+
 /** Older files have the person's words among the items only: known once the agent answers. */
 export function withMaybeWords(before: Thread, { state, facts }: Reading<Thread>): Reading<Thread> {
-  const said = before.maybeWords.map((maybe) => message(before, maybe));
+  const said = before.maybeWords.flatMap((maybe) => personsMessage(before, maybe));
   return { state: { ...state, maybeWords: [] }, facts: [...said, ...facts] };
 }

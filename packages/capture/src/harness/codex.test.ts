@@ -46,8 +46,30 @@ test("the person's words come once, from the best place that a file has", () => 
 });
 
 test.each([
+  [
+    "# Context from my IDE setup:\n\n## Active file: src/day.js\n\n## My request for Codex:\nFix it\n",
+    "user: Fix it",
+  ],
+  [
+    "# Files mentioned by the user:\n\n## a.png\n\n## My request for Codex:\nFix it",
+    "user: Fix it",
+  ],
+  ["## My request for Codex:\nFix it", "user: ## My request for Codex:\nFix it"],
+  [
+    "<codex_delegation><source_thread_id>t</source_thread_id><input>Look</input></codex_delegation>",
+    "assistant: Look",
+  ],
+])("who says what in %j", (text, told) => {
+  expect(read(event("user_message", { message: text }))).toEqual([told]);
+  expect(read(words(text), answer("Done"))).toEqual([told, "assistant: Done"]);
+});
+
+test.each([
   ["Chunk ID: a\nWall time: 1 s\nProcess exited with code 0\nOutput:\nfine", "ok: fine"],
   ["Wall time: 1 s\nProcess running with session ID 7\nOutput:\nso far", "ok: so far"],
+  ["Wall time: 0.2 seconds\nOutput:\n" + '[{"type":"text","text":"a page"}]', "ok: a page"],
+  ['{"content":[{"type":"text","text":"no page"}],"isError":true}', "failed: no page"],
+  ['Wall time: 0.2 seconds\nOutput:\n{"rows":2}', 'ok: {"rows":2}'],
   ["Exit code: 2\nWall time: 1 seconds\nOutput:\nnot fine", "failed: not fine"],
   ['{"output":"fine","metadata":{"exit_code":0}}', "ok: fine"],
   ['{"output":"not fine","metadata":{"exit_code":1}}', "failed: not fine"],
@@ -88,6 +110,29 @@ test("an applied patch is told with its changes, a refused one with an error", (
   ]);
 });
 
+test("a file that a patch deletes and adds was changed", () => {
+  const patch = "*** Begin Patch\n*** Delete File: a.txt\n*** Add File: a.txt\n+two\n*** End Patch";
+  const told = read(
+    item("custom_tool_call", { call_id: "p1", name: "apply_patch", input: patch }),
+    event("patch_apply_end", {
+      call_id: "p1",
+      success: true,
+      changes: { "/work/a.txt": { type: "delete", content: "one" } },
+    }),
+  );
+  const changes = { "/work/a.txt": { type: "update", content: "two" } };
+  expect(told).toEqual([[`apply_patch ${JSON.stringify({ changes, patch })}`]]);
+});
+
+test("a patch whose outcome the person did not wait for is told as interrupted", () => {
+  const told = read(
+    item("custom_tool_call", { call_id: "constructor", name: "apply_patch", input: "" }),
+    event("turn_aborted", { reason: "interrupted" }),
+    output("constructor", "aborted by user"),
+  );
+  expect(told).toEqual([['apply_patch {"changes":{},"patch":""}', "failed: Interrupted"]]);
+});
+
 test("calls speak the window's words", () => {
   const questions = [{ id: "s", question: "Which store?", header: "Storage" }];
   const told = read(
@@ -100,6 +145,11 @@ test("calls speak the window's words", () => {
     output("q", '{"answers":{"s":{"answers":["SQLite"]}}}'),
     call("t", "spawn_agent", { message: "Look around\nand report" }),
     item("web_search_call", { status: "completed", action: { type: "search", query: "tides" } }),
+    item("tool_search_call", { call_id: "s", arguments: { query: "tide" } }),
+    item("tool_search_output", { call_id: "s", tools: [{ name: "find_tide" }] }),
+    item("function_call", { call_id: "m", namespace: "mcp__sea", name: "tide", arguments: "{}" }),
+    call("w", "write_stdin", { session_id: 7, chars: "" }),
+    call("v", "view_image", { path: "/a.png" }),
   );
   expect(told).toEqual([
     [expect.stringMatching(/^shell .*"description":"May I\?"/)],
@@ -107,6 +157,11 @@ test("calls speak the window's words", () => {
     ["ok: Storage: SQLite"],
     [expect.stringMatching(/^Task {"description":"Look around"/)],
     ['web_search {"type":"search","query":"tides"}', "ok: "],
+    ['tool_search {"query":"tide"}'],
+    ["ok: find_tide"],
+    ["mcp__sea__tide {}"],
+    [expect.stringMatching(/^exec_command {"description":"Waited for a running command"/)],
+    ['Read {"file_path":"/a.png"}'],
   ]);
 });
 

@@ -73,6 +73,22 @@ export interface Reading<State> {
   facts: Fact[];
 }
 
+/** Reads some records one after the other. */
+export function readInTurn<State, Entry>(
+  before: State,
+  entries: readonly Entry[],
+  read: (state: State, entry: Entry) => Reading<State>,
+): Reading<State> {
+  let state = before;
+  const facts: Fact[] = [];
+  for (const entry of entries) {
+    const reading = read(state, entry);
+    state = reading.state;
+    facts.push(...reading.facts);
+  }
+  return { state, facts };
+}
+
 export interface SessionFile {
   path: string;
   /** The texts of the files that `beside` asked for; those that are missing are left out. */
@@ -89,14 +105,14 @@ export interface Place {
 
 /**
  * One agent's format as a pure fold: no files, no clock, no store. The state is plain JSON and is
- * kept with the reading position.
+ * kept with the reading position, so it stays small however long the session gets.
  */
 export interface Reader<State> {
   /** Also the stamp of its sessions. */
   id: string;
   start(file: SessionFile): State;
-  /** `offset` is the place of the record's first byte in its file. */
-  read(state: State, record: Json, offset: number): Reading<State>;
+  /** `offset` is the place of the record's first byte in its file, which was last written to at `changedAt`. */
+  read(state: State, record: Json, offset: number, changedAt: number): Reading<State>;
 }
 
 /** An agent that writes each session to a file of its own. */

@@ -17,6 +17,18 @@ const grep: Translation = {
   input: ({ pattern, dir_path, path }) => ({ pattern, path: dir_path ?? path }),
 };
 
+const delegate: Translation = {
+  name: "Task",
+  input: (args) => {
+    const prompt = textOf(args.prompt) ?? textOf(args.task) ?? textOf(args.objective) ?? "";
+    return {
+      description: textOf(args.description) ?? firstLine(prompt),
+      prompt,
+      subagent_type: args.agent_name,
+    };
+  },
+};
+
 /** Gemini CLI's tools in the words of Claude Code, which the window reads. */
 const TOOLS: Record<string, Translation> = {
   replace: {
@@ -44,17 +56,8 @@ const TOOLS: Record<string, Translation> = {
     input: ({ url, prompt }) => ({ url: url ?? /https?:\/\/[^\s"'<>]+/.exec(String(prompt))?.[0] }),
   },
   google_web_search: { name: "WebSearch" },
-  invoke_agent: {
-    name: "Task",
-    input: (args) => {
-      const prompt = textOf(args.prompt) ?? textOf(args.task) ?? textOf(args.objective) ?? "";
-      return {
-        description: textOf(args.description) ?? firstLine(prompt),
-        prompt,
-        subagent_type: args.agent_name,
-      };
-    },
-  },
+  invoke_agent: delegate,
+  delegate_to_agent: delegate,
   write_todos: {
     name: "TodoWrite",
     input: ({ todos }) => ({

@@ -2,10 +2,18 @@ import { createHash } from "node:crypto";
 import { basename, dirname, join } from "node:path";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
-import type { Fact, Harness, MessageFact, Reading, SessionFile } from "./fact.ts";
+import {
+  type Fact,
+  type Harness,
+  type MessageFact,
+  type Reading,
+  readInTurn,
+  type SessionFile,
+} from "./fact.ts";
 import { resultOf } from "./gemini-results.ts";
 import { translated } from "./gemini-tools.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
+import { type Told, withTold } from "./recent.ts";
 
 const ID = "gemini";
 
@@ -25,7 +33,7 @@ interface State {
   at: string;
   thought: string;
   /** A record is written again when its calls are done: only what is new counts. */
-  done: Readonly<Record<string, true>>;
+  told: Told;
 }
 
 /** Follows the chats of Gemini CLI. A line with a known id takes the place of the earlier one. */
@@ -47,7 +55,7 @@ export const gemini: Harness<State> = {
       theirId: "",
       at: "",
       thought: "",
-      done: {},
+      told: [],
     };
   },
   read: (state, record) => {
@@ -93,28 +101,32 @@ function head(state: State, record: Json): Reading<State> {
 
 /** A change of the head: a title, or after a compaction all messages anew. */
 function changed(state: State, record: Json): Reading<State> {
-  const { summary, messages } = recordOf(record.$set);
-  const title = textOf(summary);
-  const facts: Fact[] =
-    title && state.session ? [{ kind: "title", session: state.session, title }] : [];
-  return all(state, recordsOf(messages), facts);
+  return whole(state, recordOf(record.$set));
 }
 
-function all(state: State, messages: Json[], facts: Fact[]): Reading<State> {
-  return messages.reduce(
-    (before: Reading<State>, message) => {
-      const next = entry(before.state, message);
-      return { state: next.state, facts: [...before.facts, ...next.facts] };
-    },
-    { state, facts },
+/** The whole session in one object, as older versions keep it, or what takes its place. */
+function whole(state: State, { summary, messages }: Json): Reading<State> {
+  const said = readInTurn(state, newIn(recordsOf(messages), state.told), entry);
+  const title = textOf(summary);
+  if (!title || !state.session) return said;
+  return { ...said, facts: [{ kind: "title", session: state.session, title }, ...said.facts] };
+}
+
+/** What stands before the messages that we remember was told long ago. */
+function newIn(messages: Json[], told: Told): Json[] {
+  const known = new Set<unknown>(told);
+  return messages.slice(
+    Math.max(
+      0,
+      messages.findIndex(({ id }) => known.has(id)),
+    ),
   );
 }
 
 function entry(before: State, record: Json): Reading<State> {
-  // Older versions keep the whole session in one object.
-  if (Array.isArray(record.messages)) return all(before, recordsOf(record.messages), []);
   const id = textOf(record.id);
-  if (!id || !before.session) return { state: before, facts: [] };
+  if (!id) return whole(before, record);
+  if (!before.session) return { state: before, facts: [] };
   const state = { ...before, at: timeOf(record.timestamp, before.at) };
   if (record.type === "user") return person(state, record, id);
   return record.type === "gemini" ? agent(state, record, id) : { state, facts: [] };
@@ -123,12 +135,12 @@ function entry(before: State, record: Json): Reading<State> {
 function person(state: State, { content }: Json, id: string): Reading<State> {
   const parts = typeof content === "string" ? [{ text: content }] : recordsOf(content);
   const text = partsText(parts.filter((part) => !INJECTED.test(textOf(part.text) ?? "")));
-  if (state.done[id] || !text.trim() || COMMAND.test(text)) return { state, facts: [] };
+  if (state.told.includes(id) || !text.trim() || COMMAND.test(text)) return { state, facts: [] };
   const { session, at } = state;
   // A subagent's instructions are the words of the agent that started it.
   const role = state.parent ? "assistant" : "user";
   return {
-    state: { ...state, thought: "", done: { ...state.done, [id]: true } },
+    state: { ...state, thought: "", told: withTold(state.told, id) },
     facts: [
       { kind: "turn", session, id, at, edge: "start" },
       { kind: "message", session, id, at, role, text, blocks: [] },
@@ -145,7 +157,7 @@ function partsText(content: unknown): string {
 function agent(state: State, record: Json, id: string): Reading<State> {
   const text = typeof record.content === "string" ? record.content : partsText(record.content);
   const calls = recordsOf(record.toolCalls).filter((call) => textOf(call.id));
-  const isNew = !state.done[id];
+  const isNew = !state.told.includes(id);
   const thoughts = recordsOf(record.thoughts).map(({ subject, description }) =>
     [textOf(subject), textOf(description)].filter(Boolean).join("\n"),
   );
@@ -153,16 +165,14 @@ function agent(state: State, record: Json, id: string): Reading<State> {
   const begun = {
     ...state,
     thought,
-    done: isNew ? { ...state.done, [id]: true as const } : state.done,
+    told: isNew ? withTold(state.told, id) : state.told,
   };
   const said =
     isNew && text.trim()
       ? says(begun, { id, at: state.at, text }, [])
       : { state: begun, facts: [] };
-  return calls.reduce((before: Reading<State>, call) => {
-    const next = finished(before.state, call, id);
-    return { state: next.state, facts: [...before.facts, ...next.facts] };
-  }, said);
+  const called = readInTurn(said.state, calls, (before, call) => finished(before, call, id));
+  return { state: called.state, facts: [...said.facts, ...called.facts] };
 }
 
 function says(
@@ -188,11 +198,11 @@ function says(
 function finished(state: State, call: Json, messageId: string): Reading<State> {
   const toolUseId = String(call.id);
   const id = `${messageId}:${toolUseId}`;
-  if (state.done[id]) return { state, facts: [] };
+  if (state.told.includes(id)) return { state, facts: [] };
   const { name, input } = translated(call);
   const file = name === "ExitPlanMode" ? planFile(state, recordOf(call.args)) : undefined;
   const told = says(
-    { ...state, done: { ...state.done, [id]: true } },
+    { ...state, told: withTold(state.told, id) },
     {
       id,
       at: timeOf(call.timestamp, state.at),
@@ -202,7 +212,7 @@ function finished(state: State, call: Json, messageId: string): Reading<State> {
     [{ kind: "tool_use", toolUseId, name, input }, resultOf(call, name, toolUseId)],
   );
   return name === "Task"
-    ? { ...told, facts: [spawn(state, toolUseId, input), ...told.facts] }
+    ? { ...told, facts: [spawn(state, toolUseId, input, textOf(call.agentId)), ...told.facts] }
     : told;
 }
 
@@ -213,7 +223,7 @@ function planFile(state: State, args: Json): string | undefined {
   return name?.endsWith(".md") ? join(state.project, state.theirId, "plans", name) : undefined;
 }
 
-function spawn(state: State, toolUseId: string, input: Json): Fact {
+function spawn(state: State, toolUseId: string, input: Json, child: string | undefined): Fact {
   return {
     kind: "spawn",
     session: state.session,
@@ -222,5 +232,6 @@ function spawn(state: State, toolUseId: string, input: Json): Fact {
     agentType: textOf(input.subagent_type),
     description: textOf(input.description),
     prompt: textOf(input.prompt),
+    child,
   };
 }

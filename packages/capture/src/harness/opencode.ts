@@ -1,8 +1,9 @@
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
-import type { Fact, MessageFact, Reader, Reading } from "./fact.ts";
+import { type Fact, type MessageFact, type Reader, type Reading, readInTurn } from "./fact.ts";
 import { isRecord, type Json, recordOf, textOf, timeOf } from "./json.ts";
+import { forgetting, type Recent, recalled, remembering, type Told, withTold } from "./recent.ts";
 
 const ID = "opencode";
 
@@ -22,12 +23,12 @@ interface State {
   isSubagent: boolean;
   at: string;
   title: string;
-  messages: Readonly<Record<string, Message>>;
+  messages: Recent<Message>;
   /** Texts that may still grow, by the id of their part. */
-  growing: Readonly<Record<string, Json>>;
+  growing: Recent<Json>;
   thought: string;
   /** Records are rewritten while they grow: what has been told is told once. */
-  done: Readonly<Record<string, true>>;
+  told: Told;
 }
 
 /**
@@ -41,10 +42,10 @@ export const opencode: Reader<State> = {
     isSubagent: false,
     at: "",
     title: "",
-    messages: {},
-    growing: {},
+    messages: [],
+    growing: [],
     thought: "",
-    done: {},
+    told: [],
   }),
   read: (state, record) => {
     if (record.kind === "session") return head(state, record);
@@ -80,15 +81,17 @@ function head(before: State, record: Json): Reading<State> {
 }
 
 function message(before: State, record: Json): Reading<State> {
+  // The agent wrote it to itself, so that it can forget the rest.
+  if (record.summary === true) return { state: before, facts: [] };
   const id = String(record.id);
   const time = recordOf(record.time);
   const at = timeOf(time.created, before.at);
   const isPerson = record.role === "user";
   const isDone = isPerson || typeof time.completed === "number" || isRecord(record.error);
   const role = isPerson && !before.isSubagent ? "user" : "assistant";
-  const known = before.messages[id];
+  const known = recalled(before.messages, id);
   const owner = { role, at, isDone, hasCalls: known?.hasCalls ?? false } as const;
-  const state = { ...before, at, messages: { ...before.messages, [id]: owner } };
+  const state = { ...before, at, messages: remembering(before.messages, id, owner) };
   if (!isPerson || known) return { state, facts: [] };
   return { state, facts: [{ kind: "turn", session: state.session, id, at, edge: "start" }] };
 }
@@ -96,15 +99,15 @@ function message(before: State, record: Json): Reading<State> {
 /** Texts that were still growing are whole now. */
 function messageEnd(before: State, record: Json): Reading<State> {
   const id = String(record.id);
-  const owner = before.messages[id];
+  const owner = recalled(before.messages, id);
   if (!owner?.isDone || record.role === "user") return { state: before, facts: [] };
-  const grown = Object.values(before.growing).filter((one) => one.messageID === id);
-  const { state, facts } = all(before, grown);
+  const grown = before.growing.map(([, one]) => one).filter((one) => one.messageID === id);
+  const { state, facts } = readInTurn(before, grown, part);
   const edge = edgeOf(record, owner);
-  if (state.done[id] || !edge) return { state, facts };
+  if (state.told.includes(id) || !edge) return { state, facts };
   const at = timeOf(recordOf(record.time).completed, owner.at);
   return {
-    state: { ...state, done: { ...state.done, [id]: true } },
+    state: { ...state, told: withTold(state.told, id) },
     facts: [...facts, { kind: "turn", session: state.session, id, at, edge }],
   };
 }
@@ -115,17 +118,9 @@ function edgeOf(record: Json, owner: Message): "end" | "interrupted" | undefined
   return owner.hasCalls ? undefined : "end";
 }
 
-function all(state: State, parts: Json[]): Reading<State> {
-  return parts.reduce(
-    (before: Reading<State>, one) => {
-      const next = part(before.state, one);
-      return { state: next.state, facts: [...before.facts, ...next.facts] };
-    },
-    { state, facts: [] },
-  );
-}
-
 function part(state: State, record: Json): Reading<State> {
+  // An old message, whose parts were told long ago: the program only tidied up.
+  if (!recalled(state.messages, String(record.messageID))) return { state, facts: [] };
   if (record.type === "tool") return tool(state, record);
   const isWords = record.type === "text" || record.type === "reasoning";
   return isWords ? words(state, record) : { state, facts: [] };
@@ -133,18 +128,17 @@ function part(state: State, record: Json): Reading<State> {
 
 function words(before: State, record: Json): Reading<State> {
   const id = String(record.id);
-  const owner = before.messages[String(record.messageID)];
-  const { [id]: _grown, ...growing } = before.growing;
-  if (before.done[id] || record.synthetic || record.ignored) return { state: before, facts: [] };
+  const owner = recalled(before.messages, String(record.messageID));
+  const growing = forgetting(before.growing, id);
+  if (before.told.includes(id) || record.synthetic || record.ignored)
+    return { state: before, facts: [] };
   if (!owner?.isDone && typeof recordOf(record.time).end !== "number") {
     const { messageID, type, text, time } = record;
-    return {
-      state: { ...before, growing: { ...growing, [id]: { id, messageID, type, text, time } } },
-      facts: [],
-    };
+    const grown = remembering(growing, id, { id, messageID, type, text, time });
+    return { state: { ...before, growing: grown }, facts: [] };
   }
   const text = textOf(record.text) ?? "";
-  const state = { ...before, growing, done: { ...before.done, [id]: true as const } };
+  const state = { ...before, growing, told: withTold(before.told, id) };
   if (record.type === "reasoning") {
     const thought = [state.thought, text].filter(Boolean).join("\n\n");
     return { state: { ...state, thought }, facts: [] };
@@ -199,9 +193,10 @@ function tool(before: State, record: Json): Reading<State> {
 }
 
 function withCalls(state: State, messageId: string): State {
-  const owner = state.messages[messageId];
+  const owner = recalled(state.messages, messageId);
   if (!owner || owner.hasCalls) return state;
-  return { ...state, messages: { ...state.messages, [messageId]: { ...owner, hasCalls: true } } };
+  const calling = { ...owner, hasCalls: true };
+  return { ...state, messages: remembering(state.messages, messageId, calling) };
 }
 
 function once(
@@ -209,8 +204,8 @@ function once(
   key: string,
   tell: (state: State, key: string) => Reading<State>,
 ): Reading<State> {
-  if (state.done[key]) return { state, facts: [] };
-  return tell({ ...state, done: { ...state.done, [key]: true } }, key);
+  if (state.told.includes(key)) return { state, facts: [] };
+  return tell({ ...state, told: withTold(state.told, key) }, key);
 }
 
 function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlock {

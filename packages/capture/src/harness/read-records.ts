@@ -13,7 +13,7 @@ export function factsOf<State>(
     { path: "/session.jsonl", beside: {}, roots: [], ...file },
     undefined,
   );
-  return records.flatMap((record, index) => fold.take(record, index * 100));
+  return records.flatMap((record, index) => fold.take(record, index * 100) ?? []);
 }
 
 /** The messages in short: who says what, with the names of calls and the texts of results. */

@@ -1,0 +1,29 @@
+/** What Codex puts into the conversation under the person's name. */
+const INJECTED = [
+  "<environment_context>",
+  "<user_instructions>",
+  "# AGENTS.md instructions",
+  "<turn_aborted>",
+  "<skill>",
+  "<subagent_notification>",
+];
+
+/** An editor writes what it shows above the person's request. */
+const EDITOR_CONTEXT = /^\s*# (?:Context from my IDE setup|Files mentioned by the user):/;
+const REQUEST = /^## My request for Codex:[^\S\n]*\n?/m;
+
+const DELEGATION =
+  /^\s*<codex_delegation>[\s\S]*?<input>([\s\S]*)<\/input>\s*<\/codex_delegation>\s*$/;
+
+export function isInjected(text: string): boolean {
+  return INJECTED.some((start) => text.trimStart().startsWith(start));
+}
+
+/** What was said in a message under the person's name, and whether another agent said it. */
+export function spokenIn(text: string): { text: string; isAgents: boolean } {
+  const task = DELEGATION.exec(text)?.[1];
+  if (task !== undefined) return { text: task.trim(), isAgents: true };
+  const request = EDITOR_CONTEXT.test(text) ? REQUEST.exec(text) : undefined;
+  const words = request ? text.slice(request.index + request[0].length).trim() : text;
+  return { text: words, isAgents: false };
+}
