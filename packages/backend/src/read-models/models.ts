@@ -18,28 +18,29 @@ import { sessionRows } from "./session-rows.ts";
 import { settings } from "./settings.ts";
 import { treeRecords } from "./tree-records.ts";
 
-/**
- * In the order of folding: a model may read the tables of those before it, and is folded again after
- * a change of any of them.
- */
-export const READ_MODELS: Record<string, ReadModel> = {
+const MODELS: Record<string, ReadModel> = {
   asks,
   commits,
   devices,
+  edits,
   items,
   machineMail,
   memories,
   messagesToAgents,
   participants,
   restoredInputs,
-  edits,
+  searchIndex,
   sessionDocs,
   sessionReaders,
   sessionRows,
   settings,
   treeRecords,
-  searchIndex,
 };
+
+/** In the order of folding: each after those that it reads. */
+export const READ_MODELS = Object.fromEntries(
+  Object.entries(MODELS).sort(([, a], [, b]) => depthOf(a) - depthOf(b)),
+);
 
 /** Brings the read models up to date, or only those that are named. */
 export function foldEvents(
@@ -48,4 +49,9 @@ export function foldEvents(
   names: readonly string[] = Object.keys(READ_MODELS),
 ): void {
   for (const name of names) READ_MODELS[name]?.fold(sql, events);
+}
+
+/** How many models stand behind each other below this one. */
+function depthOf({ reads = [] }: ReadModel): number {
+  return Math.max(0, ...reads.map((read) => depthOf(read) + 1));
 }

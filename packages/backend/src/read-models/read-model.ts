@@ -13,6 +13,8 @@ export interface ReadModel {
   version: number;
   /** CREATE statements. After a change of them the rows are folded again as well. */
   tables: string;
+  /** The models whose rows `fold` reads: it runs after theirs, and anew whenever they are folded anew. */
+  reads?: readonly ReadModel[];
   fold(sql: Sql, events: readonly StoredEvent[]): void;
 }
 

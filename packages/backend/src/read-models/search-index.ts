@@ -1,7 +1,10 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { items } from "./items.ts";
+import { memories } from "./memories.ts";
 import type { ReadModel } from "./read-model.ts";
 import type { StoredRow } from "./session-row.ts";
+import { sessionRows } from "./session-rows.ts";
 
 type IndexedKind = "session" | "issue" | "decision";
 
@@ -23,6 +26,7 @@ export const searchIndex: ReadModel = {
       PRIMARY KEY (kind, object_id)
     ) STRICT;
   `,
+  reads: [items, memories, sessionRows],
   fold(sql, events) {
     const touched = new Set(events.flatMap((event) => objectIn(event) ?? []));
     for (const object of touched) {

@@ -2,13 +2,13 @@ import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { openAsks } from "./asks.ts";
+import { asks, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
 import { heardAt } from "./liveness.ts";
-import { participantsOf } from "./participants.ts";
+import { participants, participantsOf } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { openRun } from "./run-facts.ts";
-import { grantedReaders } from "./session-readers.ts";
+import { grantedReaders, sessionReaders } from "./session-readers.ts";
 import { repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
 import { emptySession, foldSession, isNative, type SessionState } from "./session-state.ts";
 
@@ -54,6 +54,7 @@ export const sessionRows: ReadModel = {
         through_git, native, ended, open_run, lease_until, live_until, row
       FROM session_rows LEFT JOIN liveness USING (session_id) WHERE listed = 1;
   `,
+  reads: [asks, participants, sessionReaders],
   fold(sql, events) {
     for (const [sessionId, ofSession] of bySession(events)) foldInto(sql, sessionId, ofSession);
   },

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { foldEvents, READ_MODELS } from "../read-models/models.ts";
+import type { ReadModel } from "../read-models/read-model.ts";
 import { eventsAfter, lastArrival, type Renamed } from "./event-log.ts";
 import { factOf, saveFact } from "./facts.ts";
 import type { Database, Sql } from "./sql.ts";
@@ -37,11 +38,16 @@ export function prepareModels(database: Database): void {
   }
 }
 
-/** The models to fold anew: a changed one, and all after it, since they may read its rows. */
+/** The models to fold anew: those that changed, and whichever read their rows. */
 export function staleModels(whole: WholeModels): string[] {
-  const names = Object.keys(CURRENT);
-  const first = names.findIndex((name) => !isDeepStrictEqual(whole[name], CURRENT[name]));
-  return first === -1 ? [] : names.slice(first);
+  const stale = new Set<ReadModel>();
+  const names = Object.entries(READ_MODELS).map(([name, model]) => {
+    const readsStale = model.reads?.some((read) => stale.has(read));
+    if (!readsStale && isDeepStrictEqual(whole[name], CURRENT[name])) return [];
+    stale.add(model);
+    return name;
+  });
+  return names.flat();
 }
 
 export function wholeModels(sql: Sql): WholeModels {
