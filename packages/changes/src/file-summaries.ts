@@ -10,6 +10,8 @@ export type LineCountState = "known" | "partial" | "unknown";
 /** The tallies that say how much of the line counts is known; a missing one counts as 0. */
 type Tallies = Partial<Pick<FileSummary, "edits" | "unknownEdits" | "failedEdits">>;
 
+type LineDelta = Pick<LineTotals, "added" | "removed">;
+
 export interface LineTotals {
   added: number;
   removed: number;
@@ -52,10 +54,16 @@ function fileSummary(path: string, changes: FileChange[]): FileSummary {
   };
 }
 
+/** A session is added up anew with each of its events; an edit is compared once. */
+const counted = new WeakMap<FileChange, LineDelta>();
+
 /** A failed edit never happened. */
-function lineDelta(change: FileChange): { added: number; removed: number } {
+function lineDelta(change: FileChange): LineDelta {
   if (change.outcome === "error") return { added: 0, removed: 0 };
-  return change.lines ?? countChangedLines(changeHunks(change, 0));
+  if (change.lines) return change.lines;
+  const delta = counted.get(change) ?? countChangedLines(changeHunks(change, 0));
+  counted.set(change, delta);
+  return delta;
 }
 
 function hasUnknownLines({ lines, outcome, fidelity }: FileChange): boolean {

@@ -1,0 +1,89 @@
+import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
+import { fieldsOf } from "../session/fields.ts";
+import { planOf, questionsOf } from "../session/plans-and-questions.ts";
+import { categoryOf, commandText } from "../session/step-line.ts";
+import {
+  normalizeInput,
+  resultOf,
+  type ToolResultBlock,
+  type ToolUseBlock,
+} from "../session/tool-call.ts";
+import type { Draft } from "./draft.ts";
+import type { ActivityStep, QuestionItem } from "./item.ts";
+import { stepChanges } from "./step-changes.ts";
+
+const AS_ITEM = -1;
+
+/** A call becomes a plan, a question, or a step of the activity under way. */
+export function foldToolUse(draft: Draft, given: ToolUseBlock, at: string): void {
+  if (draft.placeOfStep(given.toolUseId)) return;
+  const call = { ...given, input: normalizeInput(given.input) };
+  if (foldPlan(draft, call, at)) return;
+  if (!foldQuestion(draft, call, at)) draft.addStep(stepOf(draft, given, call, at));
+  const held = draft.takeHeldResult(call.toolUseId);
+  if (held) foldToolResult(draft, held);
+}
+
+function foldPlan(draft: Draft, { toolUseId, name, input }: ToolUseBlock, at: string): boolean {
+  const plan = categoryOf(name) === "plan" ? planOf(input) : undefined;
+  if (!plan) return false;
+  const item = draft.addPlan({ kind: "plan", id: toolUseId, at, ...plan, superseded: false });
+  draft.indexStep(toolUseId, { item, step: AS_ITEM });
+  draft.takeHeldResult(toolUseId);
+  return true;
+}
+
+function foldQuestion(draft: Draft, { toolUseId, name, input }: ToolUseBlock, at: string): boolean {
+  if (categoryOf(name) !== "question") return false;
+  const isPlan = name === "ExitPlanMode";
+  const questions = isPlan ? [] : questionsOf(input);
+  if (!isPlan && questions.length === 0) return false;
+  const { plan } = fieldsOf(input);
+  const asked: QuestionItem = draft.question(toolUseId) ?? {
+    kind: "question",
+    id: toolUseId,
+    at,
+    mode: isPlan ? "plan" : "ask",
+    questions,
+    ...(isPlan && typeof plan === "string" && { plan }),
+    state: draft.isFinished ? "closed" : "open",
+  };
+  draft.indexStep(toolUseId, { item: draft.putCard(asked), step: AS_ITEM });
+  return true;
+}
+
+function stepOf(draft: Draft, given: ToolUseBlock, call: ToolUseBlock, at: string): ActivityStep {
+  const { toolUseId, name, input, truncated } = call;
+  const category = categoryOf(name);
+  const command = category === "command" ? commandText(input) : undefined;
+  return {
+    ...{ id: toolUseId, name, input, category, at },
+    status: isSelfResolvingTool(name) ? "ok" : "pending",
+    changes: stepChanges(given, call, draft),
+    ...(truncated && { truncated }),
+    ...(command && { command }),
+  };
+}
+
+export function foldToolResult(draft: Draft, block: ToolResultBlock): void {
+  const place = draft.placeOfStep(block.toolUseId);
+  if (!place) {
+    draft.holdResult(block);
+    return;
+  }
+  const question = place.step === AS_ITEM ? draft.question(block.toolUseId) : undefined;
+  if (question?.state === "open") {
+    const answer = block.content.trim();
+    draft.putCard({ ...question, state: "answered", ...(answer && { answer }) });
+  }
+  const step = draft.stepAt(place);
+  if (!step || step.output !== undefined) return;
+  const { id: toolUseId, name, input, truncated } = step;
+  draft.setStep(place, {
+    ...step,
+    status: block.isError ? "error" : "ok",
+    output: block.content,
+    result: resultOf(block),
+    changes: stepChanges(block, { toolUseId, name, input, truncated }, draft),
+  });
+}

@@ -1,0 +1,119 @@
+import type { MentionRef } from "@quillmere/schema/events/envelope.ts";
+import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
+import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
+import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import type { PlanStep, Question } from "../session/plans-and-questions.ts";
+import type { StepCategory } from "../session/step-line.ts";
+import type { ToolResult } from "../session/tool-call.ts";
+import type { MessageInput } from "./input.ts";
+
+/** When and where a message reached the agent. */
+export interface Receipt {
+  via: SteeringBoundary;
+  at: string;
+}
+
+/** One tool call. */
+export interface ActivityStep {
+  /** The call's tool-use id. */
+  id: string;
+  name: string;
+  input: unknown;
+  category: StepCategory;
+  status: "pending" | "ok" | "error";
+  changes: readonly FileChange[];
+  at: string;
+  /** Capture cut the input. */
+  truncated?: boolean;
+  /** As a person would have typed it. */
+  command?: string;
+  output?: string;
+  result?: ToolResult;
+  /** Its result will never come: the conversation has moved on. */
+  unrecorded?: boolean;
+}
+
+export interface MessageItem extends Omit<MessageInput, "blocks" | "mentions"> {
+  mentions: readonly MentionRef[];
+  delivered?: Receipt;
+}
+
+/** Tool calls that follow each other without a word between them. */
+export interface ActivityItem {
+  kind: "activity";
+  /** The id of its first step. */
+  id: string;
+  steps: readonly ActivityStep[];
+}
+
+export interface PlanItem {
+  kind: "plan";
+  id: string;
+  at: string;
+  steps: readonly PlanStep[];
+  explanation?: string;
+  /** A later plan took its place. */
+  superseded: boolean;
+}
+
+/** Questions of the agent, or a plan that waits for a yes. */
+export interface QuestionItem {
+  kind: "question";
+  /** The asking call's tool-use id, which is also the id of the request that carries it. */
+  id: string;
+  at: string;
+  mode: "ask" | "plan";
+  questions: readonly Question[];
+  plan?: string;
+  state: "open" | "answered" | "closed";
+  /** The request through which it is answered; without one a message answers it. */
+  askRequestId?: string;
+  answer?: string;
+  answeredBy?: string | null;
+  answeredAt?: string;
+}
+
+export interface PermissionItem {
+  kind: "permission";
+  id: string;
+  at: string;
+  requestId: string;
+  tool: string;
+  title?: string;
+  detail?: string;
+  harness?: string;
+  patterns: readonly string[];
+  options: readonly PermissionOption[];
+  state: "open" | "answered" | "expired";
+  answer?: { optionId: string; label: string; actorPrincipalId: string | null };
+}
+
+export type NoticeFact =
+  | "interrupted"
+  | "ended"
+  | "run_requested"
+  | "run_declined"
+  | "run_notice"
+  | "run_started"
+  | "run_mode_changed"
+  | "run_background"
+  | "run_ended"
+  | "background_stop_requested"
+  | "stop_requested";
+
+export interface NoticeItem {
+  kind: "notice";
+  id: string;
+  at: string;
+  fact: NoticeFact;
+  text: string;
+  tone: "neutral" | "wait" | "fail" | "run";
+  /** Set when the text goes on from this person's name. */
+  actorPrincipalId: string | null;
+  /** The machine that a run was sent to. */
+  runtimeId?: string;
+}
+
+/** What stands in a thread. An item never goes, moves or changes its kind; a change makes a new record. */
+export type ConversationItem =
+  MessageItem | ActivityItem | PlanItem | QuestionItem | PermissionItem | NoticeItem;

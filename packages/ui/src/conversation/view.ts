@@ -1,0 +1,138 @@
+import { accumulate } from "@quillmere/changes/file-summaries.ts";
+import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import type { PlanStep } from "../session/plans-and-questions.ts";
+import type { ActivityItem, ActivityStep, ConversationItem } from "./item.ts";
+import type { BackgroundSet } from "./run.ts";
+import type { ConversationState } from "./state.ts";
+
+export type ConversationStatus = "needs_input" | "working" | "background" | "ended" | "idle";
+
+/** What every surface of a session reads. */
+export interface ConversationViewModel {
+  items: readonly ConversationItem[];
+  status: ConversationStatus;
+  /** The open questions and permissions, in thread order. */
+  needsInput: readonly string[];
+  plan?: readonly PlanStep[];
+  files: readonly FileSummary[];
+  /** The agent's last message, once the work has stopped. */
+  finalId?: string;
+  /** The step under way. */
+  current?: ActivityStep;
+  /** Steps whose results will never come. */
+  unrecorded: ReadonlySet<string>;
+  /** A requested run has not started yet. */
+  starting: boolean;
+  background?: BackgroundSet;
+}
+
+/** `live`: whether the backend says that something runs the session; undefined when it can't tell. */
+export function viewOf(state: ConversationState, live?: boolean): ConversationViewModel {
+  const { run, open } = state;
+  const isOver =
+    state.sessionEnded !== undefined || run.phase === "ended" || run.phase === "declined";
+  const items = settleUnrecorded(state.items, isOver);
+  const { changes, unrecorded, current } = stepFacts(items);
+  const isStarting = run.phase === "starting" && !isOver;
+  const isRunning = isStarting || (live ?? run.phase === "running");
+  const background = !isOver && run.phase === "running" ? run.background : undefined;
+  const last = items.findLast(({ kind }) => kind !== "notice");
+  const status = statusOf();
+  const hasStopped = status !== "working" && status !== "background";
+  const isFinal = hasStopped && last?.kind === "message" && last.role === "assistant";
+  const plan = state.plan === undefined ? undefined : items[state.plan];
+  return {
+    items,
+    status,
+    needsInput: open.toSorted((one, other) => one - other).flatMap((at) => items[at]?.id ?? []),
+    plan: plan?.kind === "plan" ? plan.steps : undefined,
+    files: accumulate(changes),
+    finalId: isFinal ? last.id : undefined,
+    current: status === "working" ? current : undefined,
+    unrecorded,
+    starting: isStarting && status === "working",
+    background,
+  };
+
+  function statusOf(): ConversationStatus {
+    if (open.length > 0) return "needs_input";
+    if (isOver && live !== true) return "ended";
+    if (!isRunning) return "idle";
+    const isTurnOpen = current !== undefined || isOwnTurn(last);
+    if (isTurnOpen && (current !== undefined || !wasInterruptedLast(items))) return "working";
+    return background ? "background" : "needs_input";
+  }
+}
+
+/** Whether the agent is to go on after this item. */
+function isOwnTurn(last: ConversationItem | undefined): boolean {
+  if (last?.kind === "message") return last.role === "user" && last.target !== "room";
+  return last?.kind === "activity";
+}
+
+function wasInterruptedLast(items: readonly ConversationItem[]): boolean {
+  const last = items.findLast(
+    (item) =>
+      item.kind === "message" ||
+      (item.kind === "notice" && (item.fact === "interrupted" || item.fact === "stop_requested")),
+  );
+  return last?.kind === "notice";
+}
+
+function stepFacts(items: readonly ConversationItem[]) {
+  const changes: FileChange[] = [];
+  const unrecorded = new Set<string>();
+  let current: ActivityStep | undefined;
+  for (const item of items) {
+    if (item.kind !== "activity") continue;
+    for (const step of item.steps) {
+      changes.push(...step.changes);
+      if (step.unrecorded) unrecorded.add(step.id);
+      else if (step.status === "pending") current = step;
+    }
+  }
+  return { changes, unrecorded, current };
+}
+
+/** Each activity without its open calls, so that a row keeps its item from one view to the next. */
+const settled = new WeakMap<ActivityItem, ActivityItem>();
+
+/**
+ * A call that the conversation has moved past gets no result any more: it neither runs nor is the
+ * step under way. Without such a call the list stays the same.
+ */
+export function settleUnrecorded(
+  items: readonly ConversationItem[],
+  isOver: boolean,
+): readonly ConversationItem[] {
+  const lastMessage = isOver
+    ? items.length
+    : items.findLastIndex((item) => item.kind === "message" && item.target !== "room");
+  let changed: ConversationItem[] | undefined;
+  for (let place = 0; place < lastMessage; place++) {
+    const item = items[place];
+    if (item?.kind !== "activity") continue;
+    const next = settledActivity(item);
+    if (next === item) continue;
+    changed ??= [...items];
+    changed[place] = next;
+  }
+  return changed ?? items;
+}
+
+function settledActivity(item: ActivityItem): ActivityItem {
+  const known = settled.get(item);
+  if (known) return known;
+  const isOpen = item.steps.some(({ status, unrecorded }) => status === "pending" && !unrecorded);
+  const next = isOpen
+    ? {
+        ...item,
+        steps: item.steps.map((step) =>
+          step.status === "pending" ? { ...step, unrecorded: true } : step,
+        ),
+      }
+    : item;
+  settled.set(item, next);
+  return next;
+}
