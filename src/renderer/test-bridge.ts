@@ -1,7 +1,7 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import type { TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import type { Bridge } from "../shared/bridge.ts";
 import type { CallResult, MenuCommand } from "../shared/channels.ts";
-import type { Route } from "../shared/routes.ts";
 import type { ShellState } from "../shared/shell-state.ts";
 
 /** A computer with Local set up and nobody signed in. */

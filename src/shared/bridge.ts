@@ -32,10 +32,10 @@ import type {
 } from "@quillmere/schema/bridge/teams.ts";
 import type { TelemetryView } from "@quillmere/schema/bridge/telemetry.ts";
 import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { ForkedSession, WhyAnswer, WhyOpenAnswer } from "@quillmere/schema/why.ts";
 import type { AppConfig } from "./app-config.ts";
 import type { ActionResult, CallResult, MenuCommand, StreamFrame, StreamPath } from "./channels.ts";
-import type { Route } from "./routes.ts";
 import type { Backend, ShellState } from "./shell-state.ts";
 
 /** Hears one kind of push; answers what ends this one listener. */

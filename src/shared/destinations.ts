@@ -15,20 +15,6 @@ export const DESTINATIONS = [
 
 export type Destination = (typeof DESTINATIONS)[number];
 
-export const DESTINATION_LABEL: Record<Destination, string> = {
-  home: "Home",
-  wendrel: "Wendrel",
-  inbox: "Inbox",
-  issues: "Issues",
-  sessions: "Sessions",
-  knowledge: "Knowledge",
-  projects: "Projects",
-  teams: "Teams",
-  people: "People",
-  views: "Saved views",
-  agents: "Agents",
-};
-
 export function isDestination(value: unknown): value is Destination {
   return DESTINATIONS.some((destination) => destination === value);
 }

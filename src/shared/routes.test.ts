@@ -1,5 +1,6 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test } from "vitest";
-import { hrefFor, type Route, routeForHref, targetForHref } from "./routes.ts";
+import { hrefFor, routeForHref, targetForHref } from "./routes.ts";
 
 const ISSUE = "0d6f3f2e-2c4a-4d0b-9a53-0a5f4f7a9b11";
 const EVENT = "01JDZ3K5T0ABCDEFGHJKMNPQRS";

@@ -1,5 +1,5 @@
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
-import { DESTINATION_LABEL } from "../../shared/destinations.ts";
+import { PLACES } from "@quillmere/schema/places.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { acceleratorFor } from "./accelerator.ts";
 import type { MenuActions } from "./menu-actions.ts";
@@ -97,7 +97,7 @@ function editMenu(actions: MenuActions): MenuItem {
 
 function viewMenu(actions: MenuActions): MenuItem {
   const destination = (kind: "home" | "inbox" | "issues" | "sessions" | "knowledge") =>
-    opens(DESTINATION_LABEL[kind], { kind }, actions);
+    opens(PLACES[kind].title, { kind }, actions);
   return {
     label: "View",
     items: [
@@ -110,7 +110,7 @@ function viewMenu(actions: MenuActions): MenuItem {
       destination("sessions"),
       destination("knowledge"),
       {
-        ...opens(DESTINATION_LABEL.wendrel, { kind: "wendrel" }, actions),
+        ...opens(PLACES.wendrel.title, { kind: "wendrel" }, actions),
         key: acceleratorFor("wendrel"),
         keyIs: "shown",
       },

@@ -1,5 +1,5 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import type { MenuCommand } from "../../shared/channels.ts";
-import type { Route } from "../../shared/routes.ts";
 import type { Backend } from "../../shared/shell-state.ts";
 
 /** What the application menu can do beside the standard actions of every app. */

@@ -1,7 +1,7 @@
 import type { MenuItem, StandardAction } from "@quillmere/desktop-host/host.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { KeymapAction } from "@quillmere/session-runtime/keymap.ts";
 import type { MenuCommand } from "../../shared/channels.ts";
-import type { Route } from "../../shared/routes.ts";
 import { acceleratorFor } from "./accelerator.ts";
 import type { MenuActions } from "./menu-actions.ts";
 

@@ -1,6 +1,6 @@
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test, vi } from "vitest";
-import type { Route } from "../../shared/routes.ts";
 import type { InviteNotice } from "../teammates/session-invites-service.ts";
 import { tellInvites } from "./tell-invites.ts";
 

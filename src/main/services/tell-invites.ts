@@ -1,5 +1,5 @@
 import type { Notifications } from "@quillmere/desktop-host/host.ts";
-import type { Route } from "../../shared/routes.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { SessionInvitesService } from "../teammates/session-invites-service.ts";
 
 const LOOK_EVERY_MS = 5_000;

@@ -5,8 +5,8 @@ import {
 } from "@quillmere/api-client/daemon-actions.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
-import type { Route } from "../../shared/routes.ts";
 import {
   guestLines,
   type InviteCommand,

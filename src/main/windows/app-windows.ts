@@ -1,8 +1,8 @@
 import type { DesktopHost, HostWindow } from "@quillmere/desktop-host/host.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { SavedBounds } from "../../shared/app-config.ts";
 import { IPC } from "../../shared/channels.ts";
 import { DEEP_LINK_SCHEME, deepLinkFor } from "../../shared/deep-links.ts";
-import type { Route } from "../../shared/routes.ts";
 import type { LaunchMode } from "../launch-mode.ts";
 import { openOutside } from "../links/open-outside.ts";
 import type { ConfigFile } from "../shell/config-file.ts";

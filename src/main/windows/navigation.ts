@@ -1,6 +1,6 @@
 import type { HostWindow } from "@quillmere/desktop-host/host.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import { IPC, type MenuCommand } from "../../shared/channels.ts";
-import type { Route } from "../../shared/routes.ts";
 import type { AppWindows } from "./app-windows.ts";
 
 /** Brings routes and menu commands to the window that the person looks at. */

@@ -1,9 +1,9 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { initialTabs, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { Bridge } from "../../shared/bridge.ts";
 import { parseDeepLink } from "../../shared/deep-links.ts";
-import type { Route } from "../../shared/routes.ts";
 import { loadFeatures } from "../features/registry.ts";
 import { warn } from "../lib/log.ts";
 import { App } from "../shell/app.tsx";

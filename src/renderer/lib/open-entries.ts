@@ -1,10 +1,11 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { webLink } from "@quillmere/ui/links/hrefs.ts";
 import type { MenuEntry } from "@quillmere/ui/menus/entries.ts";
 import { openEntriesFor } from "@quillmere/ui/menus/open-entries.ts";
 import { useMemo } from "react";
 import type { Bridge } from "../../shared/bridge.ts";
 import { deepLinkFor, parseDeepLink } from "../../shared/deep-links.ts";
-import { type Route, targetForHref } from "../../shared/routes.ts";
+import { targetForHref } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import type { NavigateOptions } from "../shell/navigation.ts";
 import { useBridge, useNavigate, useShell } from "../shell/shell-context.ts";

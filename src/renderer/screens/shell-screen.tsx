@@ -1,8 +1,8 @@
+import { PLACES, type Route } from "@quillmere/schema/places.ts";
 import { PrimaryButton } from "@quillmere/ui/controls/button.tsx";
 import { PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
 import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
-import { DESTINATION_LABEL, isDestination } from "../../shared/destinations.ts";
-import type { Route } from "../../shared/routes.ts";
+import { isDestination } from "../../shared/destinations.ts";
 import { useNavigate, useShell, useTabTitle } from "../shell/shell-context.ts";
 import styles from "./screens.module.css";
 import { SettingsScreen } from "./settings-screen.tsx";
@@ -22,7 +22,7 @@ export function ShellScreen({ route }: { route: Route }) {
       return <SettingsScreen />;
     default:
       return isDestination(route.kind) ? (
-        <PlaceholderScreen kind={route.kind} title={DESTINATION_LABEL[route.kind]} />
+        <PlaceholderScreen kind={route.kind} title={PLACES[route.kind].title} />
       ) : (
         <HomeScreen />
       );

@@ -1,7 +1,7 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { UiProvider } from "@quillmere/ui/links/link.tsx";
 import type { TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import type { Bridge } from "../../shared/bridge.ts";
-import type { Route } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { CliNoticeCard } from "../frame/cli-notice-card.tsx";
 import { Contained } from "./contained.tsx";

@@ -1,5 +1,5 @@
+import type { Route, RouteKind } from "@quillmere/schema/places.ts";
 import type { ComponentType } from "react";
-import type { Route, RouteKind } from "../../shared/routes.ts";
 
 /** Where a feature stands: in the main panel, in the sidebar, or in the title bar for as long as the window lives. */
 export type FeatureSlot = "main" | "sidebar" | "topBarActions";

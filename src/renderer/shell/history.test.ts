@@ -1,5 +1,5 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test } from "vitest";
-import type { Route } from "../../shared/routes.ts";
 import { back, canGoForward, currentRoute, newHistory, push, replace } from "./history.ts";
 
 const session = (id: number): Route => ({ kind: "session", id: `s${id}` });

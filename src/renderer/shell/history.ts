@@ -1,4 +1,4 @@
-import type { Route } from "../../shared/routes.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 
 /** The places that a tab has shown, with the current one marked. */
 export interface RouteHistory {

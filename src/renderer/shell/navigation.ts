@@ -1,7 +1,8 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { classifyHref } from "@quillmere/ui/tabs/tab-kinds.ts";
 import { activeTab, type Tab, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import type { TabAction } from "@quillmere/ui/tabs/tabs-reducer.ts";
-import { hrefFor, type Route, routeForHref } from "../../shared/routes.ts";
+import { hrefFor, routeForHref } from "../../shared/routes.ts";
 import { currentRoute, newHistory, push, type RouteHistory, replace } from "./history.ts";
 
 /** By tab id. They live as long as the tab set is on screen, and are never saved. */

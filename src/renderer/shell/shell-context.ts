@@ -1,8 +1,9 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { useTabMeta } from "@quillmere/ui/tabs/tab-meta.ts";
 import type { TabMetaFields } from "@quillmere/ui/tabs/tabs-reducer.ts";
 import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
 import type { Bridge } from "../../shared/bridge.ts";
-import { hrefFor, type Route } from "../../shared/routes.ts";
+import { hrefFor } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import type { DesktopApi } from "../lib/procedures.ts";
 import { keyOf } from "./navigation.ts";

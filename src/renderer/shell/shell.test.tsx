@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
+
+import type { Route } from "@quillmere/schema/places.ts";
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
 import { useEffect, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
-import type { Route } from "../../shared/routes.ts";
 import palette from "../features/palette/index.tsx";
 import { useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";

@@ -1,7 +1,8 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { OpenTabs } from "@quillmere/ui/tabs/open-tabs.ts";
 import { tabSet, textOf } from "@quillmere/ui/tabs/test-tabs.ts";
 import { expect, test } from "vitest";
-import { hrefFor, type Route } from "../../shared/routes.ts";
+import { hrefFor } from "../../shared/routes.ts";
 import { WindowPlaces } from "./window-places.ts";
 
 function openWindow(text: string) {

@@ -1,6 +1,7 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import type { OpenTabs } from "@quillmere/ui/tabs/open-tabs.ts";
 import { activeTab, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
-import { hrefFor, type Route } from "../../shared/routes.ts";
+import { hrefFor } from "../../shared/routes.ts";
 import {
   back,
   canGoBack,

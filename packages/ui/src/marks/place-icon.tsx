@@ -1,3 +1,4 @@
+import type { PLACES, RouteKind } from "@quillmere/schema/places.ts";
 import {
   Activity,
   BookMarked,
@@ -32,6 +33,9 @@ import {
   Users,
 } from "lucide-react";
 import { AgentGlyph } from "./agent.tsx";
+
+/** The glyphs that the table of places names. */
+type PlaceGlyph = (typeof PLACES)[RouteKind]["icon"];
 
 /** One line glyph for each place of the window, and for the states that stand beside them. */
 export const PLACE_ICONS = {
@@ -69,7 +73,7 @@ export const PLACE_ICONS = {
   failed: CircleX,
   collision: GitCompareArrows,
   docs: BookOpen,
-} as const satisfies Record<string, LucideIcon>;
+} as const satisfies Record<PlaceGlyph, LucideIcon> & Record<string, LucideIcon>;
 
 export type PlaceKind = keyof typeof PLACE_ICONS;
 

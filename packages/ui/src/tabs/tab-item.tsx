@@ -8,6 +8,7 @@ import { PlaceIcon } from "../marks/place-icon.tsx";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import type { MenuEntry } from "../menus/entries.ts";
 import styles from "./tab-bar.module.css";
+import { tabIcon } from "./tab-kinds.ts";
 import type { Tab } from "./tab-set.ts";
 import { tabLabel, titleOf } from "./tab-words.ts";
 import type { TabsApi } from "./tabs-provider.tsx";
@@ -61,7 +62,7 @@ export function TabItem({ tab, tabs, drag, onLostFocus }: TabItemProps) {
           aria-current={isActive ? "page" : undefined}
           onClick={activate}
         >
-          <PlaceIcon kind={tab.kind} agent={tab.agent} />
+          <PlaceIcon kind={tabIcon(tab)} agent={tab.agent} />
           {!tab.pinned && tab.idText && <span className={styles.reference}>{tab.idText}</span>}
           {!tab.pinned && <span className={styles.title}>{titleOf(tab)}</span>}
         </PlainButton>

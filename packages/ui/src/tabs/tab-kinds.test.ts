@@ -23,6 +23,8 @@ test.each([
   ["/new?tab=t1", "new new:t1"],
   ["/commit?target=%2312", "commit commit:#12"],
   ["/commit", "page page:/commit"],
+  ["/setup", "page page:/setup"],
+  ["/page", "page page:/page"],
   ["/billing/2026", "page page:/billing/2026"],
 ])("%s belongs to the tab %s", (href, tab) => {
   const place = classifyHref(href);
@@ -34,6 +36,7 @@ test.each([
   ["/issues/8f2c1a", "Issue"],
   ["/issues/%E0%A4%A", "Issue"],
   ["/views", "Saved views"],
+  ["/make-team?team=org_A1", "Make a team"],
   ["/billing/plans", "Plans"],
 ])("%s is called %s until its page says more", (href, title) => {
   const place = classifyHref(href);

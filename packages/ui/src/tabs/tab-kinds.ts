@@ -1,42 +1,16 @@
 import { UUID } from "@quillmere/schema/ids.ts";
+import { isRouteKind, PLACES, ROUTE_KINDS, type RouteKind } from "@quillmere/schema/places.ts";
 
-/** Paths of one segment with a tab of their own, by the title of that tab. */
-const VIEWS = {
-  home: "Home",
-  agents: "Agents",
-  views: "Saved views",
-  issues: "Issues",
-  inbox: "Inbox",
-  sessions: "Sessions",
-  knowledge: "Knowledge",
-  wendrel: "Wendrel",
-  settings: "Settings",
-  live: "Live",
-  ask: "Ask",
-  memory: "Memory",
-  decisions: "Decisions",
-  people: "People",
-  projects: "Projects",
-  teams: "Teams",
+/** Pages that only the web app has, with a tab of their own. */
+const WEB_PAGES = {
+  live: { title: "Live", icon: "live" },
+  ask: { title: "Ask", icon: "ask" },
+  memory: { title: "Memory", icon: "memory" },
+  decisions: { title: "Decisions", icon: "decisions" },
 } as const;
 
-/** What the tabs of each kind are called before their page says more; "" goes by the address. */
-const VIEW_TITLES = {
-  ...VIEWS,
-  issue: "Issue",
-  session: "Session",
-  person: "Person",
-  project: "Project",
-  team: "Team",
-  view: "View",
-  new: "New tab",
-  commit: "Commit",
-  doc: "",
-  page: "",
-} as const;
-
-export type TabKind = keyof typeof VIEW_TITLES;
-export const KINDS = Object.keys(VIEW_TITLES);
+export type TabKind = RouteKind | keyof typeof WEB_PAGES | "page";
+export const KINDS: readonly string[] = [...ROUTE_KINDS, ...Object.keys(WEB_PAGES), "page"];
 
 /** Names a tab by what it shows: one object or list never has two tabs. */
 export interface TabPlace {
@@ -44,15 +18,16 @@ export interface TabPlace {
   kind: TabKind;
 }
 
-/** Lists whose second segment names one of their objects. */
-const OBJECTS = new Map<string | undefined, TabKind>([
-  ["issues", "issue"],
-  ["sessions", "session"],
-  ["people", "person"],
-  ["projects", "project"],
-  ["teams", "team"],
-  ["knowledge", "doc"],
-]);
+/** These paths of one segment are plain pages to the tabs that people have saved. */
+const PLAIN_PAGES = ["commit", "setup", "make-team", "local-repositories"];
+
+/** By the first segment of a path: what its second segment names. */
+const OBJECTS = new Map<string, RouteKind>(
+  (["issue", "session", "person", "project", "team", "doc"] as const).map((kind) => [
+    PLACES[kind].path,
+    kind,
+  ]),
+);
 
 /** Layers of signing in. Their queries carry codes that must never be stored. */
 const NOT_TABS = ["sign-in", "sign-up", "sign-out", "oauth-consent", "cli", "api"];
@@ -93,10 +68,11 @@ function screenPlace(head: string, query: URLSearchParams): TabPlace {
   }
   const target = query.get("target");
   if (head === "commit" && target) return { key: `commit:${target}`, kind: "commit" };
-  return isView(head) ? { key: head, kind: head } : pagePlace([head]);
+  const isList = isRouteKind(head) && PLACES[head].path === head && !PLAIN_PAGES.includes(head);
+  return isList || isWebPage(head) ? { key: head, kind: head } : pagePlace([head]);
 }
 
-const isView = (head: string): head is keyof typeof VIEWS => Object.hasOwn(VIEWS, head);
+const isWebPage = (head: string): head is keyof typeof WEB_PAGES => Object.hasOwn(WEB_PAGES, head);
 
 const pagePlace = (segments: string[]): TabPlace => ({
   key: `page:/${segments.join("/")}`,
@@ -114,12 +90,23 @@ export function splitHref(href: string): [path: string, search: string] {
   return at < 0 ? [href, ""] : [href.slice(0, at), href.slice(at)];
 }
 
+type ShownTab = Pick<TabPlace, "kind"> & { href: string };
+
 /** What a tab is called before its page says more. */
-export function defaultTitle({ kind, href }: { kind: TabKind; href: string }): string {
-  const last = segmentsOf(splitHref(href)[0]).at(-1) ?? "";
+export function defaultTitle(tab: ShownTab): string {
+  const last = segmentsOf(splitHref(tab.href)[0]).at(-1) ?? "";
   const reference = decoded(last);
-  if (kind === "issue" && /^[a-z][a-z0-9]*-\d+$/i.test(reference)) return reference.toUpperCase();
-  return VIEW_TITLES[kind] || (last ? last.charAt(0).toUpperCase() + last.slice(1) : "Page");
+  const isReference = tab.kind === "issue" && /^[a-z][a-z0-9]*-\d+$/i.test(reference);
+  if (isReference) return reference.toUpperCase();
+  return lookOf(tab).title || (last ? last.charAt(0).toUpperCase() + last.slice(1) : "Page");
+}
+
+export const tabIcon = (tab: ShownTab) => lookOf(tab).icon;
+
+function lookOf({ kind, href }: ShownTab) {
+  const name = kind === "page" ? segmentsOf(splitHref(href)[0]).join("/") : kind;
+  if (isRouteKind(name)) return PLACES[name];
+  return isWebPage(name) ? WEB_PAGES[name] : ({ title: "", icon: "page" } as const);
 }
 
 const segmentsOf = (path: string) => path.split("/").filter((segment) => segment !== "");

@@ -8,6 +8,7 @@ import { usePlatform } from "../keyboard/shortcut.tsx";
 import { keyLabel } from "../keyboard/shortcuts.ts";
 import { PlaceIcon } from "../marks/place-icon.tsx";
 import { Popover } from "../menus/popover.tsx";
+import { tabIcon } from "./tab-kinds.ts";
 import styles from "./tab-search.module.css";
 import type { Tab } from "./tab-set.ts";
 import { findTabs, titleOf } from "./tab-words.ts";
@@ -98,7 +99,7 @@ function TabRow({ tab, isActive, isClosed, onChoose }: TabRowProps) {
       data-closed={isClosed}
       onClick={onChoose}
     >
-      <PlaceIcon kind={tab.kind} agent={tab.agent} />
+      <PlaceIcon kind={tabIcon(tab)} agent={tab.agent} />
       {tab.idText && <span className={styles.reference}>{tab.idText}</span>}
       <span className={styles.title}>{titleOf(tab)}</span>
       {!isClosed && tab.pinned && <span className={styles.pinned}>Pinned</span>}

@@ -1,9 +1,9 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { System, Windows } from "@quillmere/desktop-host/host.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import type { Bridge, EnableResult } from "../../../shared/bridge.ts";
 import type { ActionResult } from "../../../shared/channels.ts";
-import type { Route } from "../../../shared/routes.ts";
 import type { ShellController } from "../shell-controller.ts";
 
 /**

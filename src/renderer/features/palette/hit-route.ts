@@ -1,5 +1,6 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
-import { type Route, targetForHref } from "../../../shared/routes.ts";
+import { targetForHref } from "../../../shared/routes.ts";
 
 /** Where a search hit leads. */
 export function routeForHit({ type, id, sessionId }: SearchHit): Route {

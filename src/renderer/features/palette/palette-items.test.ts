@@ -1,5 +1,6 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test } from "vitest";
-import { hrefFor, type Route } from "../../../shared/routes.ts";
+import { hrefFor } from "../../../shared/routes.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
 import { testState } from "../../test-bridge.ts";
 import { routeForHit } from "./hit-route.ts";

@@ -1,9 +1,9 @@
+import { PLACES, type Route } from "@quillmere/schema/places.ts";
 import { whyQueryOf } from "@quillmere/schema/why.ts";
 import { keyLabel, type Platform } from "@quillmere/ui/keyboard/shortcuts.ts";
 import type { PaletteItem } from "@quillmere/ui/palette/palette-rows.ts";
 import { nameMatch } from "@quillmere/ui/palette/search-hits.ts";
-import { DESTINATION_LABEL, DESTINATIONS } from "../../../shared/destinations.ts";
-import type { Route } from "../../../shared/routes.ts";
+import { DESTINATIONS } from "../../../shared/destinations.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import type { Recent } from "./recents.ts";
@@ -46,7 +46,7 @@ const recentItems = ({ recents, acts }: PaletteItemsOptions): PaletteItem[] =>
     id: `recent ${route.kind} ${route.id} ${route.event ?? ""}`,
     group: "Recent",
     label: label || "Untitled",
-    icon: route.kind,
+    icon: PLACES[route.kind].icon,
     run: (newTab) => acts.go(route, newTab),
   }));
 
@@ -101,18 +101,12 @@ function actionItems({ state, platform, acts }: PaletteItemsOptions): PaletteIte
 }
 
 function placeItems({ platform, acts }: PaletteItemsOptions): PaletteItem[] {
-  const places = DESTINATIONS.map((kind) => ({ kind, label: DESTINATION_LABEL[kind], hint: "" }));
-  const settings = {
-    kind: "settings" as const,
-    label: "Settings",
-    hint: keyLabel("settings", "desktop", platform),
-  };
-  return [...places, settings].map(({ kind, label, hint }) => ({
+  return [...DESTINATIONS, "settings" as const].map((kind) => ({
     id: `go ${kind}`,
     group: "Go to",
-    label,
-    icon: kind,
-    hint,
+    label: PLACES[kind].title,
+    icon: PLACES[kind].icon,
+    hint: kind === "settings" ? keyLabel("settings", "desktop", platform) : "",
     run: (newTab) => acts.go({ kind }, newTab),
   }));
 }

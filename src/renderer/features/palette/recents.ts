@@ -1,4 +1,4 @@
-import type { Route } from "../../../shared/routes.ts";
+import type { Route } from "@quillmere/schema/places.ts";
 import { isSameRoute } from "../../shell/history.ts";
 
 const MAX_RECENTS = 8;
