@@ -4,7 +4,12 @@ import type { Credential } from "./credential.ts";
 import { parseJson } from "./files/json-file.ts";
 
 const TokenHeader = z.object({ alg: z.literal("RS256"), kid: z.string().optional() });
-const TokenClaims = z.object({ iss: z.string(), sub: z.string().min(1), exp: z.number() });
+const TokenClaims = z.object({
+  iss: z.string(),
+  sub: z.string().min(1),
+  exp: z.number(),
+  iat: z.number().optional(),
+});
 const SigningKeys = z.object({ keys: z.array(z.unknown()) });
 const SigningKey = z.looseObject({
   kty: z.literal("RSA"),
@@ -15,7 +20,7 @@ const SigningKey = z.looseObject({
 
 export interface VerifiedToken {
   userId: string;
-  /** Not checked here: an expired token still says who was signed in. */
+  /** By this computer's clock. Not checked here: an expired token still says who was signed in. */
   expiresAtMs: number;
 }
 
@@ -25,10 +30,13 @@ export function isJsonWebToken(token: string): boolean {
   return Boolean(signature) && isRecord(decode(header)) && isRecord(decode(claims));
 }
 
+/** A new token takes less than this from the issuer to the file. */
+const LONGEST_WAY_MS = 60_000;
+
 /** Checks signature and issuer without the network. */
 export function verifyAccessToken(
   token: string,
-  { issuer, jwks }: Pick<Credential, "issuer" | "jwks">,
+  { issuer, jwks, lastVerifiedAt }: Pick<Credential, "issuer" | "jwks"> & Partial<Credential>,
 ): VerifiedToken | undefined {
   const [head = "", body = "", signature = ""] = token.split(".");
   const header = TokenHeader.safeParse(decode(head)).data;
@@ -43,7 +51,18 @@ export function verifyAccessToken(
       return false;
     }
   });
-  return isSigned ? { userId: claims.sub, expiresAtMs: claims.exp * 1_000 } : undefined;
+  if (!isSigned) return undefined;
+  const aheadMs = clockAheadMs(claims.iat, lastVerifiedAt);
+  return { userId: claims.sub, expiresAtMs: claims.exp * 1_000 + aheadMs };
+}
+
+/**
+ * How far this computer's clock ran ahead when the token came. Without it every new token would pass
+ * for expired, and each request would spend a refresh token.
+ */
+function clockAheadMs(issuedAt: number | undefined, receivedAt: string | undefined): number {
+  const aheadMs = Date.parse(receivedAt ?? "") - (issuedAt ?? Number.NaN) * 1_000;
+  return aheadMs > LONGEST_WAY_MS ? aheadMs : 0;
 }
 
 function signingKeys(jwks: Credential["jwks"], kid: string | undefined) {

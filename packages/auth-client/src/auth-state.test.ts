@@ -98,6 +98,51 @@ test("a token about to expire is refreshed for a request, and used as it is when
   expect(refreshed).not.toEqual({ status: "ok", token: accessToken });
 });
 
+test("a silent issuer is asked once in half a minute, and a good token serves meanwhile", async () => {
+  const { accessToken } = signInAna({ tokenSeconds: 90 });
+  const asked: string[] = [];
+  let isSilent = true;
+  let now = Date.now();
+  const state = () =>
+    resolveAuthState({
+      env,
+      refreshWithinMs: 120_000,
+      nowMs: () => now,
+      fetchImpl: async (url, init) => {
+        asked.push(String(url));
+        if (!isSilent) return new Response("{}", { status: 503 });
+        return new Promise((_, reject) => {
+          init?.signal?.addEventListener("abort", () => reject(init.signal?.reason));
+        });
+      },
+    });
+  const began = performance.now();
+  expect(await state()).toMatchObject({ status: "verified" });
+  // Whoever waits for an issuer without a good token does so for 10 s.
+  expect(performance.now() - began).toBeLessThan(9_000);
+  expect(await state()).toMatchObject({ status: "verified" });
+  const refreshes = () => asked.filter((url) => url.endsWith("/token")).length;
+  expect(refreshes()).toBe(1);
+  isSilent = false;
+  now += 31_000;
+  expect(await state()).toMatchObject({ status: "verified" });
+  expect(refreshes()).toBe(2);
+  expect(readCredentials(path)?.accessToken).toBe(accessToken);
+});
+
+test("with a clock that runs ahead, a new token is kept until it really expires", async () => {
+  signInAna({ tokenSeconds: -1 });
+  let now = Date.now() + 5 * HOUR;
+  const state = () => resolveAuthState({ env, refreshWithinMs: 120_000, nowMs: () => now });
+  await state();
+  now += 57 * MINUTE;
+  expect(await state()).toMatchObject({ status: "verified" });
+  expect(service.issuer.refreshCount).toBe(1);
+  now += 2 * MINUTE;
+  await state();
+  expect(service.issuer.refreshCount).toBe(2);
+});
+
 test.each([
   { hours: undefined, verifiedAgo: 167 * HOUR, status: "grace" },
   { hours: undefined, verifiedAgo: 169 * HOUR, status: "signed-out" },

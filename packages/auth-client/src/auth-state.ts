@@ -16,6 +16,10 @@ const END_OF_TIME_MS = 8.64e15;
 /** How long a refused refresh token is not tried again. */
 const REJECTION_RETRY_MS = 15 * 60_000;
 const MAX_DETAIL = 300;
+/** How long a request waits for a new token while the present one is still good. */
+const PATIENCE_MS = 3_000;
+/** How often a process looks whether another one has finished its refresh. */
+const LOCK_PAUSE_MS = 50;
 
 interface SignedInPerson {
   userId: string;
@@ -64,10 +68,11 @@ export async function resolveAuthState({
   }
   if (held.refreshToken) {
     const wantValidForMs = forceRefresh ? 0 : refreshWithinMs;
+    const timeoutMs = expiresAtMs > nowMs() ? PATIENCE_MS : undefined;
     const refreshed = await withRefreshLock(
       path,
-      () => refreshUnderLock(path, held, { nowMs, fetchImpl, wantValidForMs }),
-      lock,
+      () => refreshUnderLock(path, held, { nowMs, fetchImpl, wantValidForMs, timeoutMs }),
+      lock ?? { attempts: (timeoutMs ?? 30_000) / LOCK_PAUSE_MS, pauseMs: LOCK_PAUSE_MS },
     );
     if (refreshed) return refreshed;
   }
@@ -85,7 +90,6 @@ function gracePeriodMs(env: Environment): number {
   return Number.isFinite(hours) && hours >= 0 ? hours * HOUR_MS : DEFAULT_GRACE_MS;
 }
 
-/** How often and how fast a process looks whether another one has finished its refresh. */
 interface RefreshLockSettings {
   attempts: number;
   pauseMs: number;
@@ -98,7 +102,7 @@ interface RefreshLockSettings {
 async function withRefreshLock<Result>(
   path: string,
   work: () => Promise<Result>,
-  { attempts, pauseMs }: RefreshLockSettings = { attempts: 600, pauseMs: 50 },
+  { attempts, pauseMs }: RefreshLockSettings,
 ): Promise<Result | undefined> {
   const release = await waitForLockFolder(`${path}.refresh`, { attempts, pauseMs }).catch(
     () => undefined,
@@ -111,6 +115,12 @@ async function withRefreshLock<Result>(
   }
 }
 
+interface IssuerRequest {
+  nowMs: () => number;
+  fetchImpl: Fetch;
+  timeoutMs?: number;
+}
+
 /**
  * Spends the refresh token, unless another process did so while this one waited. Answers nothing
  * when the issuer could not be reached.
@@ -118,12 +128,9 @@ async function withRefreshLock<Result>(
 async function refreshUnderLock(
   path: string,
   held: Credential,
-  {
-    nowMs,
-    fetchImpl,
-    wantValidForMs,
-  }: { nowMs: () => number; fetchImpl: Fetch; wantValidForMs: number },
+  { wantValidForMs, ...request }: IssuerRequest & { wantValidForMs: number },
 ): Promise<AuthState | undefined> {
+  const { nowMs } = request;
   const file = readCredentials(path);
   if (!file) return { status: "signed-out", reason: "no-credentials" };
   const isFresh = (credential: Credential) => {
@@ -134,7 +141,7 @@ async function refreshUnderLock(
   if (isRefusedForNow(file, nowMs())) return { status: "signed-out", reason: "revoked" };
   if (!file.refreshToken) return undefined;
 
-  const refreshed = await refreshCredential(file, file.refreshToken, fetchImpl).catch(
+  const refreshed = await refreshCredential(file, file.refreshToken, request).catch(
     (error: unknown) => (error instanceof OAuthRejectedError ? error : undefined),
   );
   if (!refreshed) return undefined;
@@ -164,12 +171,12 @@ async function refreshUnderLock(
 async function refreshCredential(
   file: Credential,
   refreshToken: string,
-  fetchImpl: Fetch,
+  request: IssuerRequest,
 ): Promise<Credential> {
   const { issuer, clientId } = file;
   // At the same time: the old refresh token may be spent now, so the new one must not wait long.
-  const keys = fetchJwks(issuer, fetchImpl).catch(() => file.jwks);
-  const tokens = await refreshAccessToken({ issuer, clientId, refreshToken, fetchImpl });
+  const keys = fetchJwks(issuer, request.fetchImpl, request.timeoutMs).catch(() => file.jwks);
+  const tokens = await refreshAccessToken({ issuer, clientId, refreshToken, ...request });
   return {
     ...file,
     accessToken: tokens.accessToken,

@@ -6,6 +6,8 @@ export type Fetch = typeof globalThis.fetch;
 
 /** No request to the issuer may hold up a sign-in or a refresh for longer. */
 const TIMEOUT_MS = 10_000;
+/** Whoever refreshes during this time after a request without an answer is told so at once. */
+const SILENCE_MS = 30_000;
 
 /** The issuer refused what it was given: asking again with the same will not help. */
 export class OAuthRejectedError extends Error {
@@ -90,31 +92,52 @@ export function exchangeCode({
   );
 }
 
-/** Throws `OAuthRejectedError` when the issuer refuses the refresh token. */
-export function refreshAccessToken({
+/** When each issuer was asked that then kept silent. */
+const askedInVain = new Map<string, number>();
+
+/**
+ * Throws `OAuthRejectedError` when the issuer refuses the refresh token, and another error when it
+ * does not answer in time.
+ */
+export async function refreshAccessToken({
   issuer,
   clientId,
   refreshToken,
   fetchImpl,
+  timeoutMs = TIMEOUT_MS,
+  nowMs = Date.now,
 }: {
   issuer: string;
   clientId: string;
   refreshToken: string;
   fetchImpl: Fetch;
+  timeoutMs?: number;
+  nowMs?: () => number;
 }): Promise<IssuedTokens> {
+  const askedAt = nowMs();
+  const silentForMs = askedAt - (askedInVain.get(issuer) ?? Number.NEGATIVE_INFINITY);
+  if (silentForMs >= 0 && silentForMs < SILENCE_MS) {
+    throw new Error("The sign-in service does not answer.");
+  }
   const grant = { grant_type: "refresh_token", refresh_token: refreshToken, client_id: clientId };
-  return requestTokens(issuer, grant, fetchImpl);
+  try {
+    return await requestTokens(issuer, grant, fetchImpl, timeoutMs);
+  } catch (error) {
+    if (error instanceof Error && error.name === "TimeoutError") askedInVain.set(issuer, askedAt);
+    throw error;
+  }
 }
 
 async function requestTokens(
   issuer: string,
   grant: Record<string, string>,
   fetchImpl: Fetch,
+  timeoutMs = TIMEOUT_MS,
 ): Promise<IssuedTokens> {
   const response = await fetchImpl(`${issuer}/oauth/token`, {
     method: "POST",
     body: new URLSearchParams(grant),
-    signal: AbortSignal.timeout(TIMEOUT_MS),
+    signal: AbortSignal.timeout(timeoutMs),
   });
   const answer: unknown = await response.json().catch(() => undefined);
   const refusal = Refusal.safeParse(answer).data;
@@ -134,8 +157,8 @@ function refusalText({ error, error_description }: z.infer<typeof Refusal>, sent
     .reduce((kept, value) => kept.replaceAll(value, "…"), text);
 }
 
-export function fetchJwks(issuer: string, fetchImpl: Fetch): Promise<KeySet> {
-  return fetchRecord(SigningKeys, `${issuer}/.well-known/jwks.json`, fetchImpl);
+export function fetchJwks(issuer: string, fetchImpl: Fetch, timeoutMs?: number): Promise<KeySet> {
+  return fetchRecord(SigningKeys, `${issuer}/.well-known/jwks.json`, fetchImpl, { timeoutMs });
 }
 
 export interface Profile {
@@ -150,7 +173,7 @@ export async function fetchUserInfo(
   fetchImpl: Fetch,
 ): Promise<Profile> {
   const headers = { authorization: `Bearer ${accessToken}` };
-  const info = await fetchRecord(UserInfo, `${issuer}/oauth/userinfo`, fetchImpl, headers);
+  const info = await fetchRecord(UserInfo, `${issuer}/oauth/userinfo`, fetchImpl, { headers });
   return { userId: info.sub, displayName: info.name, email: info.email };
 }
 
@@ -158,9 +181,9 @@ async function fetchRecord<Answer>(
   form: z.ZodType<Answer>,
   url: string,
   fetchImpl: Fetch,
-  headers?: Record<string, string>,
+  { headers, timeoutMs = TIMEOUT_MS }: { headers?: Record<string, string>; timeoutMs?: number },
 ): Promise<Answer> {
-  const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) });
+  const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(timeoutMs) });
   const answer = form.safeParse(await response.json().catch(() => undefined));
   if (!response.ok || !answer.success) throw unexpected(response);
   return answer.data;
