@@ -171,6 +171,17 @@ test.each([
   expect(signInFailure(error)).toBe(row.failure);
 });
 
+test("an answer without end is given up in a sentence", async () => {
+  const megabyte = new Uint8Array(1024 * 1024);
+  const body = () => new ReadableStream({ pull: (stream) => stream.enqueue(megabyte) });
+  const endless = createApiClient({
+    url: "https://harbor.example",
+    tokens: staticTokenSource("bearer"),
+    fetch: async () => new Response(body()),
+  });
+  await expect(endless.query("health.ping")).rejects.toThrow("too large to read");
+});
+
 test("a backend that is not there is a network failure", async () => {
   const { url } = await backend();
   server?.close();

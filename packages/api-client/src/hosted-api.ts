@@ -1,6 +1,8 @@
+import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
 import { z } from "zod";
@@ -107,5 +109,5 @@ export async function fetchCliAuthConfig(
   if (!response.ok) {
     throw new Error(`the API at ${apiUrl} answered ${response.status} for its login settings`);
   }
-  return CliConfigAnswer.safeParse(await response.json()).data?.result.data;
+  return CliConfigAnswer.safeParse(parseJson(await readAnswerText(response))).data?.result.data;
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { AnswerTooLargeError, readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import type {
   Contract,
@@ -132,7 +133,7 @@ function withReadableAnswer(send: Fetch) {
   return async (...request: Parameters<Fetch>) => {
     const response = await send(...request);
     const json = async (): Promise<unknown> => {
-      const answer = parseJson(await response.text());
+      const answer = parseJson(await readAnswerText(response).catch(failReading));
       if (Answers.safeParse(answer).success) return answer;
       const { status } = response;
       const message = `Quillmere could not read the answer of its service (status ${status}). Try again in a moment.`;
@@ -141,6 +142,12 @@ function withReadableAnswer(send: Fetch) {
     };
     return { ok: response.ok, json };
   };
+}
+
+/** A service that answers without end has a fault of its own: the same request meets it again. */
+function failReading(cause: unknown): never {
+  if (!(cause instanceof AnswerTooLargeError)) throw cause;
+  throw new ProcedureCallError(cause.message, { data: { httpStatus: 500 }, cause });
 }
 
 /**

@@ -1,6 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import { z } from "zod";
+import { readAnswerText } from "./answer-text.ts";
 import type { KeySet } from "./credential.ts";
+import { parseJson } from "./files/json-file.ts";
 
 export type Fetch = typeof globalThis.fetch;
 
@@ -120,6 +122,7 @@ export async function refreshAccessToken({
     throw new Error("The sign-in service does not answer.");
   }
   const grant = { grant_type: "refresh_token", refresh_token: refreshToken, client_id: clientId };
+  askedInVain.delete(issuer);
   try {
     return await requestTokens(issuer, grant, fetchImpl, timeoutMs);
   } catch (error) {
@@ -139,7 +142,7 @@ async function requestTokens(
     body: new URLSearchParams(grant),
     signal: AbortSignal.timeout(timeoutMs),
   });
-  const answer: unknown = await response.json().catch(() => undefined);
+  const answer = parseJson(await readAnswerText(response));
   const refusal = Refusal.safeParse(answer).data;
   if (refusal && (response.status === 400 || response.status === 401)) {
     throw new OAuthRejectedError(refusalText(refusal, Object.values(grant)));
@@ -184,7 +187,7 @@ async function fetchRecord<Answer>(
   { headers, timeoutMs = TIMEOUT_MS }: { headers?: Record<string, string>; timeoutMs?: number },
 ): Promise<Answer> {
   const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(timeoutMs) });
-  const answer = form.safeParse(await response.json().catch(() => undefined));
+  const answer = form.safeParse(parseJson(await readAnswerText(response)));
   if (!response.ok || !answer.success) throw unexpected(response);
   return answer.data;
 }

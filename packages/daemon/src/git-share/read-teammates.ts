@@ -5,6 +5,7 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
   type SharedSessionSummary,
@@ -73,6 +74,7 @@ export async function readSharedSession(
   if (!tree) throw new Error("That session is not shared in this repository any more.");
   const key = keyOf(tree, env);
   const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
+    if (cause instanceof SealedTooLargeError) throw cause;
     throw new Error("That session could not be opened with the team key.", { cause });
   });
   const { events } = SharedSession.parse(item);
@@ -94,7 +96,9 @@ async function readIndex(
   tree: SharedTree,
 ): Promise<SharedSessionsIndex> {
   const key = keyOf(tree, repository.env);
-  const index = await readSealed(repository, tree, "index", key).catch(() => undefined);
+  const index = await readSealed(repository, tree, "index", key).catch((error) => {
+    if (error instanceof SealedTooLargeError) throw error;
+  });
   const read = SharedSessionsIndex.safeParse(index).data;
   if (read) return read;
   throw new Error(`A teammate's list could not be opened with the team key ${key.name}.`);

@@ -1,9 +1,12 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
+/** Of unpacked text. No shared session comes near it. */
+const MOST_BYTES = 256 * 1024 * 1024;
 
 /** Where a sealed file belongs. It opens nowhere else, so that nobody can swap two files. */
 export interface SealedPlace {
@@ -19,16 +22,37 @@ export function seal(value: unknown, secret: Buffer, place: SealedPlace): Buffer
   return Buffer.concat([nonce, cipher.update(text), cipher.final(), cipher.getAuthTag()]);
 }
 
-/** Throws when the file was made with another key, for another place, or was changed. */
-export function open(file: Buffer, secret: Buffer, place: SealedPlace): unknown {
+/** A small file can unpack to more than the computer's memory. */
+export class SealedTooLargeError extends Error {
+  override readonly name = "SealedTooLargeError";
+}
+
+/**
+ * Throws when the file was made with another key, for another place, or was changed, and a
+ * `SealedTooLargeError` when it unpacks to more than anybody shares.
+ */
+export function open(
+  file: Buffer,
+  secret: Buffer,
+  place: SealedPlace,
+  mostBytes = MOST_BYTES,
+): unknown {
   const nonce = file.subarray(0, NONCE_BYTES);
   const tag = file.subarray(-TAG_BYTES);
   const decipher = createDecipheriv(CIPHER, secret, nonce, { authTagLength: TAG_BYTES });
   decipher.setAAD(placeBytes(place)).setAuthTag(tag);
   const text = file.subarray(NONCE_BYTES, -TAG_BYTES);
-  return JSON.parse(
-    gunzipSync(Buffer.concat([decipher.update(text), decipher.final()])).toString(),
-  );
+  const packed = Buffer.concat([decipher.update(text), decipher.final()]);
+  return JSON.parse(unpacked(packed, mostBytes).toString());
+}
+
+function unpacked(packed: Buffer, maxOutputLength: number): Buffer {
+  try {
+    return gunzipSync(packed, { maxOutputLength });
+  } catch (cause) {
+    if (errorCode(cause) !== "ERR_BUFFER_TOO_LARGE") throw cause;
+    throw new SealedTooLargeError("What a teammate shares here is too large to open.", { cause });
+  }
 }
 
 function placeBytes({ ref, path }: SealedPlace): Buffer {

@@ -203,4 +203,6 @@ test("a sealed file opens with its key at its place, and nowhere else", () => {
   expect(open(file, secret, place)).toEqual({ text: "The tides" });
   expect(() => open(file, secret, { ...place, path: "items/2" })).toThrow();
   expect(() => open(file, newTeamKey("team").secret, place)).toThrow();
+  const bomb = seal(" ".repeat(10_000), secret, place);
+  expect(() => open(bomb, secret, place, 1_000)).toThrow("too large to open");
 });

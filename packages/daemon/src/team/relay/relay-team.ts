@@ -1,5 +1,7 @@
 import { authedFetch } from "@quillmere/api-client/authed-fetch.ts";
+import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { RelayEndpoint } from "@quillmere/schema/events/devices.ts";
 import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
@@ -36,7 +38,9 @@ export async function fetchRelayTeam(
   const fetch = authedFetch({ tokens, workspace: orgId });
   const response = await fetch(`${apiUrl}${RELAY_TEAM_PATH}`, { signal }).catch(unreachable);
   if (response.ok) {
-    const { data, error } = RelayTeam.safeParse(await response.json().catch(unreachable));
+    const { data, error } = RelayTeam.safeParse(
+      await readAnswerText(response).then(parseJson, unreachable),
+    );
     return data ?? unreachable(error);
   }
   await response.body?.cancel();
