@@ -69,7 +69,18 @@ function mergeAppends(built: OutboxEntry, next: OutboxEntry): CoalesceStep {
   const [one, other] = [AppendInput.safeParse(built.input), AppendInput.safeParse(next.input)];
   if (!one.success || !other.success) return { kind: "stop" };
   const events = [...one.data.events, ...other.data.events];
-  const isTooLong = events.length > MOST_EVENTS || JSON.stringify(events).length > MOST_CHARACTERS;
-  if (isTooLong) return { kind: "stop" };
-  return { kind: "merged", entry: { ...built, input: { events, from: "capture" } } };
+  const characters = charactersOf(built) + charactersOf(next);
+  if (events.length > MOST_EVENTS || characters > MOST_CHARACTERS) return { kind: "stop" };
+  const entry = { ...built, input: { events, from: "capture" } };
+  knownCharacters.set(entry, characters);
+  return { kind: "merged", entry };
+}
+
+/** A merge grows by many entries: none may be written out again for each that follows. */
+const knownCharacters = new WeakMap<OutboxEntry, number>();
+
+function charactersOf(entry: OutboxEntry): number {
+  const characters = knownCharacters.get(entry) ?? JSON.stringify(entry.input).length;
+  knownCharacters.set(entry, characters);
+  return characters;
 }
