@@ -133,6 +133,16 @@ function recordedHostedChoice(env: Environment): boolean {
   return HostedChoice.safeParse(readJsonFile(join(localPaths(env).dir, "backend.json"))).success;
 }
 
+/** Why no daemon can serve a socket, if so: systems take short paths only. */
+export function socketHurdle(
+  socket: string,
+  platform: NodeJS.Platform = process.platform,
+): string | undefined {
+  const mostBytes = platform === "linux" ? 107 : 103;
+  if (platform === "win32" || Buffer.byteLength(socket) <= mostBytes) return undefined;
+  return `Quillmere Local cannot run here: the path ${socket} is too long for a socket, which may have ${mostBytes} bytes. Set QUILLMERE_LOCAL_SOCKET to a shorter one.`;
+}
+
 /**
  * Where a client connects to reach the daemon. On Windows that is a named pipe, which the daemon
  * serves beside its socket.

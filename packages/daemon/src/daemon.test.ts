@@ -19,7 +19,7 @@ import {
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { Daemon } from "./daemon.ts";
-import { daemonAnswers } from "./ensure-daemon.ts";
+import { daemonAnswers, ensureDaemon } from "./ensure-daemon.ts";
 import { daemonLockPath } from "./lock.ts";
 import { DAEMON_COMMAND, readRunningCopy, writeRunningCopy } from "./running-copy.ts";
 
@@ -132,9 +132,9 @@ test("a socket's path that the system does not take is named", async () => {
   const folder = join(env.HOME, "x".repeat(80));
   mkdirSync(folder);
   const far = { ...env, QUILLMERE_LOCAL_SOCKET: join(folder, "quillmere.sock") };
-  await expect(start(far)).rejects.toThrow(
-    `${far.QUILLMERE_LOCAL_SOCKET} is too long for a socket`,
-  );
+  const sentence = `${far.QUILLMERE_LOCAL_SOCKET} is too long for a socket`;
+  await expect(start(far)).rejects.toThrow(sentence);
+  await expect(ensureDaemon(far, { program: "false", args: [] })).rejects.toThrow(sentence);
 });
 
 test("a daemon whose folder was removed ends, and does not bring the folder back", async () => {

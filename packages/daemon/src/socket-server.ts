@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { clientSocketPath } from "@quillmere/api-client/local-device.ts";
+import { clientSocketPath, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import type { BackendHandler } from "@quillmere/backend/http/handler.ts";
 import { type ServeActionsOptions, serveAction } from "./actions/serve-actions.ts";
 
@@ -40,12 +40,8 @@ export class SocketServer {
   async listen(): Promise<void> {
     const { socket, platform = process.platform } = this.#options;
     if (platform === "win32") return this.#listenAt(clientSocketPath(socket, platform));
-    const mostBytes = platform === "linux" ? 107 : 103;
-    if (Buffer.byteLength(socket) > mostBytes) {
-      throw new Error(
-        `The path ${socket} is too long for a socket: this system takes ${mostBytes} bytes. Set QUILLMERE_LOCAL_SOCKET to a shorter one.`,
-      );
-    }
+    const hurdle = socketHurdle(socket, platform);
+    if (hurdle) throw new Error(hurdle);
     // When a server closes, the system removes the file that it made. Under the name that clients
     // use, this could be the socket of the next daemon already.
     const made = join(dirname(socket), String(process.pid));

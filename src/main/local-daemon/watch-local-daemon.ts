@@ -1,4 +1,4 @@
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { desktopFailure } from "@quillmere/api-client/usage/desktop.ts";
 import { homeFolder } from "@quillmere/auth-client/environment.ts";
 import type { App } from "../app.ts";
@@ -18,7 +18,11 @@ export function watchLocalDaemon({ launch, cli, controller, watching }: App): vo
     },
     answers: () => socketAnswers(socket),
     healthy: () => daemonHealthy(socket),
-    start: () => startDaemon(cli.localCli(), homeFolder(env)),
+    start: () => {
+      const hurdle = socketHurdle(socket);
+      if (hurdle) throw new Error(hurdle);
+      startDaemon(cli.localCli(), homeFolder(env));
+    },
     onStatus: (status) => controller.setLocalDaemon(status),
     onStopped: () => desktopFailure("daemonRestart"),
     log: (line) => say(`[local] ${line}`),

@@ -1,5 +1,5 @@
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
 import { Daemon } from "@quillmere/daemon/daemon.ts";
 import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
@@ -27,7 +27,11 @@ export const captureTailer: Command = async (surroundings) => {
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     await daemon.ended;
   } catch (error) {
-    new DaemonLog(localPaths(env).log, now).fault(error, "start");
+    const { log, socket } = localPaths(env);
+    const kept = new DaemonLog(log, now);
+    const hurdle = socketHurdle(socket);
+    if (hurdle) kept.line(hurdle);
+    else kept.fault(error, "start");
     throw error;
   }
 };

@@ -181,7 +181,8 @@ function keyIdIn(about: string | undefined): string | undefined {
 
 /** One sentence in place of what git printed, which may hold an address with a password. */
 function refusal(cause: unknown): never {
-  const said = String(Object(cause).stderr ?? "");
+  // Without addresses and ports: "authentication.git" is no refusal, nor is port 40312.
+  const said = String(Object(cause).stderr ?? "").replace(/'[^']*'|port \d+/g, "");
   if (/rejected|fetch first|non-fast-forward/i.test(said)) {
     throw new Error("Another computer shared at the same moment. It is tried again.", { cause });
   }

@@ -170,7 +170,7 @@ test("a git host that refuses is told apart from one that is away", async () => 
   const host = createServer((_request, response) => response.writeHead(403).end());
   undo.push(() => host.close());
   await once(host.listen(0, "127.0.0.1"), "listening");
-  const address = `http://127.0.0.1:${Object(host.address()).port}/sam/harbor-log.git`;
+  const address = `http://127.0.0.1:${Object(host.address()).port}/sam/authentication-403.git`;
   execFileSync("git", ["-C", root, "remote", "set-url", "origin", address]);
   await expect(fetchShared(repository)).rejects.toThrow("did not let you in");
   host.close();
