@@ -1,0 +1,21 @@
+/** No honest answer comes near it. A program that read on would run out of memory. */
+const MOST_BYTES = 256 * 1024 * 1024;
+
+/** A service sent more than any program of this computer could use. */
+export class AnswerTooLargeError extends Error {
+  override readonly name = "AnswerTooLargeError";
+}
+
+/** An answer from outside, read whole. */
+export async function readAnswerText(response: Response): Promise<string> {
+  const chunks: Uint8Array[] = [];
+  let bytes = 0;
+  for await (const chunk of response.body ?? []) {
+    bytes += chunk.length;
+    if (bytes > MOST_BYTES) {
+      throw new AnswerTooLargeError("The service's answer was too large to read.");
+    }
+    chunks.push(chunk);
+  }
+  return new TextDecoder().decode(Buffer.concat(chunks));
+}
