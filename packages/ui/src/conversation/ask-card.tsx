@@ -1,0 +1,49 @@
+import type { LucideIcon } from "lucide-react";
+import type { ReactNode } from "react";
+import { Card } from "../controls/card.tsx";
+import styles from "./ask-card.module.css";
+
+/** Said by a card that waits for somebody else. */
+export const OTHERS_MAY_ANSWER = "Anyone who can steer this session can answer it.";
+export const NOBODY_ANSWERED = "The run ended before anyone answered.";
+
+export interface AskCardProps {
+  /** What it is, for a screen reader. */
+  label: string;
+  icon: LucideIcon;
+  title: string;
+  isOpen: boolean;
+  /** "Answered", "Closed" … once it is not open. */
+  ending: string;
+  error?: string;
+  children: ReactNode;
+}
+
+/** Something that an agent asks its person, in the middle of its work. */
+export function AskCard({
+  label,
+  icon: Icon,
+  title,
+  isOpen,
+  ending,
+  error,
+  children,
+}: AskCardProps) {
+  return (
+    <Card waits={isOpen} role="group" aria-label={label} className={styles.card}>
+      <Icon size={14} aria-hidden />
+      <h3 className={styles.title}>
+        {title}
+        {!isOpen && <span className={styles.ending}>{ending}</span>}
+      </h3>
+      <div className={styles.content}>
+        {children}
+        {error && (
+          <p role="alert" className={styles.error}>
+            {error}
+          </p>
+        )}
+      </div>
+    </Card>
+  );
+}

@@ -1,0 +1,85 @@
+import { useState } from "react";
+import { PrimaryButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
+import { TextArea } from "../controls/field.tsx";
+import styles from "./ask-card.module.css";
+import type { Send } from "./use-send.ts";
+
+export interface PlanDecision {
+  decision: "approve" | "changes" | "cancel";
+  /** What should change. */
+  feedback?: string;
+}
+
+const MAX_FEEDBACK = 4_000;
+
+export interface PlanButtonsProps {
+  sending: Send;
+  /** Answers the request that carried the plan. Without it the answer is a message. */
+  onDecide?: (decision: PlanDecision) => Promise<unknown>;
+  onAnswer: (text: string) => void;
+}
+
+export function PlanButtons({ sending, onDecide, onAnswer }: PlanButtonsProps) {
+  const { isBusy, send } = sending;
+  const [isRevising, setRevising] = useState(false);
+  const [feedback, setFeedback] = useState("");
+  if (!onDecide) {
+    const decline = "Not yet. Keep planning and tell me what you would change.";
+    return (
+      <div className={styles.buttons}>
+        <PrimaryButton
+          disabled={isBusy}
+          onClick={() => onAnswer("Approved. Go ahead with the plan.")}
+        >
+          Go ahead
+        </PrimaryButton>
+        <SecondaryButton disabled={isBusy} onClick={() => onAnswer(decline)}>
+          Keep planning
+        </SecondaryButton>
+      </div>
+    );
+  }
+  const decide = (decision: PlanDecision) =>
+    send(() => onDecide(decision), "Could not send that. Try again.");
+  const words = feedback.trim();
+  if (isRevising) {
+    return (
+      <>
+        <TextArea
+          autoFocus
+          rows={3}
+          label="What should change"
+          placeholder="What should change?"
+          maxLength={MAX_FEEDBACK}
+          disabled={isBusy}
+          value={feedback}
+          onValueChange={setFeedback}
+        />
+        <div className={styles.buttons}>
+          <PrimaryButton
+            disabled={isBusy || words === ""}
+            onClick={() => decide({ decision: "changes", feedback: words })}
+          >
+            Send to the agent
+          </PrimaryButton>
+          <QuietButton disabled={isBusy} onClick={() => setRevising(false)}>
+            Back
+          </QuietButton>
+        </div>
+      </>
+    );
+  }
+  return (
+    <div className={styles.buttons}>
+      <PrimaryButton disabled={isBusy} onClick={() => decide({ decision: "approve" })}>
+        Approve
+      </PrimaryButton>
+      <SecondaryButton disabled={isBusy} onClick={() => setRevising(true)}>
+        Request changes
+      </SecondaryButton>
+      <QuietButton disabled={isBusy} onClick={() => decide({ decision: "cancel" })}>
+        Cancel
+      </QuietButton>
+    </div>
+  );
+}
