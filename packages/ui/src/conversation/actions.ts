@@ -1,0 +1,28 @@
+import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
+import { createContext, useContext } from "react";
+import type { EditAnchors } from "../diff/call-changes.ts";
+import type { PermissionItem } from "./item.ts";
+
+/** What a screen that draws one row for each event lets its tool calls do. */
+export interface ConversationActions {
+  /** Whether the session lives. */
+  live?: boolean;
+  /** By the ids of their requests. */
+  permissions?: ReadonlyMap<string, PermissionItem>;
+  nameOf?: (principalId: string) => string | undefined;
+  answerQuestion?: (text: string) => Promise<unknown>;
+  answerPermission?: (
+    requestId: string,
+    optionId: string,
+    answers?: AgentQuestionAnswers,
+  ) => Promise<unknown>;
+}
+
+export const ConversationActionsContext = createContext<ConversationActions>({});
+
+export const useConversationActions = () => useContext(ConversationActionsContext);
+
+/** Edits with the line numbers of the real files, where a screen has them. */
+export const EditAnchorsContext = createContext<EditAnchors | undefined>(undefined);
+
+export const useEditAnchors = () => useContext(EditAnchorsContext);
