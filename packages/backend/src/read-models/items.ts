@@ -3,12 +3,13 @@ import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext } from "../context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { openTo, visibleTo } from "./access.ts";
 import { type Latest, latest } from "./latest.ts";
 import type { ReadModel } from "./read-model.ts";
 
 /** The workspace's own issues, as far as sessions and people are told by them. */
 export const items: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
@@ -17,7 +18,7 @@ export const items: ReadModel = {
       description TEXT,
       status TEXT,
       assignee_id TEXT,
-      readers TEXT,
+      open_to TEXT NOT NULL CHECK (open_to <> ''),
       deleted INTEGER NOT NULL,
       state TEXT NOT NULL
     ) STRICT;
@@ -47,18 +48,17 @@ export interface OpenItem {
   ref: string;
   title: string | null;
   description: string | null;
-  /** Whom a restricted issue is open to besides admins; null: to everybody. */
-  readers: string | null;
+  /** See `access.ts`. */
+  open_to: string;
 }
 
 type Reader = Pick<ReadContext, "sql" | "caller">;
 
 /** An issue that is there and that the caller may read. */
 export function openItem({ sql, caller }: Reader, itemId: string): OpenItem | undefined {
-  const item = sql.get<OpenItem>`
-    SELECT item_id, ref, title, description, readers FROM items
-    WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0`;
-  return item && isOpenTo(caller, item) ? item : undefined;
+  return sql.get<OpenItem>`
+    SELECT item_id, ref, title, description, open_to FROM items
+    WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0 AND ${visibleTo(caller)}`;
 }
 
 export function madeByCaller({ sql, caller }: Reader, itemId: string): boolean {
@@ -80,22 +80,12 @@ export function itemWithRef(context: Reader, ref: string): WorkLink | null {
 
 /** Open issues that the caller may read, by their assignee. */
 export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, number> {
-  const rows = sql.all<{ assignee_id: string; readers: string | null; open: number }>`
-    SELECT assignee_id, readers, count(*) AS open FROM items
+  const rows = sql.all<{ assignee_id: string; open: number }>`
+    SELECT assignee_id, count(*) AS open FROM items
     WHERE assignee_id IS NOT NULL AND ref IS NOT NULL AND deleted = 0 AND status IS NOT 'done'
-    GROUP BY assignee_id, readers`;
-  const counts = new Map<string, number>();
-  for (const row of rows.filter((one) => isOpenTo(caller, one))) {
-    counts.set(row.assignee_id, (counts.get(row.assignee_id) ?? 0) + row.open);
-  }
-  return counts;
-}
-
-function isOpenTo(
-  { principalId, isAdmin }: Reader["caller"],
-  { readers }: Pick<OpenItem, "readers">,
-): boolean {
-  return readers === null || isAdmin || readers.includes(principalId);
+      AND ${visibleTo(caller)}
+    GROUP BY assignee_id`;
+  return new Map(rows.map(({ assignee_id, open }) => [assignee_id, open]));
 }
 
 function foldItem(sql: Sql, event: StoredEvent): void {
@@ -115,15 +105,12 @@ function foldItem(sql: Sql, event: StoredEvent): void {
   const row = sql.get<{ state: string }>`SELECT state FROM items WHERE item_id = ${itemId}`;
   const known: ItemState = row ? JSON.parse(row.state) : {};
   const state = withEvent(known, event);
-  const readers =
-    state.scope?.value === "restricted"
-      ? [state.creatorId, ...(state.readers ?? [])].join(" ")
-      : null;
+  const readers = [state.creatorId, ...(state.readers ?? [])];
   sql.run`
     INSERT OR REPLACE INTO items
     VALUES (${itemId}, ${state.ref ?? null}, ${state.title?.value ?? null},
       ${state.description?.value ?? null}, ${state.status?.value ?? null},
-      ${state.assigneeId?.value ?? null}, ${readers}, ${state.deleted ? 1 : 0},
+      ${state.assigneeId?.value ?? null}, ${openTo(state.scope?.value ?? "workspace", readers)}, ${state.deleted ? 1 : 0},
       ${JSON.stringify(state)})`;
 }
 

@@ -1,29 +1,28 @@
 import type { ReadContext } from "../context.ts";
 import { notFound } from "../refusal.ts";
-import type { Sql } from "../store/sql.ts";
+import { part, type Sql, type SqlPart } from "../store/sql.ts";
+import { isOpenToEveryone, visibleTo } from "./access.ts";
 
 /** Whether the caller may open a session. A subagent's is as visible as the session on top. */
 export function canOpenSession(
   { sql, caller }: Pick<ReadContext, "sql" | "caller">,
   sessionId: string,
 ): boolean {
-  const { principalId, isAdmin } = caller;
   const row = sql.get`
-    SELECT 1 FROM session_rows AS asked
-    JOIN session_rows AS root ON root.session_id = coalesce(asked.root_id, asked.session_id)
-    WHERE asked.session_id = ${sessionId} AND (
-      root.scope = 'workspace' OR root.starter_id = ${principalId}
-      OR (root.scope = 'restricted' AND ${isAdmin ? 1 : 0}) OR instr(root.readers, ${principalId}))`;
+    SELECT 1 FROM session_rows WHERE session_id = ${rootOf(sessionId)} AND ${visibleTo(caller)}`;
   return row !== undefined;
 }
 
 /** Whether every member of the workspace may open a session. */
 export function isOpenToAll(sql: Sql, sessionId: string): boolean {
-  const row = sql.get`
-    SELECT 1 FROM session_rows AS asked
-    JOIN session_rows AS root ON root.session_id = coalesce(asked.root_id, asked.session_id)
-    WHERE asked.session_id = ${sessionId} AND root.scope = 'workspace'`;
-  return row !== undefined;
+  const row = sql.get<{ open_to: string }>`
+    SELECT open_to FROM session_rows WHERE session_id = ${rootOf(sessionId)}`;
+  return row !== undefined && isOpenToEveryone(row.open_to);
+}
+
+function rootOf(sessionId: string): SqlPart {
+  return part`(
+    SELECT coalesce(root_id, session_id) FROM session_rows WHERE session_id = ${sessionId})`;
 }
 
 /** Refuses in one sentence what does not exist and what the caller may not see. */

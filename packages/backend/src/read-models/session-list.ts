@@ -8,6 +8,7 @@ import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
 import { lastArrival } from "../store/event-log.ts";
+import { visibleTo } from "./access.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
 import { namesIn } from "./names.ts";
@@ -36,15 +37,13 @@ export function listSessions(
   context: RowContext,
   { limit, attached, cursor }: { limit: number; attached?: boolean; cursor?: string | null },
 ): SessionPage {
-  const { me, isAdmin } = readerOf(context);
   const [before = "~", after = "", ...known] = keysOfCursor(cursor, 4) ?? [];
   const arrival = known[1] ?? String(lastArrival(context.sql));
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
     WHERE sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
       AND (${attached ? 0 : 1} OR item_id IS NOT NULL)
-      AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
-        OR instr(readers, ${me}))
+      AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
   const newest = known[0] ?? rows[0]?.sort_at ?? "";
   if (cursor) {
@@ -71,10 +70,9 @@ export function listSessions(
  */
 function sessionsMovedUp(context: ReadContext, newest: string, arrival: number): ListedSession[] {
   const rows = context.sql.all<ListedSession>`
-    SELECT * FROM listed_sessions WHERE sort_at > ${newest}`;
+    SELECT * FROM listed_sessions WHERE sort_at > ${newest} AND ${visibleTo(context.caller)}`;
   return rows.flatMap((row) => {
-    const isSeen = canOpenSession(context, row.session_id);
-    const before = isSeen ? activityBefore(context, row.session_id, arrival) : undefined;
+    const before = activityBefore(context, row.session_id, arrival);
     return before ? [{ ...row, sort_at: before }] : [];
   });
 }
@@ -102,20 +100,14 @@ function byActivity(a: ListedSession, b: ListedSession): number {
  * are cut at `limit`.
  */
 export function activeSessions(context: RowContext, since: string, limit: number): SessionRow[] {
-  const { me, isAdmin } = readerOf(context);
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
     WHERE session_id IN (
         SELECT session_id FROM session_rows WHERE listed = 1 AND sort_at >= ${since}
         UNION SELECT session_id FROM liveness WHERE heard_at >= ${since})
-      AND (scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
-        OR instr(readers, ${me}))
+      AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC, session_id LIMIT ${limit}`;
   return rows.map(rowFinisher(context));
-}
-
-function readerOf({ caller }: ReadContext): { me: string; isAdmin: number } {
-  return { me: caller.principalId, isAdmin: caller.isAdmin ? 1 : 0 };
 }
 
 export interface VisibleSession {
@@ -130,12 +122,9 @@ export interface VisibleSession {
 
 /** Every listed session that the caller may open, newest activity first. For counts. */
 export function visibleSessions(context: ReadContext): VisibleSession[] {
-  const { me, isAdmin } = readerOf(context);
   return context.sql.all<VisibleSession>`
     SELECT session_id, starter_id, harness, repository, item_id, through_git, sort_at
-    FROM listed_sessions
-    WHERE scope = 'workspace' OR starter_id = ${me} OR (scope = 'restricted' AND ${isAdmin})
-      OR instr(readers, ${me})
+    FROM listed_sessions WHERE ${visibleTo(context.caller)}
     ORDER BY sort_at DESC, session_id`;
 }
 
@@ -162,10 +151,9 @@ export function sessionRow(context: RowContext, sessionId: string): SessionRow |
 /** The sessions that work on an issue, newest activity first. */
 export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
   const rows = context.sql.all<ListedSession>`
-    SELECT * FROM listed_sessions WHERE item_id = ${itemId} ORDER BY sort_at DESC`;
-  return rows
-    .filter(({ session_id }) => canOpenSession(context, session_id))
-    .map(rowFinisher(context));
+    SELECT * FROM listed_sessions WHERE item_id = ${itemId} AND ${visibleTo(context.caller)}
+    ORDER BY sort_at DESC`;
+  return rows.map(rowFinisher(context));
 }
 
 /** Threads other than the main one don't know what agents do at this moment. */

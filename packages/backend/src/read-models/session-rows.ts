@@ -2,6 +2,7 @@ import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { openTo, type Scope } from "./access.ts";
 import { asks, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
 import { heardAt } from "./liveness.ts";
@@ -14,21 +15,19 @@ import { emptySession, foldSession, isNative, type SessionState } from "./sessio
 
 /**
  * One row for each session, finished but for what changes without an event. Lists walk the index
- * and answer from `row`; `state` is what the next event is folded into. Who may open a session:
- * everybody with `scope` "workspace", else its starter, its `readers`, and admins unless it is
- * its "holder"'s alone: a conversation with the assistant, or what a teammate shared with a few.
+ * and answer from `row`; `state` is what the next event is folded into. A subagent's session is as
+ * open as its root, whatever its own `open_to` says.
  */
 export const sessionRows: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE session_rows (
       session_id TEXT PRIMARY KEY,
       listed INTEGER NOT NULL,
       sort_at TEXT NOT NULL,
-      scope TEXT NOT NULL,
+      open_to TEXT NOT NULL CHECK (open_to <> ''),
       root_id TEXT,
       starter_id TEXT,
-      readers TEXT NOT NULL,
       harness TEXT,
       native INTEGER NOT NULL,
       ended INTEGER NOT NULL,
@@ -50,7 +49,7 @@ export const sessionRows: ReadModel = {
     CREATE INDEX sessions_by_run ON session_rows (open_run) WHERE open_run IS NOT NULL;
     CREATE INDEX sessions_by_root ON session_rows (root_id) WHERE root_id IS NOT NULL;
     CREATE VIEW listed_sessions AS
-      SELECT session_id, sort_at, scope, starter_id, readers, harness, repository, item_id,
+      SELECT session_id, sort_at, open_to, starter_id, harness, repository, item_id,
         through_git, native, ended, open_run, lease_until, live_until, row
       FROM session_rows LEFT JOIN liveness USING (session_id) WHERE listed = 1;
   `,
@@ -90,8 +89,6 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
   const { idle } = row;
   const run = openRun(state)?.started;
   const isListed = created && !created.rootSessionId && !state.localTeam?.value;
-  const isSharedWithFew = created?.throughGit && idle.visibility === "restricted";
-  const scope = created?.agent === "wendrel" || isSharedWithFew ? "holder" : idle.visibility;
   const readers = grantedReaders(sql, sessionId).map(({ principal_id }) => principal_id);
   const repository = repositoryIdentity(repositoryOf(state))?.fullName ?? null;
   sql.run`
@@ -99,10 +96,9 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
       ${sessionId},
       ${isListed ? 1 : 0},
       ${idle.lastEventAt ?? idle.startedAt},
-      ${scope},
+      ${openTo(scopeOf(state), [created?.starterId, ...readers])},
       ${created?.rootSessionId ?? null},
       ${created?.starterId ?? null},
-      ${readers.join(" ")},
       ${harnessOfAgent(created?.agent) ?? null},
       ${isNative(state) ? 1 : 0},
       ${idle.attributes.endedAt ? 1 : 0},
@@ -116,4 +112,11 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
       ${idle.sharedThroughGit ? 1 : 0},
       ${JSON.stringify(row)},
       ${JSON.stringify(state)})`;
+}
+
+/** A conversation with the assistant is its person's alone, and so is what a teammate shared with a few. */
+function scopeOf({ created, visibility }: SessionState): Scope {
+  const scope = visibility?.value ?? "workspace";
+  const isSharedWithFew = created?.throughGit && scope === "restricted";
+  return created?.agent === "wendrel" || isSharedWithFew ? "held" : scope;
 }

@@ -5,6 +5,7 @@ import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
+import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
 import { visibleSessions } from "../read-models/session-list.ts";
@@ -87,10 +88,10 @@ function issueOf(context: WriteContext, entityId: string): OpenItem {
 }
 
 /** A session that tells what a restricted issue says is open to the same people. */
-function keepAsPrivate(context: WriteContext, sessionId: string, { readers }: OpenItem): void {
-  if (readers === null) return;
+function keepAsPrivate(context: WriteContext, sessionId: string, { open_to }: OpenItem): void {
+  if (isOpenToEveryone(open_to)) return;
   context.append("quillmere.session.visibility_set", { sessionId, scope: "restricted" });
-  for (const principalId of readers.split(" ").filter(Boolean)) {
+  for (const principalId of readersIn(open_to)) {
     if (principalId === context.caller.principalId) continue;
     context.append("quillmere.session.access_granted", { sessionId, principalId });
   }

@@ -5,15 +5,29 @@ import { explained } from "./damaged-file.ts";
 const BUSY_MS = 5000;
 
 /**
- * Statements as tagged templates: every `${value}` becomes a bound parameter. The tables belong to
- * this package alone, so the shape of a row is taken as its caller states it.
+ * Statements as tagged templates: every `${value}` becomes a bound parameter, and every `SqlPart` a
+ * part of the statement. The tables belong to this package alone, so the shape of a row is taken as
+ * its caller states it.
  */
 export interface Sql {
-  get<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Row | undefined;
-  all<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Row[];
+  get<Row>(text: TemplateStringsArray, ...values: SqlValue[]): Row | undefined;
+  all<Row>(text: TemplateStringsArray, ...values: SqlValue[]): Row[];
   /** Rows one by one, for answers that stop early. */
-  each<Row>(text: TemplateStringsArray, ...values: SQLInputValue[]): Iterable<Row>;
-  run(text: TemplateStringsArray, ...values: SQLInputValue[]): Written;
+  each<Row>(text: TemplateStringsArray, ...values: SqlValue[]): Iterable<Row>;
+  run(text: TemplateStringsArray, ...values: SqlValue[]): Written;
+}
+
+export type SqlValue = SQLInputValue | SqlPart;
+
+/** Words that several statements share, with their own values. */
+export interface SqlPart {
+  words: TemplateStringsArray;
+  values: SQLInputValue[];
+}
+
+/** Writes a `SqlPart`, as the methods of `Sql` do whole statements. */
+export function part(words: TemplateStringsArray, ...values: SQLInputValue[]): SqlPart {
+  return { words, values };
 }
 
 interface Written {
@@ -58,18 +72,20 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
 
 /** Every text in the code is prepared once, and known again by its list of strings. */
 function taggedStatements(database: DatabaseSync, file: string): Sql {
-  const known = new Map<TemplateStringsArray, StatementSync>();
-  const prepared = (text: TemplateStringsArray) => {
-    const statement = known.get(text) ?? database.prepare(text.join("?"));
-    known.set(text, statement);
+  const known = new Map<TemplateStringsArray | string, StatementSync>();
+  const prepared = (text: TemplateStringsArray, values: readonly SqlValue[]) => {
+    const key = values.some(isPart) ? textWithParts(text, values) : text;
+    const statement = known.get(key) ?? database.prepare(textWithParts(text, values));
+    known.set(key, statement);
     return statement;
   };
   const method =
     (name: "get" | "all" | "iterate" | "run") =>
-    (text: TemplateStringsArray, ...values: SQLInputValue[]) => {
+    (text: TemplateStringsArray, ...values: SqlValue[]) => {
       try {
-        const statement = prepared(text);
-        return Reflect.apply(statement[name], statement, values);
+        const statement = prepared(text, values);
+        const bound = values.flatMap((value) => (isPart(value) ? value.values : value));
+        return Reflect.apply(statement[name], statement, bound);
       } catch (error) {
         throw explained(error, file);
       }
@@ -83,6 +99,15 @@ function taggedStatements(database: DatabaseSync, file: string): Sql {
     }
   };
   return { get: method("get"), all: method("all"), each, run: method("run") };
+}
+
+function isPart(value: SqlValue): value is SqlPart {
+  return typeof value === "object" && value !== null && "words" in value;
+}
+
+function textWithParts(text: TemplateStringsArray, values: readonly SqlValue[]): string {
+  const between = values.map((value) => (isPart(value) ? value.words.join("?") : "?"));
+  return text.map((words, place) => words + (between[place] ?? "")).join("");
 }
 
 function all<Result>(database: DatabaseSync, work: () => Result): Result {
