@@ -75,13 +75,13 @@ export function isLive(lastEventAt: string | null | undefined, now: number): boo
   return now - Date.parse(lastEventAt ?? "") < LIVE_MS;
 }
 
-/** The current time, taken when the caller is drawn first and then every 30 seconds. */
-export function useNow(clock: () => number = Date.now): number {
+/** The current time, taken when the caller is drawn first and then every 30 seconds or as told. */
+export function useNow(clock: () => number = Date.now, everyMs = REFRESH_MS): number {
   const [now, setNow] = useState(clock);
   useEffect(() => {
-    const timer = setInterval(() => setNow(clock()), REFRESH_MS);
+    const timer = setInterval(() => setNow(clock()), everyMs);
     return () => clearInterval(timer);
-  }, [clock]);
+  }, [clock, everyMs]);
   return now;
 }
 

@@ -1,0 +1,75 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { RunStopControls, type RunStopControlsProps } from "./run-stop-controls.tsx";
+import { SessionTitle, type SessionTitleProps } from "./session-title.tsx";
+
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
+
+const names = () => screen.queryAllByRole("button").map(({ textContent }) => textContent);
+
+test.each<[string, Partial<RunStopControlsProps>, string[]]>([
+  ["a turn handed back", { status: "needs_input" }, ["Mark done"]],
+  ["an open question", { needsAnswer: 1 }, ["1 needs your answer", "Stop run"]],
+  ["a run that is over", { status: "ended", needsAnswer: 2 }, ["2 need your answer"]],
+  [
+    "work in the background",
+    {
+      status: "background",
+      background: { jobs: [{ id: "j", kind: "ci", label: "CI", startedAt: "t" }] },
+    },
+    ["Stop job", "Stop run"],
+  ],
+])("%s offers what can be done", (_, props, offered) => {
+  const calls = { onJumpToAnswer: vi.fn(), onStop: vi.fn(), onStopBackground: vi.fn() };
+  render(<RunStopControls status="working" {...calls} {...props} />);
+  expect(names()).toEqual(offered);
+});
+
+test("a run stops at the second press, which must follow soon", () => {
+  vi.useFakeTimers();
+  const onStop = vi.fn();
+  render(<RunStopControls status="working" onJumpToAnswer={vi.fn()} onStop={onStop} />);
+  const press = () => fireEvent.click(screen.getByRole("button"));
+  press();
+  act(() => void vi.advanceTimersByTime(3_100));
+  press();
+  expect(onStop).not.toHaveBeenCalled();
+  press();
+  expect(onStop).toHaveBeenCalledOnce();
+});
+
+function openTitle(props: Partial<SessionTitleProps>) {
+  const rename = vi.fn(async () => {});
+  const given = { title: "Mend totals", named: false, automatic: "Totals are off", rename };
+  render(<SessionTitle {...given} {...props} />);
+  fireEvent.keyDown(document.body, { key: "F2" });
+  const field = screen.getByRole("textbox", { name: "Session name" });
+  return {
+    rename,
+    write(name: string) {
+      fireEvent.change(field, { target: { value: name } });
+      fireEvent.keyDown(field, { key: "Enter" });
+    },
+  };
+}
+
+test("an empty name brings the automatic title back, and an unchanged one asks nothing", async () => {
+  const { rename, write } = openTitle({ named: true });
+  write(" ");
+  expect(rename).toHaveBeenCalledExactlyOnceWith(null);
+  expect(names()).toEqual(["Totals are off, rename"]);
+  cleanup();
+  const unnamed = openTitle({});
+  unnamed.write("");
+  expect(unnamed.rename).not.toHaveBeenCalled();
+});
+
+test("a refused name goes back, with the reason", async () => {
+  openTitle({ rename: async () => Promise.reject(new Error("Not yours.")) }).write("New");
+  expect((await screen.findByRole("alert")).textContent).toBe("Not yours.");
+  expect(names()).toEqual(["Mend totals, rename"]);
+});

@@ -1,0 +1,122 @@
+import { waitDuration } from "@quillmere/schema/activity.ts";
+import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
+import { CircleCheck, CircleStop } from "lucide-react";
+import { useEffect, useState } from "react";
+import { SecondaryButton } from "../controls/button.tsx";
+import { PlainButton } from "../controls/plain-button.tsx";
+import type { ConversationStatus } from "../conversation/view.ts";
+import { RunDot } from "../marks/run-dot.tsx";
+import styles from "./run-stop-controls.module.css";
+
+const ARMED_MS = 3_000;
+
+interface Background {
+  jobs: readonly BackgroundJob[];
+}
+
+export interface RunStopControlsProps {
+  status: ConversationStatus;
+  /** Open questions and permissions. */
+  needsAnswer?: number;
+  onJumpToAnswer: () => void;
+  onStop?: () => void;
+  background?: Background;
+  /** Gets the ids of the jobs. */
+  onStopBackground?: (jobs: string[]) => void;
+}
+
+/** What waits for an answer, and the ways to end a run or its background work. */
+export function RunStopControls(props: RunStopControlsProps) {
+  const { status, needsAnswer = 0, onJumpToAnswer, onStop, background, onStopBackground } = props;
+  const isRunning = status !== "ended" && status !== "idle";
+  const jobs = background?.jobs.map(({ id }) => id) ?? [];
+  const isHandedBack = status === "needs_input" && needsAnswer === 0;
+  return (
+    <>
+      {needsAnswer > 0 && (
+        <PlainButton className={styles.answer} onClick={onJumpToAnswer}>
+          <RunDot tone="wait" />
+          {needsAnswer === 1 ? "1 needs your answer" : `${needsAnswer} need your answer`}
+        </PlainButton>
+      )}
+      {isRunning && onStopBackground && jobs.length > 0 && (
+        <StopJobsButton count={jobs.length} onStop={() => onStopBackground(jobs)} />
+      )}
+      {isRunning && onStop && isHandedBack && (
+        <SecondaryButton title="End the run. The session moves to Done." onClick={onStop}>
+          <CircleCheck size={14} aria-hidden />
+          Mark done
+        </SecondaryButton>
+      )}
+      {isRunning && onStop && !isHandedBack && <StopRunButton onStop={onStop} />}
+    </>
+  );
+}
+
+function StopRunButton({ onStop }: { onStop: () => void }) {
+  return (
+    <ConfirmedStop
+      label="Stop run"
+      title="End the run. Asks once more first."
+      armedTitle="Click again to end the run"
+      onStop={onStop}
+    />
+  );
+}
+
+function StopJobsButton({ count, onStop }: { count: number; onStop: () => void }) {
+  const [label, jobs] = count === 1 ? ["Stop job", "job"] : ["Stop jobs", "jobs"];
+  return (
+    <ConfirmedStop
+      label={label}
+      title={`Stop the ${jobs} running in the background. The run keeps going. Asks once more first.`}
+      armedTitle="Click again to stop the background work"
+      onStop={onStop}
+    />
+  );
+}
+
+interface ConfirmedStopProps {
+  label: string;
+  title: string;
+  armedTitle: string;
+  onStop: () => void;
+}
+
+/** Acts on the second press. The first is forgotten after a while, or when the focus goes. */
+function ConfirmedStop({ label, title, armedTitle, onStop }: ConfirmedStopProps) {
+  const [isArmed, setArmed] = useState(false);
+  useEffect(() => {
+    if (!isArmed) return;
+    const timer = setTimeout(() => setArmed(false), ARMED_MS);
+    return () => clearTimeout(timer);
+  }, [isArmed]);
+  const press = () => {
+    setArmed(!isArmed);
+    if (isArmed) onStop();
+  };
+  return (
+    <SecondaryButton
+      className={styles.stop}
+      data-armed={isArmed}
+      title={isArmed ? armedTitle : title}
+      onClick={press}
+      onBlur={() => setArmed(false)}
+    >
+      <CircleStop size={14} aria-hidden />
+      <span>{isArmed ? "Confirm stop" : label}</span>
+    </SecondaryButton>
+  );
+}
+
+/** What a run waits for, one line for each job. */
+export function backgroundTooltip({ jobs }: Background, now: number): string {
+  const lines = jobs.map(({ label, command, startedAt }) => {
+    const subject = command && command !== label ? `${label} (${command})` : label;
+    const startMs = Date.parse(startedAt);
+    return Number.isNaN(startMs)
+      ? subject
+      : `${subject}, started ${waitDuration(now - startMs)} ago`;
+  });
+  return lines.join("\n");
+}

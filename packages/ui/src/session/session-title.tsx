@@ -1,0 +1,109 @@
+import { Pencil } from "lucide-react";
+import { useEffect, useEffectEvent, useState } from "react";
+import { TextField } from "../controls/field.tsx";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { Spoken } from "../controls/spoken.tsx";
+import { isComposing, isTextField } from "../keyboard/typing.ts";
+import styles from "./session-title.module.css";
+
+const MAX_NAME = 120;
+
+export interface SessionRename {
+  /** Whether a person gave the name. */
+  named: boolean;
+  /** The title without such a name. */
+  automatic: string;
+  /** Null clears the name. Fails with the sentence to show. */
+  rename: (name: string | null) => Promise<unknown>;
+  onRenamed?: (title: string) => void;
+}
+
+export interface SessionTitleProps extends SessionRename {
+  title: string;
+}
+
+interface Shown {
+  title: string;
+  named: boolean;
+}
+
+/** A session's title, which a press or F2 turns into a field. */
+export function SessionTitle(props: SessionTitleProps) {
+  const { title, named, automatic, rename, onRenamed } = props;
+  const [written, setWritten] = useState<Shown>();
+  const [draft, setDraft] = useState<string>();
+  const [error, setError] = useState<string>();
+  const shown = written ?? { title, named };
+
+  // What the host knows of next is newer than what was written here.
+  useEffect(() => setWritten(undefined), [title, named]);
+
+  const edit = () => {
+    setError(undefined);
+    setDraft(shown.named ? shown.title : "");
+  };
+  const editByKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "F2" || isTextField(document.activeElement)) return;
+    event.preventDefault();
+    edit();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => editByKey(event);
+    window.addEventListener("keydown", listen);
+    return () => window.removeEventListener("keydown", listen);
+  }, []);
+
+  const save = async () => {
+    if (draft === undefined) return;
+    setDraft(undefined);
+    const name = draft.trim();
+    if (shown.named ? name === shown.title : name === "") return;
+    const next = { title: name || automatic, named: name !== "" };
+    setWritten(next);
+    try {
+      await rename(name || null);
+      onRenamed?.(next.title);
+    } catch (failure) {
+      setWritten(shown);
+      const words = failure instanceof Error && failure.message;
+      setError(words || "The session could not be renamed.");
+    }
+  };
+
+  return (
+    <div className={styles.title}>
+      {draft === undefined ? (
+        <h1>
+          <PlainButton className={styles.name} title="Rename (F2)" onClick={edit}>
+            <span>{shown.title}</span>
+            <Spoken>, rename</Spoken>
+            <Pencil size={12} aria-hidden />
+          </PlainButton>
+        </h1>
+      ) : (
+        <TextField
+          autoFocus
+          label="Session name"
+          placeholder={shown.named ? "Clear to use the automatic title" : shown.title}
+          maxLength={MAX_NAME}
+          value={draft}
+          onValueChange={setDraft}
+          onFocus={(event) => event.target.select()}
+          onBlur={() => void save()}
+          onEnter={() => void save()}
+          onKeyDown={(event) => {
+            if (event.key !== "Escape" || isComposing(event)) return;
+            event.stopPropagation();
+            event.preventDefault();
+            setDraft(undefined);
+          }}
+        />
+      )}
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+    </div>
+  );
+}
