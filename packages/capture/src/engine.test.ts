@@ -20,7 +20,7 @@ beforeEach(() => {
 });
 afterEach(() => computer.remove());
 
-const AGENTS = ["claude-code", "codex", "gemini"] as const;
+const AGENTS = ["claude-code", "codex", "gemini", "cursor"] as const;
 const SESSION = "955f8ceb-7809-4d0d-99b4-18a0293a8fb4";
 
 const texts = (log = computer.log) =>

@@ -59,6 +59,12 @@ test.each([
       "modified full test/boats.test.js",
     ],
   },
+  {
+    agent: "cursor",
+    said: { user: 3, assistant: 4 },
+    failed: [],
+    files: ["written result_only src/water.js", "modified full src/day.js"],
+  },
 ] as const)(
   "a window sees what $agent did: no call stays open, all edits show",
   async (expected) => {

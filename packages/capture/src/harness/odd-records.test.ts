@@ -10,6 +10,7 @@ import { foldWith } from "../source.ts";
 import { emptyWriter, withSession, write } from "../writer.ts";
 import { claudeCode } from "./claude-code.ts";
 import { codex } from "./codex.ts";
+import { cursor } from "./cursor.ts";
 import type { Reader } from "./fact.ts";
 import { gemini } from "./gemini.ts";
 import { isRecord, type Json } from "./json.ts";
@@ -43,7 +44,7 @@ function* oddOnes(value: unknown): Generator<unknown> {
 function check<State>(reader: Reader<State>, pattern: string): number {
   const [path = ""] = globSync(pattern, { cwd: FIXTURES }).map((name) => join(FIXTURES, name));
   const project = join(FIXTURES, "gemini/.gemini/tmp/harbor-log/.project_root");
-  const file = { path, beside: { [project]: "/work" }, roots: [] };
+  const file = { path, beside: { [project]: "/work" }, roots: ["/home/sam/code/harbor-log"] };
   const records: Json[] = readFileSync(path, "utf8")
     .trim()
     .split("\n")
@@ -82,6 +83,9 @@ test("whatever stands in a record, its reader goes on and its events are sound",
   expect(check(claudeCode, "claude-code/.claude/projects/*/*.jsonl")).toBeGreaterThan(1000);
   expect(check(codex, "codex/.codex/sessions/*/*/*/*.jsonl")).toBeGreaterThan(1000);
   expect(check(gemini, "gemini/.gemini/tmp/*/chats/*.jsonl")).toBeGreaterThan(1000);
+  expect(check(cursor, "cursor/.cursor/projects/*/agent-transcripts/*/*.jsonl")).toBeGreaterThan(
+    200,
+  );
 });
 
 test("a record that nobody can read costs only itself", async () => {

@@ -37,6 +37,8 @@ async function talkToDaemon({
   readInput,
 }: Surroundings): Promise<void> {
   const event: unknown = JSON.parse(await readInput());
+  // Cursor runs the hooks of Claude Code, too, with events of its own.
+  if (Object.hasOwn(Object(event), "cursor_version")) return;
   // The record leaves out the inputs and answers of tools: they are no business of a hook.
   const told = HookPost.parse({ harness: args[0], pid: agentProcess(platform), event });
   const answer: HookAnswer | undefined = await post("hook", told, env);

@@ -12,13 +12,14 @@ const session = ana.newSession();
 
 afterAll(() => ana.leave());
 
-function fire(event: string) {
+function fire(event: string, more = {}) {
   const input = JSON.stringify({
     session_id: session.sessionId,
     cwd: ana.root,
     hook_event_name: event,
     tool_name: "Bash",
     tool_response: "a secret",
+    ...more,
   });
   return ana.run(["hook", "claude-code"], { input });
 }
@@ -41,6 +42,8 @@ test("a message waits for the agent's next step, is handed over once, and then n
   }, PATIENCE);
   await vi.waitFor(() => expect(existsSync(waiting)).toBe(true), PATIENCE);
 
+  // Cursor runs these hooks, too: the message is not for its agent.
+  expect((await fire("PostToolUse", { cursor_version: "3.18.25" })).stdout).toBe("");
   const { stdout } = await fire("PostToolUse");
   expect(JSON.parse(stdout).hookSpecificOutput).toMatchObject({
     hookEventName: "PostToolUse",
