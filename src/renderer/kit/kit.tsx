@@ -7,6 +7,7 @@ import { Marks } from "./marks.tsx";
 import { Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
 import { Texts } from "./texts.tsx";
+import { Thread } from "./thread.tsx";
 import { WindowParts } from "./window.tsx";
 
 /** Every shared component in every state, to look at while working on one. */
@@ -27,6 +28,7 @@ export function Kit() {
       <Settings />
       <Edits />
       <Copying />
+      <Thread />
       <WindowParts />
       <Panel />
     </main>

@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { cleanup, render, screen } from "@testing-library/react";
+import { useRef } from "react";
+import { afterEach, expect, test } from "vitest";
+import { pretendLayout } from "./test-layout.ts";
+import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
+import { olderCount } from "./thread-rows.ts";
+import { type FollowController, isAtBottom, useFollow } from "./use-follow.ts";
+
+pretendLayout();
+afterEach(cleanup);
+
+let thread: FollowController;
+
+function Thread({ needsInput }: { needsInput: string[] }) {
+  const list = useRef<ThreadListHandle>(null);
+  thread = useFollow({ contentVersion: 1, needsInput, list });
+  const rows = ["a", 'b"\\', "c"].map((id) => ({ id }));
+  return (
+    <ThreadList ref={list} label="Thread" rows={rows} scroller={thread.scrollRef}>
+      {({ id }) => <button type="button">{id}</button>}
+    </ThreadList>
+  );
+}
+
+test("the walk through waiting items goes round and puts the focus on their first button", async () => {
+  render(<Thread needsInput={['b"\\', "c"]} />);
+  const visited: (string | null | undefined)[] = [];
+  for (let jump = 0; jump < 3; jump += 1) {
+    const id = thread.jumpToNeedsInput();
+    await expect.poll(() => document.activeElement?.textContent).toBe(id);
+    visited.push(id);
+  }
+  expect(visited).toEqual(['b"\\', "c", 'b"\\']);
+  await expect.poll(() => thread.following).toBe(false);
+});
+
+test("nobody is jumped to when nothing waits", () => {
+  render(<Thread needsInput={[]} />);
+  expect(thread.jumpToNeedsInput()).toBeUndefined();
+  expect([thread.following, screen.queryAllByRole("region").length]).toEqual([true, 1]);
+});
+
+test.each([
+  { top: 952, is: true },
+  { top: 951, is: false },
+])("a thread of 1,200 px that shows 200 from $top on is at its end: $is", ({ top, is }) => {
+  expect(isAtBottom(top, 200, 1_200)).toBe(is);
+});
+
+test.each([
+  { before: "cd", after: "abcde", older: 2 },
+  { before: "cd", after: "cde", older: 0 },
+  { before: "cd", after: "abxd", older: 2 }, // the first row became another one
+  { before: "cd", after: "xy", older: 0 },
+  { before: "", after: "ab", older: 0 },
+])("of $after, $older came in front of $before", ({ before, after, older }) => {
+  const rows = (ids: string) => [...ids].map((id) => ({ id }));
+  expect(olderCount(rows(before), rows(after))).toBe(older);
+});

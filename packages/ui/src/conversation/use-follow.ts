@@ -1,0 +1,142 @@
+import {
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { findItem, findItemOrEvent } from "./items.ts";
+import type { ThreadListHandle } from "./thread-list.tsx";
+
+/** As close to its end, in px, a thread counts as read to the end. */
+const SLACK = 48;
+
+/** A far row is there a few frames after the list was asked for it. */
+const MOST_FRAMES = 20;
+
+/** Whether a scroller shows its end. All in px. */
+export function isAtBottom(top: number, height: number, whole: number, slack = SLACK): boolean {
+  return whole - (top + height) <= slack;
+}
+
+/** The waiting item after the current one, round and round. */
+export function nextNeedsInput(ids: readonly string[], current?: string): string | undefined {
+  return ids[current === undefined ? 0 : (ids.indexOf(current) + 1) % ids.length];
+}
+
+export interface FollowOptions {
+  /** Grows whenever the thread's content does. */
+  contentVersion: number;
+  /** The items that wait for the person. */
+  needsInput?: readonly string[];
+  list?: RefObject<ThreadListHandle | null>;
+}
+
+export interface FollowController {
+  scrollRef: RefObject<HTMLDivElement | null>;
+  /** New rows come into view by themselves. */
+  following: boolean;
+  atBottom: boolean;
+  /** Goes to the end and stays there. */
+  follow: () => void;
+  /** Goes to the next item that waits for the person, and answers which. */
+  jumpToNeedsInput: () => string | undefined;
+  /** Brings an item, or an event in one, to the middle of the view. */
+  reveal: (id: string) => void;
+}
+
+/**
+ * Keeps a thread at its end while the person reads there. Scrolling up lets go of it, scrolling back
+ * down takes it up again.
+ */
+export function useFollow(options: FollowOptions): FollowController {
+  const { contentVersion, needsInput = [], list } = options;
+  const scrollRef = useRef<HTMLDivElement>(null);
+  const [following, setFollowing] = useState(true);
+  const [atBottom, setAtBottom] = useState(true);
+  const jumpedTo = useRef<string>(undefined);
+
+  const goToEnd = () => {
+    const scroller = scrollRef.current;
+    if (list?.current) list.current.toEnd();
+    else scroller?.scrollTo({ top: scroller.scrollHeight });
+  };
+  const keepAtEnd = useEffectEvent(() => {
+    if (following && contentVersion > 0) goToEnd();
+  });
+  const readScroll = useEffectEvent((isUpwards: boolean) => {
+    const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = scrollRef.current ?? {};
+    const isAtEnd = isAtBottom(scrollTop, clientHeight, scrollHeight);
+    // Rows that are still being measured may move the end away: only the person lets go of it.
+    if (!isAtEnd && following && !isUpwards) return;
+    setAtBottom(isAtEnd);
+    setFollowing(isAtEnd);
+  });
+
+  useLayoutEffect(() => keepAtEnd(), [contentVersion]);
+  useEffect(() => {
+    const scroller = scrollRef.current;
+    return scroller ? watchScroller(scroller, readScroll, keepAtEnd) : undefined;
+  }, []);
+
+  const show = (find: typeof findItem, id: string, shown?: (item: HTMLElement) => void) => {
+    setFollowing(false);
+    const settle = () => {
+      const item = find(scrollRef.current, id);
+      item?.scrollIntoView({ block: "center" });
+      if (item) shown?.(item);
+      return item !== undefined;
+    };
+    if (settle()) return;
+    list?.current?.reveal(id);
+    trySoon(settle);
+  };
+  return {
+    scrollRef,
+    following,
+    atBottom,
+    follow: () => {
+      setFollowing(true);
+      setAtBottom(true);
+      goToEnd();
+    },
+    jumpToNeedsInput: () => {
+      jumpedTo.current = nextNeedsInput(needsInput, jumpedTo.current);
+      if (jumpedTo.current !== undefined) show(findItem, jumpedTo.current, focusFirstButton);
+      return jumpedTo.current;
+    },
+    reveal: (id) => show(findItemOrEvent, id),
+  };
+}
+
+/** Tells each move with its direction, and each new size: a taller composer leaves less of the thread. */
+function watchScroller(
+  scroller: HTMLElement,
+  onScroll: (isUpwards: boolean) => void,
+  onSize: () => void,
+): () => void {
+  let top = scroller.scrollTop;
+  const listen = () => {
+    const isUpwards = scroller.scrollTop < top;
+    top = scroller.scrollTop;
+    onScroll(isUpwards);
+  };
+  const sizes = new ResizeObserver(onSize);
+  sizes.observe(scroller);
+  scroller.addEventListener("scroll", listen, { passive: true });
+  return () => {
+    sizes.disconnect();
+    scroller.removeEventListener("scroll", listen);
+  };
+}
+
+function trySoon(settle: () => boolean, frames = MOST_FRAMES): void {
+  if (frames > 0) requestAnimationFrame(() => settle() || trySoon(settle, frames - 1));
+}
+
+function focusFirstButton(item: HTMLElement): void {
+  item
+    .querySelector<HTMLElement>("button:enabled:not([aria-disabled='true'])")
+    ?.focus({ preventScroll: true });
+}

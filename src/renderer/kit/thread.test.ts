@@ -1,0 +1,85 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openKit } from "../../../scripts/kit-page.ts";
+
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  ({ browser, page } = await openKit());
+});
+afterAll(() => browser.close());
+
+const thread = () => page.getByRole("region", { name: "A long thread" });
+const row = (number: number) => page.locator(`[data-conversation-item="row-${number}"]`);
+const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+
+/** Where a row begins, in px below the thread's upper edge. */
+async function topOf(number: number): Promise<number> {
+  const [frame, box] = [await thread().boundingBox(), await row(number).boundingBox()];
+  return box && frame ? Math.round(box.y - frame.y) : Number.NaN;
+}
+
+/** What is left below the view, in px. */
+const left = () =>
+  thread().evaluate((element) =>
+    Math.round(element.scrollHeight - element.scrollTop - element.clientHeight),
+  );
+
+/** Scrolls up in steps of 90 px; answers how far the text that is read went with each. */
+const scrollUp = (steps: number) =>
+  thread().evaluate(async (element, count) => {
+    const moves: number[] = [];
+    for (let step = 0; step < count; step += 1) {
+      const { top } = element.getBoundingClientRect();
+      const read = [...element.querySelectorAll("[data-conversation-item]")].find(
+        (one) => one.getBoundingClientRect().bottom > top,
+      );
+      const before = read?.getBoundingClientRect().top ?? 0;
+      element.scrollTop -= 90;
+      // Rows that came near the view are measured after the first frame.
+      for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+      moves.push(Math.round((read?.getBoundingClientRect().top ?? 0) - before));
+    }
+    return moves;
+  }, steps);
+
+test("a thread of 100,000 rows follows its end, also when older rows come at the same time", async () => {
+  await expect.poll(left).toBe(0);
+  expect(await page.locator("[data-conversation-item]").count()).toBeLessThan(100);
+  await press("New row");
+  await expect.poll(() => row(100_000).isVisible()).toBe(true);
+  await press("Older rows and a new one");
+  await expect.poll(() => row(100_001).isVisible()).toBe(true);
+  await expect.poll(left).toBe(0);
+});
+
+const middleRow = () =>
+  thread().evaluate((element) => {
+    const { left, top, height } = element.getBoundingClientRect();
+    const found = document.elementFromPoint(left + 300, top + height / 2);
+    return Number(found?.closest("[data-conversation-item]")?.textContent?.split(".")[0]);
+  });
+
+test("the text moves as far as it is scrolled, and stays while both ends grow", async () => {
+  expect(new Set(await scrollUp(100))).toEqual(new Set([90]));
+  const read = await middleRow();
+  const before = await topOf(read);
+  await press("New row");
+  await press("Older rows and a new one");
+  await press("Older rows and a new one");
+  expect(await topOf(read)).toBe(before);
+  await press("Follow");
+  await expect.poll(left).toBe(0);
+});
+
+test("a far row comes to the middle, and what was typed in it outlasts a look elsewhere", async () => {
+  await press("Row 50000");
+  await expect.poll(() => topOf(50_000)).toBeGreaterThan(100);
+  await expect.poll(() => topOf(50_000)).toBeLessThan(300);
+  await page.getByLabel("Answer to 50000").fill("half an ans");
+  await press("Follow");
+  await expect.poll(left).toBe(0);
+  await press("Row 50000");
+  await expect.poll(() => topOf(50_000)).toBeGreaterThan(100);
+  expect(await page.getByLabel("Answer to 50000").inputValue()).toBe("half an ans");
+});
