@@ -1,12 +1,15 @@
 import type { Route } from "@quillmere/schema/places.ts";
-import { initialTabs, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
+import { initialTabs, landingHref, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import type { Bridge } from "../../shared/bridge.ts";
 import { parseDeepLink } from "../../shared/deep-links.ts";
-import { loadFeatures } from "../features/registry.ts";
+import { routeForHref } from "../../shared/routes.ts";
+import { features } from "../features/registry.ts";
 import { warn } from "../lib/log.ts";
 import { App } from "../shell/app.tsx";
+import { type Feature, featuresFor, mainFeatureFor } from "../shell/feature.ts";
+import { isOpen } from "../shell/main-panel.tsx";
 import { loadTabs } from "../shell/tabs-store.ts";
 
 /** Draws the window as soon as its first shell state, its place and its tabs are known. */
@@ -17,12 +20,14 @@ export async function boot(bridge: Bridge): Promise<void> {
 
   const query = new URLSearchParams(location.search);
   const secondary = query.get("window") === "secondary";
-  const [initialState, start, features] = await Promise.all([
+  const frame = [loadFonts(), ...featuresFor(features, "sidebar").map(preload)];
+  const [initialState, start] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
-    loadFeatures(),
-    loadFonts(),
   ]);
+  const route = start.initialRoute ?? routeForHref(landingHref(start.initialTabs ?? initialTabs()));
+  const screen = isOpen(route, initialState) && mainFeatureFor(features, route);
+  await Promise.allSettled([...frame, screen && preload(screen)]);
   const root = document.getElementById("root");
   if (!root) throw new Error("no #root");
   createRoot(root).render(
@@ -31,6 +36,9 @@ export async function boot(bridge: Bridge): Promise<void> {
     </StrictMode>,
   );
 }
+
+/** What the first frame shows is whole in it. A part that does not load says so there. */
+const preload = async ({ Component }: Feature) => Component.preload?.();
 
 /** Before the first text is drawn, which else would change its face a moment later. */
 async function loadFonts(): Promise<void> {

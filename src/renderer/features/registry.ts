@@ -1,7 +1,5 @@
 import { warn } from "../lib/log.ts";
-import { collectFeatures, type Feature, loadModules } from "../shell/feature.ts";
+import { collectFeatures } from "../shell/feature.ts";
 
 /** Every screen and helper of the window: each folder here with an `index.tsx` announces its own. */
-export async function loadFeatures(): Promise<Feature[]> {
-  return collectFeatures(await loadModules(import.meta.glob("./*/index.tsx"), warn), warn);
-}
+export const features = collectFeatures(import.meta.glob("./*/index.tsx", { eager: true }), warn);

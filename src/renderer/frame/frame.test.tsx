@@ -9,7 +9,7 @@ import {
   screen,
   waitFor,
 } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import palette from "../features/palette/index.tsx";
@@ -18,6 +18,7 @@ import { App } from "../shell/app.tsx";
 import { type BridgeMembers, TestBridge } from "../test-bridge.ts";
 
 configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
+beforeAll(() => palette.Component.preload?.());
 afterEach(cleanup);
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};

@@ -1,6 +1,7 @@
 import { ScreenFailure } from "@quillmere/ui/screen/screen-states.tsx";
 import { CatchSideRead } from "@quillmere/ui/screen/side-read.tsx";
 import { type ReactNode, useState } from "react";
+import { MissingCode } from "./lazy.tsx";
 
 export interface ContainedProps {
   /** What stopped, as a sentence. Left out, a part that fails leaves no trace but in the console. */
@@ -11,6 +12,11 @@ export interface ContainedProps {
 /** A part of the window that fails here stays the only one that does. */
 export function Contained({ what, children }: ContainedProps) {
   const [attempt, setAttempt] = useState(0);
+  const tryAgain = async (error: unknown) => {
+    // An update may have replaced the files of this page: only a fresh start has the new ones.
+    if (error instanceof MissingCode) await error.loadAgain().catch(() => location.reload());
+    setAttempt(attempt + 1);
+  };
   return (
     <CatchSideRead
       read={attempt}
@@ -19,7 +25,7 @@ export function Contained({ what, children }: ContainedProps) {
           <ScreenFailure
             what={what}
             failure={{ locked: false, message: error instanceof Error ? error.message : "" }}
-            onRetry={() => setAttempt(attempt + 1)}
+            onRetry={() => void tryAgain(error)}
           />
         )
       }

@@ -1,11 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  collectFeatures,
-  type Feature,
-  featuresFor,
-  loadModules,
-  mainFeatureFor,
-} from "./feature.ts";
+import { collectFeatures, type Feature, featuresFor, mainFeatureFor } from "./feature.ts";
 
 const feature = (id: string, rest: Partial<Feature> = {}): Feature => ({
   id,
@@ -37,17 +31,4 @@ test("features stand by order, then by path, and what is none is left out with a
   expect(featuresFor(features, "topBarActions").map(({ id }) => id)).toEqual(["palette", "late"]);
   expect(mainFeatureFor(features, { kind: "team", id: "t1" })?.id).toBe("team");
   expect(mainFeatureFor(features, { kind: "people" })).toBeUndefined();
-});
-
-test("a module that throws while it loads costs only itself", async () => {
-  const warnings: string[] = [];
-  const loaders = {
-    "./home/index.tsx": async () => ({ default: feature("home") }),
-    "./broken/index.tsx": () => Promise.reject(new Error("no such icon")),
-  };
-  const modules = await loadModules(loaders, (line) => warnings.push(line));
-  expect(Object.keys(modules)).toEqual(["./home/index.tsx"]);
-  expect(warnings).toEqual([
-    "desktop: ./broken/index.tsx could not be loaded (Error: no such icon)",
-  ]);
 });

@@ -1,5 +1,5 @@
 import type { Route, RouteKind } from "@quillmere/schema/places.ts";
-import type { ComponentType } from "react";
+import type { Part } from "./lazy.tsx";
 
 /** Where a feature stands: in the main panel, in the sidebar, or in the title bar for as long as the window lives. */
 export type FeatureSlot = "main" | "sidebar" | "topBarActions";
@@ -10,7 +10,7 @@ export interface Feature {
   /** The kinds of places that a main feature shows. */
   routes?: readonly RouteKind[];
   /** Gets no properties: it reads everything through the hooks of `shell-context.ts`. */
-  Component: ComponentType;
+  Component: Part;
   /** Ascending within a slot; 100 when left out. */
   order?: number;
 }
@@ -19,23 +19,6 @@ export interface Feature {
 export const defineFeature = (feature: Feature): Feature => feature;
 
 const DEFAULT_ORDER = 100;
-
-/** The modules by their paths. One that throws while it loads is left out, the others work. */
-export async function loadModules(
-  loaders: Record<string, () => Promise<unknown>>,
-  warn: (line: string) => void,
-): Promise<Record<string, unknown>> {
-  const modules: Record<string, unknown> = {};
-  const load = async ([path, loader]: [string, () => Promise<unknown>]) => {
-    try {
-      modules[path] = await loader();
-    } catch (cause) {
-      warn(`desktop: ${path} could not be loaded (${cause})`);
-    }
-  };
-  await Promise.all(Object.entries(loaders).map(load));
-  return modules;
-}
 
 /** The features of all modules, by their order, then by path. What is no feature is left out. */
 export function collectFeatures(

@@ -6,15 +6,17 @@ import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
 import { useEffect, useState } from "react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import palette from "../features/palette/index.tsx";
 import { useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";
 import { App } from "./app.tsx";
 import { defineFeature, type Feature } from "./feature.ts";
+import { lazy } from "./lazy.tsx";
 import { useNewSessionDialog } from "./shell-context.ts";
 
 configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
+beforeAll(() => palette.Component.preload?.());
 afterEach(cleanup);
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};
@@ -99,6 +101,24 @@ test("a screen that throws leaves the rest of the window standing", () => {
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   expect(screen.getByText("Here again")).toBeTruthy();
   expect(screen.getByTestId("new-session")).toBeTruthy();
+});
+
+test("a screen loads when it is opened; one that does not load says so until it does", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const load = vi.fn(async () => ({ default: () => <p>The inbox</p> }));
+  load.mockRejectedValueOnce(new Error("Failed to fetch dynamically imported module"));
+  const inbox = defineFeature({
+    id: "inbox",
+    slot: "main",
+    routes: ["inbox"],
+    Component: lazy(load),
+  });
+  openWindow({ features: [inbox], tabs: tabSet("home* inbox") });
+  expect(load).not.toHaveBeenCalled();
+  fireEvent.click(openTabs().getByRole("button", { name: "Inbox" }));
+  expect(await screen.findByText("Its code did not load.")).toBeTruthy();
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  expect(await screen.findByText("The inbox")).toBeTruthy();
 });
 
 test("setup has the window to itself, and what watches over it goes on", () => {

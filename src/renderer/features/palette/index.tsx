@@ -1,9 +1,9 @@
 import { defineFeature } from "../../shell/feature.ts";
-import { Palette } from "./palette.tsx";
+import { lazy } from "../../shell/lazy.tsx";
 
 export default defineFeature({
   id: "palette",
   slot: "topBarActions",
   order: 0,
-  Component: Palette,
+  Component: lazy(() => import("./palette.tsx")),
 });

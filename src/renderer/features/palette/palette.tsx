@@ -15,7 +15,7 @@ import { useRecents } from "./use-recents.ts";
 import { useSearch } from "./use-search.ts";
 
 /** The one box that searches everything and goes anywhere. */
-export function Palette() {
+export default function Palette() {
   const { palette } = useOverlays();
   const recents = useRecents();
   return palette && <OpenPalette mode={palette} recents={recents} />;
