@@ -17,19 +17,20 @@ export function Contained({ what, children }: ContainedProps) {
     if (error instanceof MissingCode) await error.loadAgain().catch(() => location.reload());
     setAttempt(attempt + 1);
   };
+  const failed = (error: unknown) => {
+    if (!what) return null;
+    const isMissing = error instanceof MissingCode;
+    const message = error instanceof Error && !isMissing ? error.message : "";
+    return (
+      <ScreenFailure
+        what={isMissing ? error.message : what}
+        failure={{ locked: false, message }}
+        onRetry={() => void tryAgain(error)}
+      />
+    );
+  };
   return (
-    <CatchSideRead
-      read={attempt}
-      failed={(error) =>
-        what && (
-          <ScreenFailure
-            what={what}
-            failure={{ locked: false, message: error instanceof Error ? error.message : "" }}
-            onRetry={() => void tryAgain(error)}
-          />
-        )
-      }
-    >
+    <CatchSideRead read={attempt} failed={failed}>
       {children}
     </CatchSideRead>
   );

@@ -8,7 +8,7 @@ export class MissingCode extends Error {
   readonly loadAgain: () => Promise<void>;
 
   constructor(loadAgain: () => Promise<void>, cause: unknown) {
-    super("Its code did not load.", { cause });
+    super("This screen did not load.", { cause });
     this.loadAgain = loadAgain;
   }
 }

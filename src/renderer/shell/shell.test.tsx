@@ -116,7 +116,7 @@ test("a screen loads when it is opened; one that does not load says so until it 
   openWindow({ features: [inbox], tabs: tabSet("home* inbox") });
   expect(load).not.toHaveBeenCalled();
   fireEvent.click(openTabs().getByRole("button", { name: "Inbox" }));
-  expect(await screen.findByText("Its code did not load.")).toBeTruthy();
+  expect(await screen.findByText("This screen did not load.")).toBeTruthy();
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   expect(await screen.findByText("The inbox")).toBeTruthy();
 });
