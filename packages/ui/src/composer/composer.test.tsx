@@ -1,0 +1,134 @@
+// @vitest-environment jsdom
+import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
+import { act, cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { Composer, type ComposerProps, type ComposerSendInput } from "./composer.tsx";
+import { readDraft, writeDraft } from "./drafts.ts";
+import type { AttachTarget } from "./use-attachments.ts";
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+function openComposer(props: Partial<ComposerProps> = {}) {
+  const onSend = vi.fn(async (_: ComposerSendInput) => {});
+  const given = { onSend, draftKey: "here", ariaLabel: "Message", ...props };
+  const view = render(<Composer {...given} />);
+  const field = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
+  return {
+    ...{ onSend, field, view },
+    type: (value: string) => fireEvent.change(field, { target: { value } }),
+    press: (key: string, init = {}) => fireEvent.keyDown(field, { key, ...init }),
+    show: (more: Partial<ComposerProps>) => view.rerender(<Composer {...given} {...more} />),
+    async paste(data: { files?: File[]; text?: string }) {
+      const event = createEvent.paste(field);
+      const { files = [], text = "" } = data;
+      Object.assign(event, { clipboardData: { items: [], files, getData: () => text } });
+      await act(async () => void fireEvent(field, event));
+      return event;
+    },
+  };
+}
+
+const target: AttachTarget = {
+  backend: "local",
+  store: async ({ name }) => ({ location: `/kept/${name}` }),
+};
+
+test.each<[string, ComposerProps["submit"], object, number]>([
+  ["Enter sends", "enter", {}, 1],
+  ["Shift+Enter makes a line", "enter", { shiftKey: true }, 0],
+  ["Enter accepts half-written Japanese", "enter", { isComposing: true }, 0],
+  ["Enter makes a line where only Cmd+Enter sends", "mod+enter", {}, 0],
+  ["Cmd+Enter sends there", "mod+enter", { metaKey: true }, 1],
+])("%s", async (_, submit, keys, times) => {
+  const { onSend, type, press } = openComposer({ submit });
+  type("Hello");
+  await act(async () => void press("Enter", keys));
+  expect(onSend).toHaveBeenCalledTimes(times);
+});
+
+test("words and files that come while a message is on its way stay for the next one", async () => {
+  const sent = Promise.withResolvers<void>();
+  const { field, type, press, paste } = openComposer({
+    attach: target,
+    onSend: () => sent.promise,
+  });
+  await paste({ files: [new File(["a"], "a.txt")] });
+  type("Stop there.");
+  press("Enter");
+  type("Stop there. And look at b.");
+  await paste({ files: [new File(["b"], "b.txt")] });
+  await act(async () => sent.resolve());
+  expect(field.value).toBe("And look at b.");
+  expect(screen.getAllByRole("listitem").map(({ textContent }) => textContent)).toEqual([
+    "b.txt1 B",
+  ]);
+});
+
+test("a refused message stays whole, with the reason", async () => {
+  const onSend = async () => Promise.reject(new Error("Nobody listens."));
+  const { field, type, press } = openComposer({ onSend });
+  type("Hello");
+  press("Enter");
+  expect((await screen.findByRole("alert")).textContent).toBe("Nobody listens.");
+  expect(field.value).toBe("Hello");
+});
+
+test("each place keeps its own words, however it is left", () => {
+  const { field, type, show, view } = openComposer();
+  type("For here");
+  show({ draftKey: "there" });
+  expect(field.value).toBe("");
+  type("For there");
+  view.unmount();
+  expect([readDraft("here", Date.now()), readDraft("there", Date.now())]).toEqual([
+    "For here",
+    "For there",
+  ]);
+  expect(openComposer().field.value).toBe("For here");
+});
+
+test("words are written down when the page goes", () => {
+  openComposer().type("Half a th");
+  window.dispatchEvent(new Event("pagehide"));
+  expect(readDraft("here", Date.now())).toBe("Half a th");
+});
+
+test("a draft is kept for 14 days", () => {
+  const day = 86_400_000;
+  writeDraft("here", "Old", 0);
+  expect(readDraft("here", 14 * day)).toBe("Old");
+  expect(readDraft("here", 14 * day + 1)).toBe("");
+  expect(localStorage).toHaveLength(0);
+});
+
+test("long pastes and pictures become files; refusals are told together", async () => {
+  const { paste } = openComposer({ attach: target });
+  expect((await paste({ text: "short" })).defaultPrevented).toBe(false);
+  await paste({ text: "line\n".repeat(80) });
+  const image = new File(["x"], "image.png", { type: "image/jpeg" });
+  await paste({ files: [image, new File([], "none.txt"), new File(["x"], "a.zip")] });
+  const names = screen.getAllByRole("listitem").map(({ title }) => title.split(",")[0]);
+  expect(names).toEqual(["pasted-text-1.txt", "pasted-image-1.jpg"]);
+  expect(screen.getByRole("alert").textContent).toBe(
+    "none.txt is empty. a.zip is not an image, a PDF or a text file, so the agent cannot read it.",
+  );
+});
+
+test("a command of the menu is sent at once when it takes no words, else completed", async () => {
+  const slashCommands = slashMenuEntries("claude-code@quillmere");
+  const { onSend, field, type, press } = openComposer({ slashCommands });
+  type("/he");
+  await act(async () => void press("Enter"));
+  expect(onSend.mock.calls[0]?.[0].text).toBe("/help");
+  type("/mod");
+  press("Enter");
+  expect(field.value).toBe("/model ");
+  type("/he");
+  press("Escape");
+  expect(screen.queryByRole("listbox")).toBeNull();
+  type("/hel");
+  expect(screen.getByRole("option", { selected: true }).textContent).toContain("/help");
+});

@@ -1,0 +1,26 @@
+/** A paste so long reads better as a file of its own. */
+const LONG_CHARACTERS = 5_000;
+const LONG_LINES = 80;
+
+/** Every file that a drop or a paste carries. */
+export function filesOf(transfer: DataTransfer | null): File[] {
+  if (!transfer) return [];
+  const items = [...transfer.items].flatMap((item) =>
+    item.kind === "file" ? (item.getAsFile() ?? []) : [],
+  );
+  return items.length > 0 ? items : [...transfer.files];
+}
+
+export function dragHasFiles(transfer: DataTransfer | null): boolean {
+  return transfer?.types.includes("Files") ?? false;
+}
+
+export function isLongPaste(text: string): boolean {
+  return text.length >= LONG_CHARACTERS || text.split("\n").length >= LONG_LINES;
+}
+
+/** A clipboard image is always called "image.png". */
+export function pastedName({ type }: Pick<File, "type">, place: number): string {
+  const ending = type.split("/")[1] || "png";
+  return `pasted-image-${place}.${ending === "jpeg" ? "jpg" : ending}`;
+}
