@@ -1,0 +1,51 @@
+// @vitest-environment jsdom
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import { SteeringComposer, type SteeringComposerProps } from "./steering-composer.tsx";
+
+afterEach(cleanup);
+
+async function steer(props: Partial<SteeringComposerProps>) {
+  const onSend = vi.fn(async () => {});
+  render(<SteeringComposer working onSend={onSend} {...props} />);
+  const field = screen.getByRole<HTMLTextAreaElement>("textbox");
+  fireEvent.change(field, { target: { value: "Stop there." } });
+  await act(async () => void fireEvent.keyDown(field, { key: "Enter", ctrlKey: true }));
+  return { onSend, field };
+}
+
+test("the turn stops before the words go out", async () => {
+  const onInterrupt = vi.fn(async () => null);
+  const { onSend } = await steer({ onInterrupt });
+  expect(onInterrupt).toHaveBeenCalledOnce();
+  expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.");
+});
+
+test("somebody else's turn is asked for first, and the words wait", async () => {
+  const needsConfirmation = { prompt: "This is Priya's turn.", turnRequestEventId: "e" };
+  const onInterrupt = vi.fn(async (confirmed?: object) =>
+    confirmed ? null : { needsConfirmation },
+  );
+  const { onSend, field } = await steer({ onInterrupt });
+  expect(screen.getByRole("alertdialog").textContent).toContain("This is Priya's turn.");
+  const confirm = screen.getByRole("button", { name: "Interrupt anyway" });
+  await act(async () => void fireEvent.click(confirm));
+  expect(onInterrupt).toHaveBeenLastCalledWith({ confirmed: true, turnRequestEventId: "e" });
+  expect(screen.queryByRole("alertdialog")).toBeNull();
+  expect(onSend).not.toHaveBeenCalled();
+  expect(field.value).toBe("Stop there.");
+});
+
+test("an interrupt that fails sends nothing and says why", async () => {
+  const onInterrupt = async () => Promise.reject(new Error("Nothing runs."));
+  const { onSend } = await steer({ onInterrupt });
+  expect(screen.getByRole("alert").textContent).toBe("Nothing runs.");
+  expect(onSend).not.toHaveBeenCalled();
+});
+
+test("what the agent can't hear goes to the room", async () => {
+  const facts = { sessionKind: "native", reach: "none", agentName: "Codex" } as const;
+  const reach = { facts, target: "agent", onTarget: vi.fn() } as const;
+  const { onSend } = await steer({ working: false, reach });
+  expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.", "room");
+});
