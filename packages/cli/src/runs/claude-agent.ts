@@ -40,6 +40,7 @@ const Said = z.object({
   type: z.literal("assistant"),
   message: z.object({ content: z.array(z.unknown()) }),
 });
+const Cancel = z.object({ type: z.literal("control_cancel_request"), request_id: z.string() });
 const TurnEnd = z.object({ type: z.literal("result") });
 
 export type ToolAnswer =
@@ -54,6 +55,8 @@ export interface AgentEvents {
   /** The mode that it really works in. */
   onMode(mode: string): void;
   onAsk(ask: ToolAsk): void;
+  /** An interruption took back what it asked. */
+  onCancel(requestId: string): void;
   onCall(call: z.infer<typeof Call>): void;
   onTurnEnd(): void;
 }
@@ -156,10 +159,13 @@ function argumentsFor({ sessionId, resumes, mode, model, effort }: AgentStart): 
   ];
 }
 
-function take(line: string, { onMode, onAsk, onCall, onTurnEnd }: AgentEvents): void {
+function take(line: string, events: AgentEvents): void {
+  const { onMode, onAsk, onCancel, onCall, onTurnEnd } = events;
   const record = parseJson(line);
   const ask = ToolAsk.safeParse(record).data;
   if (ask) onAsk(ask);
+  const cancelled = Cancel.safeParse(record).data;
+  if (cancelled) onCancel(cancelled.request_id);
   const mode = Init.safeParse(record).data?.permissionMode;
   if (mode) onMode(mode);
   for (const block of Said.safeParse(record).data?.message.content ?? []) {

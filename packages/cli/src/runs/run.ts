@@ -20,7 +20,7 @@ import { clientAt, machineAt } from "../runtime/run-place.ts";
 import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
 import { RunLog } from "./run-log.ts";
 import { isOrdered, type RunOrder } from "./run-order.ts";
-import { askId, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
+import { askId, closingOption, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
 import type { RunWorktree } from "./worktree.ts";
 
 const POLL_MS = 1_000;
@@ -80,6 +80,7 @@ export class Run {
       {
         onMode: (actual) => void this.#noteMode(actual),
         onAsk: (ask) => void this.#ask(ask),
+        onCancel: (requestId) => void this.#closeAsk(requestId),
         onCall: ({ id, name, input }) => {
           void this.#show({ kind: "tool_use", toolUseId: id, name, input });
         },
@@ -140,8 +141,14 @@ export class Run {
       const answer = PermissionResolvedPayload.safeParse(payload).data;
       if (answer) this.#answer(answer);
     }
-    for (const event of work.messages) await this.#deliver(event);
-    for (const stop of work.stops) this.#stop(stop);
+    // In the order of the log: words that follow an interruption begin a new turn.
+    const orders = [...work.messages, ...work.stops].sort((one, other) =>
+      one.id < other.id ? -1 : 1,
+    );
+    for (const event of orders) {
+      if (event.type === "quillmere.session.message_posted") await this.#deliver(event);
+      else this.#stop(event);
+    }
   }
 
   #stop({ type, payload }: EventEnvelope): void {
@@ -161,6 +168,17 @@ export class Run {
     const shown = { sessionId, runId: this.#runId, harness, ...shownAsk(ask) };
     await this.#log.append("quillmere.session.permission_requested", shown, `ask:${askId(ask)}`);
     await this.#tell({ state: "waiting" });
+  }
+
+  /** Else it would wait for its people for as long as the run goes on. */
+  async #closeAsk(agentsId: string): Promise<void> {
+    const ask = [...this.#asks.values()].find(({ request_id }) => request_id === agentsId);
+    if (!ask) return;
+    const requestId = askId(ask);
+    this.#asks.delete(requestId);
+    const { sessionId } = this.#options.order.request;
+    const closed = { sessionId, requestId, optionId: closingOption(ask) };
+    await this.#log.append("quillmere.session.permission_resolved", closed, `closed:${requestId}`);
   }
 
   #answer(answer: Resolved): void {

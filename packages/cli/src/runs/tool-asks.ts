@@ -67,7 +67,8 @@ export function toolAnswer(
     case "changes":
       return {
         behavior: "deny",
-        message: `The person wants changes to the plan: ${Object.values(answers ?? {}).join("\n")}`,
+        // By the last words capture finds the reason in the agent's own file.
+        message: `The person wants changes to the plan. To tell you how to proceed, the user said:\n${Object.values(answers ?? {}).join("\n")}`,
       };
     case ONCE.id:
       return { behavior: "allow", updatedInput: input };
@@ -83,6 +84,11 @@ export const DECIDE: ToolAnswer = {
   behavior: "deny",
   message: "Nobody answers questions in this run. Decide yourself, say what you assumed and go on.",
 };
+
+/** How an ask is closed that nobody will answer any more. */
+export function closingOption({ request }: ToolAsk): string {
+  return request.tool_name === PLAN_TOOL ? "cancel" : DENY.id;
+}
 
 /** The command, the file or the address that a tool is about. */
 function subjectOf(input: Record<string, unknown>): string | undefined {

@@ -1,0 +1,222 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { type Script, type SimpleStep, scriptFor } from "./script.ts";
+import type { SessionFile } from "./session-file.ts";
+import type { Answer, Told } from "./told.ts";
+import { type ToolResult, type ToolUse, toolUseOf } from "./tools.ts";
+
+/** How often an `until-told` comes again when nobody says anything. */
+const MOST_ROUNDS = 500;
+/** Tools that want an answer every time. */
+const ASKS_ALWAYS = new Set(["AskUserQuestion", "ExitPlanMode"]);
+const NOT_WANTED = "The user doesn't want to proceed with this tool use.";
+/** Stands above a message that Quillmere hands over. */
+const MARK = /^\[Quillmere message [^\n]*\]\n/;
+
+interface ScriptedAgentOptions {
+  cwd: string;
+  mode: string;
+  /** Where scripts lie, the first folder first. */
+  scripts: readonly string[];
+  /** Between two steps. */
+  stepMs: number;
+  file: SessionFile;
+  /** Tells whoever started the agent. */
+  tell(record: object): void;
+}
+
+/** Plays Claude Code: a turn follows a script, and people can answer, steer and interrupt it. */
+export class ScriptedAgent {
+  readonly #options: ScriptedAgentOptions;
+  readonly #answers = new Map<string, (answer: Answer) => void>();
+  /** Calls that the person allowed for good. */
+  readonly #allowed = new Set<string>();
+  /** Words that came while it works. */
+  readonly #heard: string[] = [];
+  #mode: string;
+  #turn: AbortController | undefined;
+  #openCall: string | undefined;
+  #lastAnswer = "";
+
+  constructor(options: ScriptedAgentOptions) {
+    this.#options = options;
+    this.#mode = options.mode;
+  }
+
+  async take(told: Told): Promise<void> {
+    switch (told.type) {
+      case "control_response":
+        this.#answers.get(told.response.request_id)?.(told.response.response);
+        break;
+      case "control_request": {
+        const { request_id, request } = told;
+        if (request.subtype === "interrupt") this.#turn?.abort();
+        if (request.subtype === "set_permission_mode") this.#mode = request.mode ?? this.#mode;
+        this.#options.tell({
+          type: "control_response",
+          response: { subtype: "success", request_id },
+        });
+        break;
+      }
+      case "user":
+        this.#heard.push(told.message.content);
+        if (!this.#turn) await this.#work();
+        break;
+      default:
+        told satisfies never;
+    }
+  }
+
+  /** One turn after the other, as long as there are words to answer. */
+  async #work(): Promise<void> {
+    const { file, tell, scripts } = this.#options;
+    for (let words = this.#heard.shift(); words !== undefined; words = this.#heard.shift()) {
+      this.#turn = new AbortController();
+      tell({ type: "system", subtype: "init", permissionMode: this.#mode });
+      file.write("user", { role: "user", content: words });
+      const said = words.replace(MARK, "");
+      const script = scriptFor(this.#mode === "plan" ? `plan ${said}` : said, scripts);
+      const isDone = await this.#play(script, said).then(
+        () => true,
+        (error) => {
+          if (this.#turn?.signal.aborted) return false;
+          throw error;
+        },
+      );
+      if (!isDone) this.#noteInterruption();
+      tell({ type: "result", subtype: isDone ? "success" : "error_during_execution" });
+      this.#turn = undefined;
+    }
+  }
+
+  async #play(script: Script, words: string): Promise<void> {
+    for (const [index, step] of script.entries()) {
+      const isLast = index === script.length - 1;
+      if (!("until-told" in step)) {
+        if (!(await this.#do(step, words, isLast))) return;
+        continue;
+      }
+      for (let round = 0; round < MOST_ROUNDS && this.#heard.length === 0; round += 1) {
+        const next = step["until-told"][round % step["until-told"].length];
+        if (next && !(await this.#do(next, words, false))) return;
+      }
+    }
+  }
+
+  /** Answers whether it goes on after this step. */
+  async #do(step: SimpleStep, words: string, isLast: boolean): Promise<boolean> {
+    await this.#pause();
+    this.#takeHeard();
+    if ("think" in step) this.#say({ type: "thinking", thinking: step.think, signature: "" });
+    if ("say" in step) {
+      const text = step.say.replace("{words}", words).replace("{answer}", this.#lastAnswer);
+      this.#say({ type: "text", text }, isLast);
+    }
+    const use = toolUseOf(step, this.#options.cwd);
+    const answer = use && (await this.#call(use));
+    if (answer?.behavior !== "deny" || "ask" in step) return true;
+    const reason = /the user said:\s*([\s\S]+)$/.exec(answer.message)?.[1];
+    if (!("plan" in step) || !reason) {
+      this.#say({ type: "text", text: "Then I leave it." }, true);
+      return false;
+    }
+    const plan = `${step.plan}\n\nChanged as you asked: ${reason}`;
+    return this.#do({ plan }, words, isLast);
+  }
+
+  /** What came meanwhile is taken up between two steps. */
+  #takeHeard(): void {
+    for (const words of this.#heard.splice(0)) {
+      this.#options.file.writeQueued(words);
+      this.#say({ type: "text", text: `I keep in mind: ${words.replace(MARK, "")}` });
+    }
+  }
+
+  async #call({ name, input, freeIn, use }: ToolUse): Promise<Answer> {
+    const id = `toolu_${randomUUID().replaceAll("-", "")}`;
+    this.#openCall = id;
+    this.#say({ type: "tool_use", id, name, input });
+    const isFree = freeIn === "all" || freeIn.includes(this.#mode) || this.#allowed.has(name);
+    const answer = isFree ? yesTo(input) : await this.#ask(id, name, input);
+    await this.#pause();
+    this.#noteResult(id, answer.behavior === "deny" ? refused(answer.message) : tried(use, answer));
+    this.#openCall = undefined;
+    return answer;
+  }
+
+  /** Waits for the person, unless somebody interrupts. */
+  async #ask(id: string, tool: string, input: Record<string, unknown>): Promise<Answer> {
+    const { tell } = this.#options;
+    const requestId = randomUUID();
+    const rule = { type: "addRules", rules: [{ toolName: tool }], behavior: "allow" };
+    const request = {
+      subtype: "can_use_tool",
+      tool_name: tool,
+      input,
+      tool_use_id: id,
+      // Nobody allows questions and plans for good.
+      ...(!ASKS_ALWAYS.has(tool) && { permission_suggestions: [rule] }),
+    };
+    const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+    this.#answers.set(requestId, resolve);
+    this.#turn?.signal.addEventListener("abort", () => {
+      if (!this.#answers.has(requestId)) return;
+      tell({ type: "control_cancel_request", request_id: requestId });
+      reject(this.#turn?.signal.reason);
+    });
+    tell({ type: "control_request", request_id: requestId, request });
+    const answer = await promise.finally(() => this.#answers.delete(requestId));
+    for (const change of answer.updatedPermissions) {
+      if (change.type === "setMode") this.#mode = change.mode ?? this.#mode;
+      else this.#allowed.add(tool);
+    }
+    const given = answer.updatedInput.answers;
+    if (given) this.#lastAnswer = Object.values(given).join("; ");
+    return answer;
+  }
+
+  #say(block: object, isLast = false): void {
+    const { file, tell } = this.#options;
+    const stop_reason = isLast ? "end_turn" : null;
+    const message = { id: `msg_${randomUUID()}`, role: "assistant", content: [block], stop_reason };
+    file.write("assistant", message);
+    tell({ type: "assistant", message });
+  }
+
+  #noteResult(id: string, { content, isError = false, details }: ToolResult): void {
+    const { file, tell } = this.#options;
+    const result = { type: "tool_result", tool_use_id: id, content, is_error: isError };
+    const message = { role: "user", content: [result] };
+    file.write("user", message, details && { toolUseResult: details });
+    tell({ type: "user", message });
+  }
+
+  #noteInterruption(): void {
+    const cut = this.#openCall;
+    this.#openCall = undefined;
+    if (cut) this.#noteResult(cut, refused(NOT_WANTED));
+    const text = `[Request interrupted by user${cut ? " for tool use" : ""}]`;
+    this.#options.file.write("user", { role: "user", content: [{ type: "text", text }] });
+  }
+
+  #pause(): Promise<void> {
+    return sleep(this.#options.stepMs, undefined, { signal: this.#turn?.signal });
+  }
+}
+
+function yesTo(updatedInput: Record<string, unknown>): Answer {
+  return { behavior: "allow", message: "", updatedInput, updatedPermissions: [] };
+}
+
+function refused(content: string): ToolResult {
+  return { content, isError: true };
+}
+
+function tried(use: ToolUse["use"], { updatedInput }: Answer): ToolResult {
+  try {
+    return use(updatedInput);
+  } catch (error) {
+    return refused(messageOf(error));
+  }
+}
