@@ -115,7 +115,11 @@ export class ScriptedAgent {
     }
     const use = toolUseOf(step, this.#options.cwd);
     const answer = use && (await this.#call(use));
-    if (answer?.behavior !== "deny" || "ask" in step) return true;
+    if (answer?.behavior !== "deny") return true;
+    if ("ask" in step) {
+      this.#lastAnswer = "what seems best to me";
+      return true;
+    }
     const reason = /the user said:\s*([\s\S]+)$/.exec(answer.message)?.[1];
     if (!("plan" in step) || !reason) {
       this.#say({ type: "text", text: "Then I leave it." }, true);
