@@ -187,6 +187,7 @@ describe.concurrent("what people say reaches the agent", () => {
     await session.hears("The water still rises.");
     await session.say("Thanks");
     await session.hears("I keep in mind: Thanks");
+    await session.hears("Then I stop watching.");
     await session.say("Now watch again");
     await vi.waitFor(async () => {
       const { messages } = await session.tail();
