@@ -11,8 +11,8 @@ import { redacted, redactedDeep, redactedLines } from "./redact.ts";
 
 const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";
-/** A picture or a bare command, such as "/clear", does not say what a session is about. */
-const SAYS_NOTHING = /^(?:\(image\)|\/[\w:-]+)$/;
+/** A picture, a bare command or a setting, such as "/model opus", does not say what a session is about. */
+const SAYS_NOTHING = /^(?:\(image\)|\/[\w:-]+|\/(?:add-dir|effort|mcp|model|plugin|rename) .*)$/;
 
 /** What is known of a session before its first event. */
 export interface Origin {

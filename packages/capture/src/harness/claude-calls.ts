@@ -1,15 +1,24 @@
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { askedIn } from "./answers.ts";
 import type { OpenCall } from "./claude-results.ts";
+import { type Task, tasksAfter, todosOf } from "./claude-tasks.ts";
 import type { SpawnFact } from "./fact.ts";
 import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
 import { type Recent, remembering } from "./recent.ts";
+
+/** Calls about a command that runs in the background. */
+const LATER_LOOKS = new Map([
+  ["BashOutput", "Waited for a running command"],
+  ["KillBash", "Stopped a running command"],
+  ["KillShell", "Stopped a running command"],
+]);
 
 /** What later records need to know of calls. */
 export interface CallMemory {
   open: Recent<OpenCall>;
   /** The plan of a session that keeps it in a file, as last written there. */
   plan?: string;
+  tasks: readonly Task[];
 }
 
 interface Calls extends CallMemory {
@@ -18,10 +27,10 @@ interface Calls extends CallMemory {
 }
 
 /** The calls among the blocks of an answer. */
-export function readCalls(content: unknown, { open, plan }: CallMemory): Calls {
+export function readCalls(content: unknown, { open, plan, tasks }: CallMemory): Calls {
   return recordsOf(content)
     .filter((block) => block.type === "tool_use")
-    .reduce(withCall, { open, plan, blocks: [], spawns: [] });
+    .reduce(withCall, { open, plan, tasks, blocks: [], spawns: [] });
 }
 
 function withCall(before: Calls, call: Json): Calls {
@@ -32,12 +41,20 @@ function withCall(before: Calls, call: Json): Calls {
   const lacksPlan = name === "ExitPlanMode" && !textOf(given.plan) && before.plan;
   const input = lacksPlan ? { ...given, plan: before.plan } : given;
   const startsAgent = name === "Task" || name === "Agent";
+  const tasks = tasksAfter(before.tasks, name, input);
+  const told = tasks ? { name: "TodoWrite", input: todosOf(tasks) } : asCommand(name, input);
   return {
+    tasks: tasks ?? before.tasks,
     open: opened(before.open, toolUseId, name, input),
     plan: planAfter(before.plan, name, given),
-    blocks: [...before.blocks, { kind: "tool_use", toolUseId, name, input }],
+    blocks: [...before.blocks, { kind: "tool_use", toolUseId, ...told }],
     spawns: startsAgent ? [...before.spawns, spawn(toolUseId, input)] : before.spawns,
   };
+}
+
+function asCommand(name: string, input: Json): { name: string; input: Json } {
+  const description = LATER_LOOKS.get(name);
+  return description ? { name: "Bash", input: { description, ...input } } : { name, input };
 }
 
 function opened(

@@ -174,6 +174,26 @@ test("questions and plans get the answers that the person chose", () => {
   ]);
 });
 
+test("to-dos that are written one by one are told as whole lists", () => {
+  const records = [
+    agent(
+      call("1", "TaskCreate", { subject: "Read" }),
+      call("2", "TaskCreate", { subject: "Sort" }),
+    ),
+    agent(call("3", "TaskUpdate", { taskId: "1", status: "deleted" })),
+    agent(call("4", "TaskUpdate", { taskId: "2", status: "completed" })),
+    agent(call("5", "TaskUpdate", { taskId: "9", status: "completed" })),
+  ];
+  const list = (...todos: string[][]) =>
+    `TodoWrite ${JSON.stringify({ todos: todos.map(([content, status]) => ({ content, status })) })}`;
+  expect(said(factsOf(claudeCode, records))).toEqual([
+    [list(["Read", "pending"]), list(["Read", "pending"], ["Sort", "pending"])],
+    [list(["Sort", "pending"])],
+    [list(["Sort", "completed"])],
+    ['TaskUpdate {"taskId":"9","status":"completed"}'],
+  ]);
+});
+
 test("several answers to one question are all told", () => {
   const questions = [{ question: "Which?", header: "Boats", multiSelect: true }];
   const records = [

@@ -5,7 +5,13 @@ import { madeSessionId, sessionIdOf } from "../session-id.ts";
 import { type CallMemory, readCalls } from "./claude-calls.ts";
 import { emptyQueue, type Queue, queued } from "./claude-queue.ts";
 import { toolResult } from "./claude-results.ts";
-import { isInterruption, isProgramsAnswer, personsWords, textsOf } from "./claude-words.ts";
+import {
+  agentsWords,
+  isInterruption,
+  isProgramsAnswer,
+  personsWords,
+  textsOf,
+} from "./claude-words.ts";
 import type { Fact, Harness, Parent, Reading, SessionFile } from "./fact.ts";
 import { type Json, parsed, recordOf, recordsOf, textOf, timeOf } from "./json.ts";
 import { forgetting, type Recent, recalled, remembering } from "./recent.ts";
@@ -66,6 +72,7 @@ function start({ path, beside }: SessionFile): State {
     at: "",
     titled: -1,
     open: [],
+    tasks: [],
     queue: emptyQueue,
     chains: [],
   };
@@ -229,12 +236,12 @@ function userRecord(state: State, record: Json, session: string, id: string): Re
 function assistantRecord(before: State, record: Json, session: string, id: string): Reading<State> {
   const message = recordOf(record.message);
   const { at } = before;
-  const text = textsOf(message.content).join("\n");
+  const text = agentsWords(message.content);
   const thinking = recordsOf(message.content).flatMap((block) => textOf(block.thinking) ?? []);
   const earlier = before.thought?.session === session ? [before.thought.text] : [];
   const thoughts = [...earlier, ...thinking].join("\n\n");
-  const { blocks, spawns, open, plan } = readCalls(message.content, before);
-  const state = { ...before, open, plan };
+  const { blocks, spawns, ...memory } = readCalls(message.content, before);
+  const state = { ...before, ...memory };
   const end: Fact[] =
     message.stop_reason === "end_turn" ? [{ kind: "turn", session, id, at, edge: "end" }] : [];
   if (!text && blocks.length === 0) {

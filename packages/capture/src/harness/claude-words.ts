@@ -9,6 +9,8 @@ const INJECTED = [
   "<ide_selection>",
   "<task-notification>",
   "Caveat:",
+  "Stop hook feedback:",
+  "This session is being continued from a previous conversation that ran out of context",
   "<system-reminder",
   "<local-command-stdout",
   "<local-command-stderr",
@@ -39,6 +41,15 @@ export function personsWords(record: Json, content: unknown): string {
   const words = textsOf(content).flatMap((text) => typedText(text) ?? []);
   const hasImage = recordsOf(content).some((block) => block.type === "image");
   return words.length === 0 && hasImage ? "(image)" : words.join("\n");
+}
+
+/** What stands in an answer that says nothing. */
+const FILLERS = ["(no content)", "No response requested."];
+
+export function agentsWords(content: unknown): string {
+  return textsOf(content)
+    .filter((text) => !FILLERS.includes(text.trim()))
+    .join("\n");
 }
 
 export function textsOf(content: unknown): string[] {

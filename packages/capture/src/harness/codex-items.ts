@@ -2,13 +2,16 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import { type Asked, answerLines } from "./answers.ts";
 import { type Call, callIn } from "./codex-calls.ts";
-import { outputOf, patchIn } from "./codex-output.ts";
+import { aboutAgents, outputOf, patchIn } from "./codex-output.ts";
 import { changesOf } from "./codex-patch.ts";
 import { CODEX, message, type Thread, withMaybeWords } from "./codex-thread.ts";
 import { isInjected } from "./codex-words.ts";
 import { type Fact, type Reading, readInTurn } from "./fact.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
 import { forgetting, recalled, remembering, withTold } from "./recent.ts";
+
+/** Calls that wait for subagents. */
+const WAITS = new Set(["wait", "wait_agent"]);
 
 /** What the model and its tools said: the items that Codex would send it again. */
 export function item(state: Thread, payload: Json, id: string): Reading<Thread> {
@@ -68,10 +71,11 @@ function agentSays(
   return { state: { ...state, thought: "" }, facts: [fact] };
 }
 
-/** A search has no result in the file: it is done when it is written. */
+/** A search, or a page that it led to. It has no result in the file: it is done when it is written. */
 function search(state: Thread, action: Json, id: string): Reading<Thread> {
+  const name = textOf(action.url) ? "WebFetch" : "web_search";
   return agentSays(state, id, "", [
-    { kind: "tool_use", toolUseId: id, name: "web_search", input: action },
+    { kind: "tool_use", toolUseId: id, name, input: action },
     { kind: "tool_result", toolUseId: id, isError: false, content: "" },
   ]);
 }
@@ -90,7 +94,9 @@ function called(state: Thread, call: Call, id: string): Reading<Thread> {
     const questions = remembering(state.questions, toolUseId, call.asks);
     return { ...said, state: { ...said.state, questions } };
   }
-  if (name !== "Task") return said;
+  if (name !== "Task" && !WAITS.has(name)) return said;
+  const agentCalls = withTold(state.agentCalls, toolUseId);
+  if (name !== "Task") return { ...said, state: { ...said.state, agentCalls } };
   const spawn: Fact = {
     kind: "spawn",
     session: sessionIdOf(CODEX, state.thread),
@@ -99,10 +105,7 @@ function called(state: Thread, call: Call, id: string): Reading<Thread> {
     agentType: textOf(input.agent_type),
     description: textOf(input.description),
   };
-  return {
-    state: { ...said.state, spawns: withTold(state.spawns, toolUseId) },
-    facts: [spawn, ...said.facts],
-  };
+  return { state: { ...said.state, agentCalls }, facts: [spawn, ...said.facts] };
 }
 
 function answered(state: Thread, callId: string, output: unknown, id: string): Reading<Thread> {
@@ -114,11 +117,12 @@ function answered(state: Thread, callId: string, output: unknown, id: string): R
   if (state.settledPatches.includes(callId)) return { state, facts: [] };
   const asked = recalled(state.questions, callId);
   const questions = forgetting(state.questions, callId);
-  const content = (asked && chosen(asked, text)) ?? text;
+  const isAboutAgents = state.agentCalls.includes(callId);
+  const content = (asked && chosen(asked, text)) ?? (isAboutAgents ? aboutAgents(text) : text);
   const said = message(state, { id, at: state.at, text: "" }, "assistant", [
     { kind: "tool_result", toolUseId: callId, isError, content },
   ]);
-  const child = state.spawns.includes(callId) ? textOf(recordOf(parsed(text)).agent_id) : undefined;
+  const child = isAboutAgents ? textOf(recordOf(parsed(text)).agent_id) : undefined;
   const spawn: Fact[] = child
     ? [
         {

@@ -37,6 +37,16 @@ export function outputOf(output: unknown): Output {
   };
 }
 
+/** In words what a call says of subagents: that one began, or what those answered that it waited for. */
+export function aboutAgents(text: string): string {
+  const { agent_id, nickname, status } = text.startsWith("{") ? recordOf(parsed(text)) : {};
+  if (textOf(agent_id)) return textOf(nickname) ? `Started ${nickname}` : "Started";
+  const answers = Object.values(recordOf(status)).flatMap(
+    (one) => textOf(recordOf(one).completed) ?? [],
+  );
+  return answers.length > 0 ? answers.join("\n\n") : text;
+}
+
 /** How servers of tools answer: texts and pictures. */
 function isParts(value: unknown): boolean {
   const parts = recordsOf(value);

@@ -27,8 +27,8 @@ export interface Thread {
   at: string;
   thought: string;
   questions: Recent<Asked[]>;
-  /** Calls that start subagents. */
-  spawns: Told;
+  /** Calls that start subagents or wait for them. */
+  agentCalls: Told;
   /** Patches whose outcome is not known yet. */
   patches: Recent<{ id: string; text: string }>;
   /** Patches that have been told: their own results say nothing more. */
@@ -50,7 +50,7 @@ export const emptyThread: Thread = {
   at: "",
   thought: "",
   questions: [],
-  spawns: [],
+  agentCalls: [],
   patches: [],
   settledPatches: [],
   hasWords: false,

@@ -150,6 +150,10 @@ test("calls speak the window's words", () => {
     item("function_call", { call_id: "m", namespace: "mcp__sea", name: "tide", arguments: "{}" }),
     call("w", "write_stdin", { session_id: 7, chars: "" }),
     call("v", "view_image", { path: "/a.png" }),
+    output("t", '{"agent_id":"a","nickname":"Bo"}'),
+    call("x", "wait_agent", { ids: ["a"] }),
+    output("x", '{"status":{"a":{"completed":"Seen"}},"timed_out":false}'),
+    item("web_search_call", { action: { type: "open_page", url: "https://tides.example" } }),
   );
   expect(told).toEqual([
     [expect.stringMatching(/^shell .*"description":"May I\?"/)],
@@ -162,6 +166,10 @@ test("calls speak the window's words", () => {
     ["mcp__sea__tide {}"],
     [expect.stringMatching(/^exec_command {"description":"Waited for a running command"/)],
     ['Read {"file_path":"/a.png"}'],
+    ["ok: Started Bo"],
+    ['wait_agent {"ids":["a"]}'],
+    ["ok: Seen"],
+    [expect.stringMatching(/^WebFetch /), "ok: "],
   ]);
 });
 

@@ -9,6 +9,7 @@ import {
   turn,
   withMaybeWords,
 } from "./codex-thread.ts";
+import { isInjected } from "./codex-words.ts";
 import type { Fact, Harness, Reading } from "./fact.ts";
 import { type Json, recordOf, textOf, timeOf } from "./json.ts";
 
@@ -117,6 +118,7 @@ function words(
     return { state: { ...state, maybeWords: [], lastWords: undefined }, facts: [] };
   }
   const said = textOf(text) ?? "";
+  if (isInjected(said)) return { state, facts: [] };
   const next = {
     ...state,
     hasWords: true,

@@ -49,6 +49,16 @@ test.each(["/stats", "?", "<session_context>x", "<state_snapshot>x"])("nobody sa
   expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
 });
 
+test("files that a person names are no words of theirs", () => {
+  const texts = [
+    "Sort @a.md",
+    "\n--- Content from referenced files ---",
+    "\nContent from @a.md:\n",
+  ];
+  const content = [...texts, "Wren", "\n--- End of content ---"].map((text) => ({ text }));
+  expect(read({ id: "m1", type: "user", content })).toEqual(["user: Sort @a.md"]);
+});
+
 test("only the person's own part of a message is theirs, and nothing in a subagent's file", () => {
   const content = [{ text: "Find it" }, { text: "<hook_context>x</hook_context>" }];
   const message = { id: "m1", type: "user", content };

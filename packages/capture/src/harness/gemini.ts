@@ -132,8 +132,9 @@ function entry(before: State, record: Json): Reading<State> {
   return record.type === "gemini" ? agent(state, record, id) : { state, facts: [] };
 }
 
-function person(state: State, { content }: Json, id: string): Reading<State> {
-  const parts = typeof content === "string" ? [{ text: content }] : recordsOf(content);
+function person(state: State, { content, displayContent }: Json, id: string): Reading<State> {
+  const typed = displayContent ?? content;
+  const parts = typeof typed === "string" ? [{ text: typed }] : withoutFiles(recordsOf(typed));
   const text = partsText(parts.filter((part) => !INJECTED.test(textOf(part.text) ?? "")));
   if (state.told.includes(id) || !text.trim() || COMMAND.test(text)) return { state, facts: [] };
   const { session, at } = state;
@@ -146,6 +147,16 @@ function person(state: State, { content }: Json, id: string): Reading<State> {
       { kind: "message", session, id, at, role, text, blocks: [] },
     ],
   };
+}
+
+/** Files that a person names with "@" follow their words as a whole. */
+function withoutFiles(parts: Json[]): Json[] {
+  const placeOf = (mark: string) => parts.findIndex(({ text }) => textOf(text)?.trim() === mark);
+  const start = placeOf("--- Content from referenced files ---");
+  const end = placeOf("--- End of content ---");
+  return start === -1
+    ? parts
+    : parts.toSpliced(start, (end > start ? end : parts.length) - start + 1);
 }
 
 function partsText(content: unknown): string {

@@ -1,3 +1,4 @@
+import { patchTextChanges } from "@quillmere/changes/patch-text.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
@@ -177,7 +178,7 @@ function tool(before: State, record: Json): Reading<State> {
   const role = "assistant";
   const call = once(withCalls(before, String(record.messageID)), `${id}:call`, (state, key) =>
     says(state, { id: key, at: startedAt, role, text: "" }, [
-      { kind: "tool_use", toolUseId, name, input },
+      { kind: "tool_use", toolUseId, name, input: withChanges(name, input) },
     ]),
   );
   const spawn = name === "task" ? spawned(before, toolUseId, startedAt, run) : [];
@@ -190,6 +191,12 @@ function tool(before: State, record: Json): Reading<State> {
     ]),
   );
   return { state: result.state, facts: [...spawn, ...call.facts, ...result.facts] };
+}
+
+/** A patch names its files in its text only. */
+function withChanges(name: string, input: Json): Json {
+  const patch = name === "apply_patch" ? textOf(input.patchText) : undefined;
+  return patch ? { ...input, changes: patchTextChanges(patch) } : input;
 }
 
 function withCalls(state: State, messageId: string): State {
@@ -216,7 +223,15 @@ function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlo
     name === "question" && !isError
       ? answerLines(askedIn(recordOf(run.input)), ({ question }) => quotedAnswer(output, question))
       : undefined;
-  return { kind: "tool_result", toolUseId, isError, content: answers ?? output };
+  const content = answers ?? (name === "task" ? subagentsAnswer(output) : output);
+  return { kind: "tool_result", toolUseId, isError, content };
+}
+
+/** The answer alone, without what OpenCode notes about the subagent around it. */
+function subagentsAnswer(output: string): string {
+  const answer = /<task_result>([\s\S]*)<\/task_result>/.exec(output)?.[1] ?? output;
+  const notes = answer.lastIndexOf("<task_metadata>");
+  return (notes === -1 ? answer : answer.slice(0, notes)).trim();
 }
 
 function spawned(state: State, toolUseId: string, at: string, run: Json): Fact[] {
