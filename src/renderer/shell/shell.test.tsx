@@ -227,3 +227,45 @@ test("a button that leads to another screen hands the focus to that screen", asy
   expect(document.activeElement).not.toBe(document.body);
   expect(screen.getByRole("main").contains(document.activeElement)).toBe(true);
 });
+
+test("where a key or the palette leads has the focus, not the button pressed before", async () => {
+  openWindow({ features: [palette], tabs: tabSet("home* inbox") });
+  const sidebar = within(screen.getByRole("complementary"));
+  const pressSettings = () => {
+    const button = sidebar.getByRole("button", { name: "Settings" });
+    button.focus();
+    fireEvent.click(button);
+    expect(document.activeElement).toBe(button);
+  };
+  const hasFocus = (screenId: string) =>
+    document.activeElement?.contains(screen.queryByTestId(screenId)) &&
+    document.activeElement !== document.body;
+
+  pressSettings();
+  press("Digit2");
+  expect(hasFocus("screen-placeholder-inbox")).toBe(true);
+  pressSettings();
+  press("KeyK");
+  const field = screen.getByRole("combobox");
+  fireEvent.change(field, { target: { value: "home" } });
+  fireEvent.keyDown(field, { key: "Enter" });
+  // A closed layer gives the focus back in the next turn, if nobody has it.
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(hasFocus("screen-home")).toBe(true);
+});
+
+test("a sign-in that is cancelled leaves the focus in the panel", () => {
+  const hosted = { backend: "hosted", apiUrl: "https://api.quillmere.example" } as const;
+  const auth = { status: "signing-in" } as const;
+  const background = openWindow({
+    state: { ...hosted, auth, ready: false },
+    tabs: tabSet("home*"),
+  });
+  const cancel = screen.getByTestId("sign-in-cancel");
+  cancel.focus();
+  fireEvent.click(cancel);
+  act(() => void background.publish({ auth: { status: "signed-out" } }));
+  expect(cancel.isConnected).toBe(false);
+  expect(document.activeElement?.contains(screen.getByTestId("sign-in"))).toBe(true);
+  expect(document.activeElement).not.toBe(document.body);
+});

@@ -1,18 +1,39 @@
-import { type RefObject, useLayoutEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 
 /**
- * When what had the focus goes with its screen, the next screen has it, so that the keyboard goes on
- * from there. A screen that takes the focus itself keeps it.
+ * Each new place has the focus, so that the keyboard goes on from there and Enter does not run what was
+ * pressed before. It stays on the button or link that led there, and on a part of the screen that took
+ * it already.
  */
 export function useScreenFocus(place: string): RefObject<HTMLDivElement | null> {
   const screen = useRef<HTMLDivElement>(null);
   const shown = useRef(place);
+  const isPressed = useLastWasPress();
   useLayoutEffect(() => {
-    const isNew = shown.current !== place;
+    if (shown.current === place) return;
     shown.current = place;
-    if (isNew && document.activeElement === document.body) {
+    const focused = document.activeElement;
+    const isKept = isPressed.current && focused !== document.body;
+    if (!isKept && !screen.current?.contains(focused)) {
       screen.current?.focus({ preventScroll: true });
     }
-  }, [place]);
+  }, [place, isPressed]);
   return screen;
+}
+
+/** Whether the last thing that happened here was a press on something, by pointer or Enter. */
+function useLastWasPress(): RefObject<boolean> {
+  const isPressed = useRef(false);
+  useEffect(() => {
+    const following = new AbortController();
+    const how = { capture: true, signal: following.signal };
+    const note = (is: boolean) => () => {
+      isPressed.current = is;
+    };
+    window.addEventListener("click", note(true), how);
+    window.addEventListener("keydown", note(false), how);
+    window.addEventListener("blur", note(false), how);
+    return () => following.abort();
+  }, []);
+  return isPressed;
 }

@@ -1,5 +1,13 @@
 import { FocusScope } from "radix-ui/internal";
-import { type ReactNode, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import {
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { createPortal } from "react-dom";
 import { focusReturn } from "../keyboard/focus-return.ts";
 import { holdOthers } from "../keyboard/hold-others.ts";
@@ -29,7 +37,8 @@ export function Modal(props: ModalProps) {
   const panel = useRef<HTMLDivElement>(null);
   const [giveFocusBack] = useState(focusReturn);
   useEscape(onClose);
-  useEffect(() => holdOthers(panel.current), []);
+  // Before the screen that it led to asks for the focus.
+  useLayoutEffect(() => holdOthers(panel.current), []);
   return createPortal(
     <div
       className={styles.scrim}

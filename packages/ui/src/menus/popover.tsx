@@ -1,5 +1,12 @@
 import { Popover as Radix } from "radix-ui";
-import { type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
+import {
+  type ReactElement,
+  type ReactNode,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { focusReturn } from "../keyboard/focus-return.ts";
 import { holdOthers } from "../keyboard/hold-others.ts";
 import styles from "./menu.module.css";
@@ -63,7 +70,8 @@ export function PopoverAt({ at: { x, y }, onClose, ...panel }: PopoverAtProps) {
 function Panel({ label, align = "start", width, children }: PanelProps) {
   const [giveFocusBack] = useState(focusReturn);
   const panel = useRef<HTMLDivElement>(null);
-  useEffect(() => holdOthers(panel.current), []);
+  // Before the screen that it led to asks for the focus.
+  useLayoutEffect(() => holdOthers(panel.current), []);
   return (
     <Radix.Content
       ref={panel}
