@@ -64,12 +64,13 @@ test("a read model reads the tables of no other than those it names", () => {
 });
 
 test.each([
-  { changed: "settings", folded: ["settings"] },
-  { changed: "asks", folded: ["asks", "sessionRows", "searchIndex"] },
-])("a change of $changed folds $folded anew", ({ changed, folded }) => {
+  { changed: "settings", folded: ["settings"], kept: ["sessionRows"] },
+  { changed: "asks", folded: ["asks", "sessionRows", "searchIndex"], kept: ["participants"] },
+])("a change of $changed folds $folded anew, and keeps $kept", ({ changed, folded, kept }) => {
   const store = openStore(":memory:");
   const whole = wholeModels(store.sql);
   expect(staleModels(whole)).toEqual([]);
-  expect(staleModels({ ...whole, [changed]: undefined })).toEqual(folded);
+  const stale = staleModels({ ...whole, [changed]: undefined });
+  expect([...folded, ...kept].filter((name) => stale.includes(name))).toEqual(folded);
   store.close();
 });

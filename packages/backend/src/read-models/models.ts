@@ -15,6 +15,7 @@ import { searchIndex } from "./search-index.ts";
 import { sessionDocs } from "./session-docs.ts";
 import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
+import { sessionTallies } from "./session-tallies.ts";
 import { settings } from "./settings.ts";
 import { treeRecords } from "./tree-records.ts";
 
@@ -33,6 +34,7 @@ const MODELS: Record<string, ReadModel> = {
   sessionDocs,
   sessionReaders,
   sessionRows,
+  sessionTallies,
   settings,
   treeRecords,
 };

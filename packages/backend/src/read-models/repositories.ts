@@ -1,11 +1,11 @@
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { ReadContext } from "../context.ts";
 import { machinesOf } from "./machines.ts";
-import { visibleSessions } from "./session-list.ts";
+import { talliesOf } from "./session-tallies.ts";
 
 /** Repositories seen in sessions, by last use, then those that the person's machines have. */
 export function knownRepositories(context: ReadContext): { fullName: string }[] {
-  const seen = visibleSessions(context).flatMap(({ repository }) => repository ?? []);
+  const seen = talliesOf(context, "repository").keys();
   const here = machinesOf(context.sql, context.caller.principalId).flatMap(
     ({ repositories }) => repositories,
   );

@@ -110,34 +110,25 @@ export function activeSessions(context: RowContext, since: string, limit: number
   return rows.map(rowFinisher(context));
 }
 
-export interface VisibleSession {
-  session_id: string;
-  starter_id: string;
-  harness: string | null;
-  repository: string | null;
-  item_id: string | null;
-  through_git: number;
-  sort_at: string;
-}
-
-/** Every listed session that the caller may open, newest activity first. For counts. */
-export function visibleSessions(context: ReadContext): VisibleSession[] {
-  return context.sql.all<VisibleSession>`
-    SELECT session_id, starter_id, harness, repository, item_id, through_git, sort_at
-    FROM listed_sessions WHERE ${visibleTo(context.caller)}
-    ORDER BY sort_at DESC, session_id`;
-}
-
-/** Sessions as other pages name them. */
-export function sessionTitles(
-  { sql }: ReadContext,
-  sessions: readonly { session_id: string }[],
+/** The newest sessions of a harness, as other pages name them. */
+export function recentSessionsOf(
+  { sql, caller }: ReadContext,
+  harness: string,
+  limit: number,
 ): { entityId: string; sessionId: string; title: string | null }[] {
-  return sessions.map(({ session_id: id }) => {
-    const row = sql.get<{ title: string | null }>`
-      SELECT row ->> '$.idle.displayTitle' AS title FROM session_rows WHERE session_id = ${id}`;
-    return { entityId: id, sessionId: id, title: row?.title ?? null };
-  });
+  return sql.all`
+    SELECT session_id AS entityId, session_id AS sessionId, row ->> '$.idle.displayTitle' AS title
+    FROM session_rows WHERE harness = ${harness} AND listed = 1 AND ${visibleTo(caller)}
+    ORDER BY sort_at DESC LIMIT ${limit}`;
+}
+
+/** Where an issue was worked on last. */
+export function repositoryOfItem({ sql, caller }: ReadContext, itemId: string): string | undefined {
+  const worked = sql.get<{ repository: string }>`
+    SELECT repository FROM session_rows
+    WHERE item_id = ${itemId} AND repository IS NOT NULL AND listed = 1 AND ${visibleTo(caller)}
+    ORDER BY sort_at DESC LIMIT 1`;
+  return worked?.repository;
 }
 
 /** The row of a session that the caller may open. */

@@ -43,7 +43,6 @@ export const sessionRows: ReadModel = {
       state TEXT NOT NULL
     ) STRICT;
     CREATE INDEX session_list ON session_rows (listed, sort_at DESC, session_id);
-    CREATE INDEX sessions_by_starter ON session_rows (starter_id, listed);
     CREATE INDEX sessions_by_harness ON session_rows (harness, listed, sort_at);
     CREATE INDEX sessions_by_item ON session_rows (item_id) WHERE item_id IS NOT NULL;
     CREATE INDEX sessions_by_run ON session_rows (open_run) WHERE open_run IS NOT NULL;

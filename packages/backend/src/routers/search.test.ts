@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { captured, startTestBackend, type TestBackend } from "../test-backend.ts";
+import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
 
@@ -70,4 +70,29 @@ test("only what lists and pages show is found", async () => {
   };
   await append(captured(dana, "quillmere.memory.curated", { action: "deprecated", anchor }));
   expect(await titlesFor("ferry")).toEqual(["Ferry times"]);
+});
+
+test("a session is found by its name of now and by its conversation", async () => {
+  const { backend, dana } = home;
+  const sessionId = await session("Lighthouse keys");
+  const events = [
+    said(dana, sessionId, "Where does the keeper sleep?", "09:10", { role: "user" }),
+    said(dana, sessionId, "Let me look at the staircase.", "09:11"),
+    said(dana, sessionId, "In the cottage.", "09:12"),
+  ];
+  for (const event of events) {
+    await backend.call("log.append", { events: [event], from: "capture" }, dana);
+  }
+  await backend.call("sessions.rename", { sessionId, name: "Harbor lamp" }, dana);
+  await backend.call("sessions.rename", { sessionId, name: "Night watch" }, dana);
+  const found: Record<string, string[]> = {};
+  for (const query of ["night wat", "keeper", "cottage", "harbor lamp"]) {
+    found[query] = await titlesFor(query);
+  }
+  expect(found).toEqual({
+    "night wat": ["Night watch"],
+    keeper: ["Night watch"],
+    cottage: ["Night watch"],
+    "harbor lamp": [],
+  });
 });

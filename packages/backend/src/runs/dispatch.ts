@@ -8,7 +8,7 @@ import type { WriteContext } from "../context.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
-import { visibleSessions } from "../read-models/session-list.ts";
+import { repositoryOfItem } from "../read-models/session-list.ts";
 import { Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
 
@@ -105,20 +105,13 @@ function checkoutOn(
 ): string {
   const has = (name: string) =>
     machine.repositories.some((known) => repositoryKey(known) === repositoryKey(name));
-  const wanted = repository?.fullName ?? (issueRef && repositoryOfIssue(context, issueRef));
+  const wanted = repository?.fullName ?? (issueRef && repositoryOfItem(context, issueRef));
   const found = wanted ?? (machine.repositories.length === 1 ? machine.repositories[0] : undefined);
   if (!found) throw new Refusal("BAD_REQUEST", "Choose the repository to work in.");
   if (!has(found)) {
     throw new Refusal("PRECONDITION_FAILED", `${machine.name} has no checkout of ${found}.`);
   }
   return found;
-}
-
-function repositoryOfIssue(context: WriteContext, itemId: string): string | undefined {
-  const worked = visibleSessions(context).find(
-    ({ item_id, repository }) => item_id === itemId && repository !== null,
-  );
-  return worked?.repository ?? undefined;
 }
 
 /** What the issue says comes first, as much of it as fits beside the person's own words. */

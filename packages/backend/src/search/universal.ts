@@ -1,11 +1,12 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import type { ReadContext } from "../context.ts";
+import { visibleTo } from "../read-models/access.ts";
 import { itemLink, itemWithRef } from "../read-models/items.ts";
 import { memoryAt } from "../read-models/memories.ts";
-import { agentRows, allPrincipals, harnessLabel } from "../read-models/rosters.ts";
+import { namesIn } from "../read-models/names.ts";
+import { agentId, harnessesIn, harnessLabel } from "../read-models/rosters.ts";
 import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
 
 const QUERY_LENGTH = 200;
 
@@ -20,11 +21,12 @@ export function universalSearch(
 ): SearchHit[] {
   const text = query.slice(0, QUERY_LENGTH).trim();
   const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const hits = [
-    ...issueWithKey(context, text),
-    ...openHits(context, searchMatches(context.sql, words), limit),
-    ...nameHits(context, words),
-  ];
+  const titled = openHits(context, searchMatches(context.sql, words, "titles"), limit);
+  const telling =
+    titled.length < limit
+      ? openHits(context, searchMatches(context.sql, words, "texts"), limit)
+      : [];
+  const hits = [...issueWithKey(context, text), ...titled, ...telling, ...nameHits(context, words)];
   const first = new Map<string, SearchHit>();
   for (const hit of hits.sort((a, b) => b.score - a.score)) {
     const key = `${hit.type}:${hit.id}`;
@@ -58,9 +60,8 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
       return ref ? { type: "issue", id, title, ref, score } : undefined;
     }
     case "session": {
-      if (!isListed(context, id) || !canOpenSession(context, id)) return undefined;
-      const subtitle = sessionState(context.sql, id)?.created?.agent;
-      return { type: "session", id, title, subtitle, sessionId: id, score };
+      const session = listedSession(context, id);
+      return session && { type: "session", id, ...session, sessionId: id, score };
     }
     case "decision": {
       const memory = memoryAt(context.sql, id);
@@ -72,28 +73,31 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
 }
 
 /** Subagents' sessions show inside their parent, and those of a Local team in that team. */
-function isListed({ sql }: ReadContext, sessionId: string): boolean {
-  const row = sql.get`SELECT 1 FROM session_rows WHERE session_id = ${sessionId} AND listed = 1`;
-  return row !== undefined;
+function listedSession(
+  { sql, caller }: ReadContext,
+  sessionId: string,
+): Pick<SearchHit, "title" | "subtitle"> | undefined {
+  const row = sql.get<{ title: string | null; agent: string | null }>`
+    SELECT row ->> '$.idle.displayTitle' AS title, row ->> '$.idle.attributes.agent' AS agent
+    FROM session_rows WHERE session_id = ${sessionId} AND listed = 1 AND ${visibleTo(caller)}`;
+  return row && { title: row.title ?? "Untitled session", subtitle: row.agent ?? undefined };
 }
 
 function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {
   if (words.length === 0) return [];
-  const people = allPrincipals(context)
-    .filter(({ kind, displayName }) => kind === "human" && nameBegins(displayName, words))
-    .map(({ id, displayName }): SearchHit => {
-      return { type: "person", id, title: displayName ?? "", score: NAME_SCORE };
-    });
-  const agents = agentRows(context)
-    .filter(({ agent }) => nameBegins(`${agent} ${harnessLabel(agent)}`, words))
-    .map(({ agent, entityId }): SearchHit => {
-      return { type: "agent", id: entityId, title: agent, score: NAME_SCORE };
+  const people = [...namesIn(context)]
+    .filter(([, name]) => nameBegins(name, words))
+    .map(([id, title]): SearchHit => ({ type: "person", id, title, score: NAME_SCORE }));
+  const agents = [...harnessesIn(context).keys()]
+    .filter((harness) => nameBegins(`${harness} ${harnessLabel(harness)}`, words))
+    .map((harness): SearchHit => {
+      return { type: "agent", id: agentId(harness), title: harness, score: NAME_SCORE };
     });
   return [...people, ...agents];
 }
 
 /** Each word begins a part of the name. */
-function nameBegins(name: string | null, words: readonly string[]): boolean {
-  const parts = name?.toLowerCase().split(/[^\p{L}\p{N}]+/u) ?? [];
+function nameBegins(name: string, words: readonly string[]): boolean {
+  const parts = name.toLowerCase().split(/[^\p{L}\p{N}]+/u);
   return words.every((word) => parts.some((part) => part.startsWith(word.toLowerCase())));
 }

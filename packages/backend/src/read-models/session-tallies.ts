@@ -1,0 +1,108 @@
+import type { ReadContext } from "../context.ts";
+import type { Sql } from "../store/sql.ts";
+import { visibleTo } from "./access.ts";
+import { participants } from "./participants.ts";
+import { bySession, type ReadModel } from "./read-model.ts";
+import { sessionRows } from "./session-rows.ts";
+
+/** What a listed session is counted for. A "guest" started one that came through git. */
+type Kind = "starter" | "guest" | "person" | "harness" | "repository";
+
+/**
+ * The people, agents and repositories of listed sessions, with how many sessions each has for whom.
+ * Lists and searches name them at each key that a person types, without a walk of all sessions.
+ */
+export const sessionTallies: ReadModel = {
+  version: 1,
+  tables: `
+    CREATE TABLE session_names (
+      session_id TEXT NOT NULL,
+      kind TEXT NOT NULL,
+      name TEXT NOT NULL,
+      open_to TEXT NOT NULL,
+      last_at TEXT NOT NULL,
+      PRIMARY KEY (session_id, kind, name)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX session_names_by_last ON session_names (kind, name, open_to, last_at);
+    CREATE TABLE session_tallies (
+      kind TEXT NOT NULL,
+      name TEXT NOT NULL,
+      open_to TEXT NOT NULL,
+      sessions INTEGER NOT NULL,
+      PRIMARY KEY (kind, name, open_to)
+    ) STRICT, WITHOUT ROWID;
+  `,
+  reads: [participants, sessionRows],
+  fold(sql, events) {
+    for (const sessionId of bySession(events).keys()) countSession(sql, sessionId);
+  },
+};
+
+export interface Tally {
+  name: string;
+  sessions: number;
+  last_at: string;
+}
+
+/** By name, as far as the caller may open the sessions, the one of the newest session first. */
+export function talliesOf({ sql, caller }: ReadContext, kind: Kind): Map<string, Tally> {
+  const tallies = sql.all<Tally>`
+    SELECT name, sum(sessions) AS sessions, max((
+      SELECT max(last_at) FROM session_names AS named
+      WHERE named.kind = tally.kind AND named.name = tally.name AND named.open_to = tally.open_to
+    )) AS last_at
+    FROM session_tallies AS tally WHERE kind = ${kind} AND sessions > 0 AND ${visibleTo(caller)}
+    GROUP BY name ORDER BY last_at DESC, name`;
+  return new Map(tallies.map((tally) => [tally.name, tally]));
+}
+
+interface Named {
+  kind: Kind;
+  name: string;
+  open_to: string;
+  last_at: string;
+}
+
+function countSession(sql: Sql, sessionId: string): void {
+  const keyOf = ({ kind, name, open_to }: Named) => [kind, name, open_to].join("\n");
+  const known = new Map(namesCounted(sql, sessionId).map((named) => [keyOf(named), named]));
+  const names = new Map(namesIn(sql, sessionId).map((named) => [keyOf(named), named]));
+  for (const [key, { kind, name, open_to }] of known) {
+    if (names.has(key)) continue;
+    sql.run`
+      DELETE FROM session_names
+      WHERE session_id = ${sessionId} AND kind = ${kind} AND name = ${name}`;
+    count(sql, kind, name, open_to, -1);
+  }
+  for (const [key, { kind, name, open_to, last_at }] of names) {
+    if (known.get(key)?.last_at === last_at) continue;
+    sql.run`
+      INSERT OR REPLACE INTO session_names
+      VALUES (${sessionId}, ${kind}, ${name}, ${open_to}, ${last_at})`;
+    if (!known.has(key)) count(sql, kind, name, open_to, 1);
+  }
+}
+
+function namesCounted(sql: Sql, sessionId: string): Named[] {
+  return sql.all<Named>`
+    SELECT kind, name, open_to, last_at FROM session_names WHERE session_id = ${sessionId}`;
+}
+
+function namesIn(sql: Sql, sessionId: string): Named[] {
+  return sql.all<Named>`
+    WITH session AS (SELECT * FROM session_rows WHERE session_id = ${sessionId} AND listed = 1)
+    SELECT 'starter' AS kind, starter_id AS name, open_to, sort_at AS last_at FROM session
+    WHERE starter_id IS NOT NULL
+    UNION ALL SELECT 'guest', starter_id, open_to, sort_at FROM session WHERE through_git = 1
+    UNION ALL SELECT 'harness', harness, open_to, sort_at FROM session WHERE harness IS NOT NULL
+    UNION ALL SELECT 'repository', repository, open_to, sort_at FROM session
+    WHERE repository IS NOT NULL
+    UNION ALL SELECT 'person', principal_id, open_to, last_act_at
+    FROM session JOIN participants USING (session_id) WHERE kind = 'human'`;
+}
+
+function count(sql: Sql, kind: Kind, name: string, openTo: string, change: 1 | -1): void {
+  sql.run`
+    INSERT INTO session_tallies VALUES (${kind}, ${name}, ${openTo}, ${change})
+    ON CONFLICT DO UPDATE SET sessions = sessions + ${change}`;
+}
