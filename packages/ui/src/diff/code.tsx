@@ -10,6 +10,8 @@ export function Code({ line, path }: { line: DiffLine; path: string }) {
     () => paint(safeHighlight(text, familyOf(path)), spans),
     [text, path, spans],
   );
+  // A cell with nothing in it is left out of what a person copies.
+  if (text === "") return <br />;
   return pieces.map((piece, index) => <PieceOfCode key={index} piece={piece} kind={kind} />);
 }
 
