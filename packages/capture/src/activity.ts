@@ -1,63 +1,13 @@
+import { toolActivity } from "@quillmere/changes/tool-activity.ts";
+import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import type { ActivityTool, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { Fact, MessageFact } from "./harness/fact.ts";
-import { recordOf, textOf } from "./harness/json.ts";
 import { redacted } from "./redact.ts";
 
 const LABEL_MAX = 160;
 
 type Call = Extract<SessionContentBlock, { kind: "tool_use" }>;
-type Kind = [category: ActivityTool["category"], doing: string, alone: string];
-
-const edit: Kind = ["edit", "Editing", "Editing a file"];
-const command: Kind = ["command", "Running", "Running a command"];
-const read: Kind = ["read", "Reading", "Reading a file"];
-const search: Kind = ["search", "Searching for", "Searching"];
-const page: Kind = ["web", "Reading", "Reading a page"];
-const web: Kind = ["web", "Searching the web for", "Searching the web"];
-const delegate: Kind = ["delegate", "Delegating:", "Delegating a task"];
-const plan: Kind = ["plan", "Updating the plan", "Updating the plan"];
-const question: Kind = ["question", "Asking a question", "Asking a question"];
-
-const KINDS = new Map<string, Kind>(
-  Object.entries({
-    Edit: edit,
-    MultiEdit: edit,
-    Write: edit,
-    NotebookEdit: edit,
-    apply_patch: edit,
-    edit,
-    write: edit,
-    Bash: command,
-    shell: command,
-    exec_command: command,
-    bash: command,
-    Read: read,
-    NotebookRead: read,
-    read,
-    Grep: search,
-    Glob: search,
-    LS: search,
-    grep: search,
-    glob: search,
-    list: search,
-    WebFetch: page,
-    webfetch: page,
-    WebSearch: web,
-    web_search: web,
-    websearch: web,
-    Task: delegate,
-    Agent: delegate,
-    task: delegate,
-    TodoWrite: plan,
-    update_plan: plan,
-    todowrite: plan,
-    AskUserQuestion: question,
-    ExitPlanMode: question,
-    question,
-  }),
-);
-
 /** What a session's agent does after these facts; nothing when they don't say. */
 export function activityAfter(
   facts: readonly Fact[],
@@ -100,27 +50,11 @@ function openCall({ blocks }: MessageFact): Call | undefined {
 }
 
 function toolOf({ name, input, toolUseId }: Call, folder: string): ActivityTool {
-  const [category, doing, alone] = KINDS.get(name) ?? ["other", `Using ${name}`, `Using ${name}`];
-  const subject = subjectOf(recordOf(input), folder);
-  const label = subject && doing !== alone ? `${doing} ${subject}` : alone;
+  const label = redacted(toolActivity(name, input, folder));
   return {
     name: name.slice(0, 100),
-    category,
-    label: redacted(label).replace(/\s+/g, " ").slice(0, LABEL_MAX),
+    category: categoryOf(name),
+    label: label.replace(/\s+/g, " ").slice(0, LABEL_MAX),
     toolUseId: toolUseId.slice(0, 200),
   };
-}
-
-function subjectOf(input: Record<string, unknown>, folder: string): string | undefined {
-  const file = textOf(input.file_path) ?? textOf(input.filePath) ?? textOf(input.notebook_path);
-  if (file) return file.startsWith(`${folder}/`) ? file.slice(folder.length + 1) : file;
-  const words = [
-    input.description,
-    input.command,
-    input.cmd,
-    input.pattern,
-    input.query,
-    input.url,
-  ];
-  return words.map((word) => textOf(word)).find(Boolean);
 }

@@ -134,6 +134,19 @@ test("a session whose folder was not known yet is read from its start once it is
   expect(texts()).toEqual(["Sort the boats"]);
 });
 
+test("a fork is told apart from its parent, also when both get a better title", async () => {
+  const fork = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
+  const of = { sessionId: fork, forkedFrom: { sessionId: SESSION } };
+  const title = (sessionId: string) => `${JSON.stringify({ aiTitle: "Tides", sessionId })}\n`;
+  computer.write(claudeFile(), line("Add a tide table") + title(SESSION));
+  computer.write(claudeFile(fork), line("Add a tide table", of) + title(fork));
+  await computer.capture();
+  const titles = (type: "created" | "titled") =>
+    computer.log.payloads(`quillmere.session.${type}`).map((told) => told.title);
+  expect(titles("created").toSorted()).toEqual(["Add a tide table", "Add a tide table (fork)"]);
+  expect(titles("titled").toSorted()).toEqual(["Tides", "Tides (fork)"]);
+});
+
 test("a commit that cannot be looked up does not hold up its session", async () => {
   computer.write(
     join(computer.home, ".quillmere/local/capture/git"),

@@ -3,7 +3,7 @@ import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionLineage } from "@quillmere/schema/events/session.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
-import { cleanSessionTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
+import { cleanSessionTitle, forkTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { Fact, MessageFact } from "./harness/fact.ts";
 import { limitedBlock, limitedText } from "./limits.ts";
@@ -88,7 +88,8 @@ function msOf(at: string, now: number): number {
 }
 
 function titled(state: WriterState, session: Written, raw: string, now: number): Writing {
-  const title = cleanSessionTitle(redacted(raw)).slice(0, TITLE_MAX);
+  const words = cleanSessionTitle(redacted(raw)).slice(0, TITLE_MAX);
+  const title = words && isFork(session) ? forkTitle(words) : words;
   if (!title || title === session.title) return { state, drafts: [] };
   const renamed = { ...session, title, titles: session.titles + 1, isTitled: true };
   const next = withWritten(state, renamed);
@@ -125,9 +126,10 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
 /** A session begins with its first message: one that was opened and left is none. */
 function created(state: WriterState, session: Written, firstWords: string, ms: number): Writing {
   const words = redacted(session.parent?.description ?? "") || firstWords;
-  const title =
+  const found =
     session.title || sessionTitleOr(words.slice(0, 4 * TITLE_MAX), UNTITLED).slice(0, TITLE_MAX);
-  const isTitled = title !== UNTITLED;
+  const isTitled = found !== UNTITLED;
+  const title = isFork(session) ? forkTitle(found) : found;
   const begun = { ...session, title, isTitled, isCreated: true };
   const { harness: agent, folder: cwd, parent, remote, forkedFrom } = session;
   const lineage = parent && {
@@ -146,12 +148,16 @@ function created(state: WriterState, session: Written, firstWords: string, ms: n
         repository: remote,
       })
     : first;
-  return forkedFrom && forkedFrom !== session.session
+  return forkedFrom && isFork(session)
     ? add(observed, begun, "quillmere.session.forked", "session:forked", ms, {
         fromSessionId: forkedFrom,
         intoSessionId: session.session,
       })
     : observed;
+}
+
+function isFork({ session, forkedFrom }: Origin): boolean {
+  return forkedFrom !== undefined && forkedFrom !== session;
 }
 
 function redactedOrNone(text: string | undefined): string | undefined {

@@ -30,6 +30,13 @@ export function sessionTitleOr(title: string | null | undefined, fallback: strin
   return cleanSessionTitle(title ?? "") || fallback;
 }
 
+const FORK = " (fork)";
+
+/** A fork begins with its parent's words: its title tells the two apart. */
+export function forkTitle(title: string): string {
+  return title.endsWith(FORK) ? title : title + FORK;
+}
+
 /** An element that is never closed reaches to the end. One pass, however many tags stay open. */
 function withoutBlocks(text: string): string {
   let kept = "";

@@ -1,3 +1,4 @@
+import { toolActivity } from "@quillmere/changes/tool-activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -47,7 +48,7 @@ export function foldMessage(state: SessionState, event: Posted): void {
   const words = text.slice(0, WORDS).trim();
   if (words && role === "assistant") transcript.answer = latest(transcript.answer, event, words);
   if (words && role !== "assistant") transcript.prompt = latest(transcript.prompt, event, words);
-  const tip = tipOf(event.payload.role, words, blocks);
+  const tip = tipOf(event.payload.role, words, blocks, state.created?.cwd);
   if (tip) transcript.tip = latest(transcript.tip, event, tip);
   for (const [place, block] of blocks.entries()) {
     if (block.kind !== "tool_result") continue;
@@ -70,22 +71,18 @@ function tipOf(
   role: "user" | "assistant" | undefined,
   words: string,
   blocks: readonly SessionContentBlock[],
+  folder: string | undefined,
 ): Tip | undefined {
   const call = blocks.findLast((block) => block.kind === "tool_use");
   if (call) {
     const command = fieldOf(call, "command") ?? "";
     const watchesCi = CI_WATCH.test(command) || undefined;
-    return { kind: "calls", asks: ASKING_TOOLS.get(call.name), watchesCi, label: callLabel(call) };
+    const label = oneLine(toolActivity(call.name, call.input, folder), 160);
+    return { kind: "calls", asks: ASKING_TOOLS.get(call.name), watchesCi, label };
   }
   if (blocks.some((block) => block.kind === "tool_result")) return { kind: "results" };
   if (!words) return undefined;
   return { kind: role === "assistant" ? "answer" : "prompt" };
-}
-
-function callLabel(call: ToolUse): string {
-  const subjects = ["description", "command", "file_path", "path", "pattern", "query", "url"];
-  const subject = subjects.map((name) => fieldOf(call, name)).find(Boolean);
-  return oneLine(subject ? `${call.name}: ${subject}` : call.name, 160);
 }
 
 function fieldOf({ input }: ToolUse, name: string): string | undefined {

@@ -359,6 +359,7 @@ test("a fork is no more open than its source, and its source's people have no pa
   expect([await read(), await read(lee)]).toEqual([1, "NOT_FOUND"]);
   const { sessions } = await backend.call("sessions.list", {}, dana);
   const fork = sessions.find((session) => session.sessionId === intoSessionId);
+  expect(fork?.displayTitle).toBe("Salaries (fork)");
   expect(fork?.participants.map(({ name }) => name)).toEqual(["Dana"]);
   const elsewhere = { sessionId, atEventId: "01JBXYZ0000000000000000000" };
   await expect(backend.call("sessions.fork", elsewhere, dana)).rejects.toThrow(

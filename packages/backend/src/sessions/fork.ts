@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { harnessOfAgent, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import { forkTitle } from "@quillmere/schema/session-title.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
@@ -39,7 +40,7 @@ export function forkSession(
   const harness = harnessById(harnessOfAgent(agent ?? state.created?.agent));
   context.append("quillmere.session.created", {
     sessionId: intoSessionId,
-    title: titleOf(state) ?? "Untitled session",
+    title: forkTitle(titleOf(state) ?? "Untitled session"),
     goal: state.created?.goal,
     agent: harness?.agentStamp ?? NATIVE_SESSION_AGENT,
     cwd: state.created?.cwd,

@@ -1,7 +1,8 @@
+import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
 import { fieldsOf } from "../session/fields.ts";
 import { planOf, questionsOf } from "../session/plans-and-questions.ts";
-import { categoryOf, commandText } from "../session/step-line.ts";
+import { commandText } from "../session/step-line.ts";
 import {
   normalizeInput,
   resultOf,

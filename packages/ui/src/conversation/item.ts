@@ -1,9 +1,9 @@
+import type { ToolCategory } from "@quillmere/changes/tool-category.ts";
 import type { MentionRef } from "@quillmere/schema/events/envelope.ts";
 import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import type { PlanStep, Question } from "../session/plans-and-questions.ts";
-import type { StepCategory } from "../session/step-line.ts";
 import type { ToolResult } from "../session/tool-call.ts";
 import type { MessageInput } from "./input.ts";
 
@@ -19,7 +19,7 @@ export interface ActivityStep {
   id: string;
   name: string;
   input: unknown;
-  category: StepCategory;
+  category: ToolCategory;
   status: "pending" | "ok" | "error";
   changes: readonly FileChange[];
   at: string;

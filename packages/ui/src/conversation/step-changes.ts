@@ -1,7 +1,7 @@
+import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { changesForCall } from "../diff/call-changes.ts";
-import { categoryOf } from "../session/step-line.ts";
 import { resultOf, type ToolResultBlock, type ToolUseBlock } from "../session/tool-call.ts";
 
 const NONE: readonly FileChange[] = [];

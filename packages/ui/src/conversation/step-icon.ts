@@ -1,3 +1,4 @@
+import type { ToolCategory } from "@quillmere/changes/tool-category.ts";
 import {
   FilePen,
   FileSearch,
@@ -10,9 +11,8 @@ import {
   Users,
   Wrench,
 } from "lucide-react";
-import type { StepCategory } from "../session/step-line.ts";
 
-export const STEP_ICON: Record<StepCategory, LucideIcon> = {
+export const STEP_ICON: Record<ToolCategory, LucideIcon> = {
   edit: FilePen,
   command: SquareTerminal,
   read: FileSearch,

@@ -1,3 +1,4 @@
+import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import {
   isCommandTool,
   isSelfResolvingTool,
@@ -11,7 +12,7 @@ import { detailLines } from "../diff/detail-lines.ts";
 import { FileDiff } from "../diff/file-diff.tsx";
 import { useSessionRoot } from "../session/context.tsx";
 import { planOf } from "../session/plans-and-questions.ts";
-import { categoryOf, commandText } from "../session/step-line.ts";
+import { commandText } from "../session/step-line.ts";
 import { type ToolCall, type ToolStatus, toolOutcome, toolStatus } from "../session/tool-call.ts";
 import { toolLabel } from "../session/tool-label.ts";
 import { useConversationActions, useEditAnchors } from "./actions.ts";

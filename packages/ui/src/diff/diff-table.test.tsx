@@ -32,6 +32,14 @@ test("a replacement of hundreds of lines has its words marked, line by line", ()
   expect(rows()).toBe(451);
 });
 
+test("an empty line holds a break: without one it is missing in what a person copies", () => {
+  render(<DiffTable hunks={diffLines("", "a\n\nb")} path="a.ts" mode="unified" whole="created" />);
+  const breaks = [...document.querySelectorAll("tr")].map(
+    (row) => row.querySelector("br") !== null,
+  );
+  expect(breaks).toEqual([false, true, false]);
+});
+
 test("a side without a line stays empty, and unknown numbers are not shown", () => {
   const hunks = diffLines("a\nb", "a");
   render(<DiffTable hunks={hunks} path="a.ts" mode="split" lineNumbers={false} />);

@@ -1,28 +1,9 @@
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
+import { categoryOf, type ToolCategory } from "@quillmere/changes/tool-category.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { isFields } from "./fields.ts";
 import { clip, toolLabel } from "./tool-label.ts";
-
-export type StepCategory =
-  "edit" | "command" | "read" | "search" | "web" | "delegate" | "plan" | "question" | "other";
-
-const TOOLS: Record<Exclude<StepCategory, "other">, readonly string[]> = {
-  edit: ["Edit", "MultiEdit", "Write", "NotebookEdit", "apply_patch", "edit", "write", "patch"],
-  command: ["Bash", "shell", "exec_command", "bash"],
-  read: ["Read", "read", "NotebookRead"],
-  search: ["Grep", "grep", "Glob", "glob", "list", "LS"],
-  web: ["WebFetch", "webfetch", "WebSearch", "web_search", "websearch"],
-  delegate: ["Task", "Agent", "task"],
-  plan: ["TodoWrite", "update_plan", "todowrite"],
-  question: ["AskUserQuestion", "ExitPlanMode", "question"],
-};
-
-const CATEGORY: ReadonlyMap<string, StepCategory> = new Map(
-  Object.entries(TOOLS).flatMap(([category, names]) =>
-    names.map((name): [string, StepCategory] => [name, isCategory(category) ? category : "other"]),
-  ),
-);
 
 /** Other harnesses' names for the tools that `toolLabel` knows. */
 const ALIAS: ReadonlyMap<string, string> = new Map([
@@ -47,14 +28,6 @@ export interface StepFacts {
   id: string;
   name: string;
   input?: unknown;
-}
-
-function isCategory(name: string): name is keyof typeof TOOLS {
-  return Object.hasOwn(TOOLS, name);
-}
-
-export function categoryOf(toolName: string): StepCategory {
-  return CATEGORY.get(toolName) ?? "other";
 }
 
 /** The command that a call ran, as a person would have typed it. */
@@ -106,9 +79,9 @@ export function stepLine({ id, name, input }: StepFacts, root: string | null | u
 
 /** Finished steps folded into a sentence: "Read 3 files, ran 2 commands and made 1 edit". */
 export function activitySummary(
-  steps: readonly { category: StepCategory; status: string }[],
+  steps: readonly { category: ToolCategory; status: string }[],
 ): string | undefined {
-  const count = (...categories: StepCategory[]) =>
+  const count = (...categories: ToolCategory[]) =>
     steps.filter(({ category }) => categories.includes(category)).length;
   const counted: [number, (count: number) => string][] = [
     [count("read"), (files) => `read ${plural(files, "file")}`],
