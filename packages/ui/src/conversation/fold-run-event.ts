@@ -130,19 +130,29 @@ function foldRequest(draft: Draft, { id, at, payload }: RunInput): void {
     draft.putCard({ ...asked, ...own, askRequestId: requestId });
     return;
   }
+  const permission = readPermission({ id, at, requestId, payload });
+  draft.putCard(draft.isFinished ? { ...permission, state: "expired" } : permission);
+}
+
+/** A request to use a tool, as it stands before anybody answers. */
+export function readPermission(
+  request: Pick<PermissionItem, "id" | "at" | "requestId"> & { payload: Fields },
+): PermissionItem {
+  const { payload, ...ids } = request;
   const optional = { title: payload.title, detail: payload.detail, harness: payload.harness };
   const texts = Object.entries(optional).flatMap(([field, value]) => {
     const text = textOf(value);
     return text ? [[field, text]] : [];
   });
-  draft.putCard({
-    ...{ kind: "permission", id, at, requestId },
+  return {
+    kind: "permission",
+    ...ids,
     tool: textOf(payload.tool) ?? "a tool",
     ...Object.fromEntries(texts),
     patterns: listOf(payload.patterns).filter((pattern) => typeof pattern === "string"),
     options: listOf(payload.options).flatMap(optionOf),
-    state: draft.isFinished ? "expired" : "open",
-  });
+    state: "open",
+  };
 }
 
 function optionOf(entry: unknown): PermissionItem["options"] {

@@ -1,0 +1,155 @@
+import type { GraphNeighbor } from "@quillmere/schema/procedures/graph.ts";
+import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { TriangleAlert } from "lucide-react";
+import type { ReactNode } from "react";
+import { RelativeTime } from "../format/time.tsx";
+import { docHref } from "../links/hrefs.ts";
+import { UiLink } from "../links/link.tsx";
+import { RUN_LABEL, type RunState } from "../live/run-state.ts";
+import { AgentGlyph } from "../marks/agent.tsx";
+import { ConnectedRail } from "./connected-rail.tsx";
+import styles from "./details-rail.module.css";
+import { RunStateDot } from "./run-state-dot.tsx";
+import { AlsoMentioned, WorkChip } from "./work-chip.tsx";
+
+/** By this the header's button names what it opens. */
+export const RAIL_ID = "session-details";
+
+export interface SessionDetailsRailProps {
+  open: boolean;
+  runState: RunState;
+  /** In place of the state's own word. */
+  stateLabel?: string;
+  elapsed?: string;
+  /** Where the run stands. */
+  sentence?: string;
+  live?: boolean;
+  runControls?: ReactNode;
+  work?: WorkLink | null;
+  /** False where issues have no place. */
+  linkedIssue?: boolean;
+  /** Attaches the session to an issue. */
+  attach?: ReactNode;
+  alsoMentioned?: readonly string[];
+  /** The agent's name. */
+  harness: string;
+  repository?: string | null;
+  startedAt?: string | null;
+  /** The assistant's conversation that it was started from. */
+  startedFrom?: { href: string; title?: string } | null;
+  kind?: "native" | "captured";
+  /** More rows of facts. */
+  filing?: ReactNode;
+  docs?: ReactNode;
+  knowledge?: { line: string } | null;
+  writtenUp?: readonly { entityId: string; title: string }[];
+  neighbors?: readonly GraphNeighbor[];
+}
+
+/** What is known of a session beside its conversation. */
+export function SessionDetailsRail(props: SessionDetailsRailProps) {
+  const { open, runState, elapsed, sentence, live = false, knowledge } = props;
+  const { work, linkedIssue = true, writtenUp = [], neighbors = [] } = props;
+  if (!open) return null;
+  return (
+    <aside id={RAIL_ID} className={styles.rail} aria-label="About this session">
+      <p className={styles.state} data-state={runState}>
+        <RunStateDot state={runState} />
+        <b>{props.stateLabel ?? RUN_LABEL[runState]}</b>
+        {elapsed && <time>{elapsed}</time>}
+      </p>
+      {sentence && (
+        <p className={styles.sentence} data-live={live}>
+          {sentence}
+        </p>
+      )}
+      {props.runControls}
+      {linkedIssue && (
+        <>
+          <h2 className={styles.caption}>Linked issue</h2>
+          {work ? (
+            <WorkChip work={work} />
+          ) : (
+            <>
+              <p className={styles.unlinked}>
+                <TriangleAlert size={14} aria-hidden />
+                Not attached to an issue
+              </p>
+              {props.attach}
+            </>
+          )}
+          <AlsoMentioned refs={props.alsoMentioned ?? []} />
+        </>
+      )}
+      <Facts {...props} />
+      {props.docs}
+      {writtenUp.length > 0 ? (
+        <>
+          <h2 className={styles.caption}>Written up in Knowledge</h2>
+          {writtenUp.map((doc) => (
+            <UiLink key={doc.entityId} href={docHref(doc)} className={styles.written}>
+              {doc.title}
+            </UiLink>
+          ))}
+        </>
+      ) : (
+        knowledge && (
+          <>
+            <h2 className={styles.caption}>Knowledge</h2>
+            <p className={styles.knowledge}>{knowledge.line}</p>
+          </>
+        )
+      )}
+      {neighbors.length > 0 && (
+        <>
+          <h2 className={styles.caption}>Connected</h2>
+          <ConnectedRail neighbors={neighbors} leftOut={work ? [work.ref] : []} />
+        </>
+      )}
+    </aside>
+  );
+}
+
+function Facts(props: SessionDetailsRailProps) {
+  const { harness, startedAt, startedFrom, kind, filing } = props;
+  const repository = repositoryIdentity(props.repository);
+  return (
+    <dl className={styles.facts}>
+      <dt>Harness</dt>
+      <dd>{harness}</dd>
+      {repository && (
+        <>
+          <dt>Repository</dt>
+          <dd title={repository.fullName}>{repository.name}</dd>
+        </>
+      )}
+      {startedAt && (
+        <>
+          <dt>Started</dt>
+          <dd>
+            <RelativeTime iso={startedAt} />
+          </dd>
+        </>
+      )}
+      {startedFrom && (
+        <>
+          <dt>From</dt>
+          <dd>
+            <UiLink href={startedFrom.href} title={startedFrom.title} className={styles.from}>
+              <AgentGlyph agent="wendrel" />
+              Wendrel conversation
+            </UiLink>
+          </dd>
+        </>
+      )}
+      {kind && (
+        <>
+          <dt>Kind</dt>
+          <dd>{kind === "native" ? "Run by Quillmere" : "Captured"}</dd>
+        </>
+      )}
+      {filing}
+    </dl>
+  );
+}

@@ -1,0 +1,65 @@
+// @vitest-environment jsdom
+import type { GraphNeighbor } from "@quillmere/schema/procedures/graph.ts";
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { toLinks } from "./connected-links.ts";
+import { SessionDetailsRail, type SessionDetailsRailProps } from "./details-rail.tsx";
+import { githubCommitUrl } from "./github-commit.ts";
+
+afterEach(cleanup);
+
+const SHA = "4F1C9A27d0";
+
+test.each([
+  ["git@github.com:Fernhill/ledger.git", "Fernhill/ledger"],
+  ["ssh://git@github.com/fernhill/ledger", "fernhill/ledger"],
+  ["https://token@GitHub.com/fernhill/ledger.git/", "fernhill/ledger"],
+  ["https://github.com/fernhill/ledger/tree/main", undefined],
+  ["https://github.com.evil.example/fernhill/ledger", undefined],
+  ["https://github.com/../ledger", undefined],
+])("a commit of %s", (remote, repository) => {
+  const page = repository && `https://github.com/${repository}/commit/4f1c9a27d0`;
+  expect(githubCommitUrl(SHA, null, remote)).toBe(page);
+});
+
+const neighbor = (neighborType: string, neighborSourceId: string, attributes = {}) => ({
+  ...{ neighborId: `${neighborType}-${neighborSourceId}`, neighborType, neighborSourceId },
+  neighborAttributes: attributes,
+});
+
+test("neighbours become links, each once, without what the page names or can't open", () => {
+  const commit = neighbor("Commit", "c", { sha: SHA });
+  const neighbors: GraphNeighbor[] = [
+    neighbor("Ticket", "FER-1"),
+    neighbor("Ticket", "FER-2"),
+    commit,
+    commit,
+    neighbor("Decision", "d", { statement: "x".repeat(80) }),
+    neighbor("Person", "ada"),
+    neighbor("Item", "i"),
+  ];
+  const links = toLinks(neighbors, ["FER-1"]);
+  expect(links.map(({ label, href }) => [label, href])).toEqual([
+    ["FER-2", "/ask?q=FER-2"],
+    ["4F1C9A27", undefined],
+    ["Decision", "/knowledge#d"],
+  ]);
+  expect(links[2]?.detail).toHaveLength(72);
+});
+
+const openRail = (props: Partial<SessionDetailsRailProps>) =>
+  render(<SessionDetailsRail open runState="done" harness="Codex" {...props} />);
+
+test("what was written up takes the place of what Knowledge will do", () => {
+  const knowledge = { line: "Not summarized yet." };
+  openRail({ knowledge, writtenUp: [{ entityId: "d", title: "Money" }] });
+  expect(screen.queryByText("Not summarized yet.")).toBeNull();
+  expect(screen.getByRole("link", { name: "Money" })).toBeTruthy();
+});
+
+test("a repository that is only a folder has no row", () => {
+  openRail({ repository: "/home/ada/ledger", kind: "captured" });
+  expect(screen.queryByText("Repository")).toBeNull();
+  expect(screen.getByText("Captured")).toBeTruthy();
+  expect(screen.getByText("Not attached to an issue")).toBeTruthy();
+});
