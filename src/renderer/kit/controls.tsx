@@ -11,7 +11,9 @@ import { IconButton } from "@quillmere/ui/controls/icon-button.tsx";
 import { KeyCap } from "@quillmere/ui/controls/key-cap.tsx";
 import { Badge, LabelPill, Pill } from "@quillmere/ui/controls/pill.tsx";
 import { Segmented } from "@quillmere/ui/controls/segmented.tsx";
+import { Select } from "@quillmere/ui/controls/select.tsx";
 import { CheckBox, RadioButton } from "@quillmere/ui/controls/tick.tsx";
+import { ChipMenu } from "@quillmere/ui/dispatch/chip-menu.tsx";
 import { AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
 import { ChevronRight, PanelRight, RotateCw, Search } from "lucide-react";
 import { useState } from "react";
@@ -88,9 +90,36 @@ export function Fields() {
   );
 }
 
+const MODELS = ["Small", "Medium", "Large"].map((label) => ({ key: label.toLowerCase(), label }));
+
+const AGENTS = [
+  {
+    key: "claude",
+    label: "Claude Code",
+    detail: "Ready",
+    icon: <AgentGlyph agent="claude-code" />,
+  },
+  { key: "codex", label: "Codex", detail: "Signed out", icon: <AgentGlyph agent="codex" /> },
+  {
+    key: "cursor",
+    label: "Cursor",
+    detail: "Not installed on this machine",
+    icon: <AgentGlyph agent="cursor" muted />,
+    disabled: true,
+  },
+];
+
+const WORKSPACES = [
+  { value: "fernhill", label: "Fernhill" },
+  { value: "local", label: "Only on this machine" },
+];
+
 export function Choices() {
   const [scope, setScope] = useState("active");
   const [pressed, setPressed] = useState(true);
+  const [modelKey, setModelKey] = useState<string>();
+  const [workspace, setWorkspace] = useState("fernhill");
+  const model = MODELS.find(({ key }) => key === modelKey);
   return (
     <Group title="Segmented control, chips, choosers">
       <Row>
@@ -111,12 +140,47 @@ export function Choices() {
         <Chip pressed={pressed} onClick={() => setPressed(!pressed)}>
           Failed
         </Chip>
-        <Chip tone="quiet" chooses>
-          Default model
-        </Chip>
-        <Chip tone="fail" chooses icon={<AgentGlyph agent="codex" />}>
-          Codex
-        </Chip>
+        <ChipMenu
+          label="Model"
+          tone="quiet"
+          value={model?.label ?? "Default model"}
+          items={MODELS}
+          selected={model?.key}
+          onSelect={setModelKey}
+          searchable
+          footer="A model costs what its maker asks."
+        />
+        <ChipMenu
+          label="Agent"
+          tone="fail"
+          value="Codex"
+          icon={<AgentGlyph agent="codex" />}
+          items={AGENTS}
+          selected="codex"
+          onSelect={() => undefined}
+        />
+        <ChipMenu
+          label="Repository"
+          value="ledger"
+          items={[]}
+          onSelect={setModelKey}
+          loading="Reading the repositories"
+        />
+      </Row>
+      <Row>
+        <Select
+          label="Workspace"
+          value={workspace}
+          options={WORKSPACES}
+          onValueChange={setWorkspace}
+        />
+        <Select
+          label="Cannot change"
+          value="local"
+          options={WORKSPACES}
+          onValueChange={setWorkspace}
+          disabled
+        />
       </Row>
     </Group>
   );
