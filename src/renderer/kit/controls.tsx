@@ -4,18 +4,24 @@ import {
   QuietButton,
   SecondaryButton,
 } from "@quillmere/ui/controls/button.tsx";
+import {
+  PrimaryLink,
+  QuietLink,
+  SecondaryLink,
+  TextButton,
+} from "@quillmere/ui/controls/button-link.tsx";
 import { Chip } from "@quillmere/ui/controls/chip.tsx";
 import { CopyButton } from "@quillmere/ui/controls/copy-button.tsx";
 import { TextArea, TextField } from "@quillmere/ui/controls/field.tsx";
 import { IconButton } from "@quillmere/ui/controls/icon-button.tsx";
 import { KeyCap } from "@quillmere/ui/controls/key-cap.tsx";
-import { Badge, LabelPill, Pill } from "@quillmere/ui/controls/pill.tsx";
+import { Badge, LabelPill, Pill, Tag } from "@quillmere/ui/controls/pill.tsx";
 import { Segmented } from "@quillmere/ui/controls/segmented.tsx";
 import { Select } from "@quillmere/ui/controls/select.tsx";
 import { CheckBox, RadioButton } from "@quillmere/ui/controls/tick.tsx";
 import { ChipMenu } from "@quillmere/ui/dispatch/chip-menu.tsx";
 import { AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
-import { ChevronRight, PanelRight, RotateCw, Search } from "lucide-react";
+import { ChevronRight, History, PanelRight, RotateCw, Search } from "lucide-react";
 import { useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 
@@ -48,6 +54,20 @@ export function Buttons() {
         <IconButton label="Forward" disabled>
           <ChevronRight />
         </IconButton>
+        <QuietButton pressed>
+          <History size={14} />
+          Versions
+        </QuietButton>
+      </Row>
+      <Row>
+        <PrimaryLink href="#">Open issue</PrimaryLink>
+        <SecondaryLink href="#">Open in Sessions</SecondaryLink>
+        <QuietLink href="#" size="small">
+          Profile
+        </QuietLink>
+        <span>
+          Install <TextButton>Codex</TextButton> first.
+        </span>
       </Row>
     </Group>
   );
@@ -58,6 +78,7 @@ export function Fields() {
   const [word, setWord] = useState("webhook");
   const [key, setKey] = useState("sk-...");
   const [text, setText] = useState("It grows\nwith its lines.");
+  const [prompt, setPrompt] = useState("Read all projects in one query.\nRun the tests.");
   return (
     <Group title="Fields, boxes, keys">
       <Row>
@@ -77,6 +98,7 @@ export function Fields() {
         error="This key was refused. Check that it is complete."
       />
       <TextArea label="Text" value={text} onValueChange={setText} />
+      <TextArea label="Prompt" mono rows={3} value={prompt} onValueChange={setPrompt} />
       <Row>
         <CheckBox label="Off" />
         <CheckBox label="On" defaultChecked />
@@ -212,6 +234,7 @@ export function Pills() {
           1 needs your answer
         </Pill>
         <Badge>So far, live</Badge>
+        <Tag>Archived</Tag>
       </Row>
     </Group>
   );

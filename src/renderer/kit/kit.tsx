@@ -4,9 +4,9 @@ import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
 import { Marks } from "./marks.tsx";
-import { Headers, States } from "./screens.tsx";
+import { Frames, Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
-import { Texts } from "./texts.tsx";
+import { Bubbles, Chips, Texts } from "./texts.tsx";
 import { Thread } from "./thread.tsx";
 import { WindowParts } from "./window.tsx";
 
@@ -22,7 +22,10 @@ export function Kit() {
       <Marks />
       <Lists />
       <Headers />
+      <Frames />
       <Texts />
+      <Chips />
+      <Bubbles />
       <States />
       <Cards />
       <Settings />

@@ -2,10 +2,14 @@ import { PRIORITY_ORDER, STATUS_CATEGORY_ORDER } from "@quillmere/schema/issues.
 import { PriorityIcon } from "@quillmere/ui/controls/priority-icon.tsx";
 import { StatusIcon } from "@quillmere/ui/controls/status-icon.tsx";
 import { AgentAvatar, AgentBadge, AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
+import { AvatarStack } from "@quillmere/ui/marks/avatar-stack.tsx";
+import { PersonCircle } from "@quillmere/ui/marks/person-circle.tsx";
 import { PLACE_ICONS, PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
 import { PrincipalAvatar } from "@quillmere/ui/marks/principal-avatar.tsx";
+import { NoProjectSquare, ProjectSquare, TeamMark } from "@quillmere/ui/marks/project-square.tsx";
 import { QuillmereMark } from "@quillmere/ui/marks/quillmere-mark.tsx";
 import { RunDot } from "@quillmere/ui/marks/run-dot.tsx";
+import { StepMark, WorkMark } from "@quillmere/ui/marks/step-mark.tsx";
 import { Group, Row } from "./group.tsx";
 
 const AGENTS = [
@@ -18,6 +22,12 @@ const AGENTS = [
   "copilot",
   "opencode",
   "my-bot",
+];
+
+const PEOPLE = [
+  { id: "1", name: "Priya Nair", title: "Priya Nair, line 9" },
+  { id: "2", name: "Tomas Lind" },
+  { id: "3", name: "Ada Moreno" },
 ];
 
 const PLACES = Object.keys(PLACE_ICONS).filter((key): key is PlaceKind => key in PLACE_ICONS);
@@ -55,6 +65,23 @@ export function Marks() {
         <RunDot tone="done" />
         <RunDot tone="fail" />
         <RunDot tone="open" />
+      </Row>
+      <Row>
+        <PersonCircle name="Ada Moreno" size="xs" />
+        <PersonCircle name="Ada Moreno" size="md" />
+        <AvatarStack label="Who has this doc open" people={PEOPLE} />
+        <AvatarStack label="Leads" people={PEOPLE} size="sm" />
+        <ProjectSquare hue={155} />
+        <ProjectSquare hue={null} />
+        <NoProjectSquare />
+        <TeamMark name="Payments" />
+        <TeamMark />
+        <StepMark state="done" />
+        <StepMark state="open" />
+        <StepMark state="unavailable" />
+        <WorkMark state="done" />
+        <WorkMark state="busy" />
+        <WorkMark state="failed" />
       </Row>
       <Row>
         <AgentBadge agent="claude-code" />

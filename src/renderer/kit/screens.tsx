@@ -1,5 +1,9 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { KeyLegend } from "@quillmere/ui/controls/key-legend.tsx";
+import { SectionTabs } from "@quillmere/ui/controls/section-tabs.tsx";
+import { Facts } from "@quillmere/ui/screen/facts.tsx";
 import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
+import { ProblemBox } from "@quillmere/ui/screen/problem-box.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import {
   EmptyState,
@@ -8,6 +12,7 @@ import {
   ScreenFailure,
 } from "@quillmere/ui/screen/screen-states.tsx";
 import { SideReadRetry } from "@quillmere/ui/screen/side-read.tsx";
+import { useState } from "react";
 import { Framed, Group } from "./group.tsx";
 
 const ignore = () => undefined;
@@ -38,6 +43,48 @@ export function Headers() {
     </Group>
   );
 }
+
+/** What stands under a header, and at the foot of a list. */
+export function Frames() {
+  const [view, setView] = useState("conversation");
+  return (
+    <Group title="Section tabs, facts, key legend">
+      <Framed>
+        <SectionTabs
+          label="Session view"
+          value={view}
+          onChange={setView}
+          tabs={[
+            { value: "conversation", label: "Conversation" },
+            { value: "changes", label: "Changes", count: 4 },
+            { value: "outcome", label: "Outcome" },
+          ]}
+        >
+          <span style={{ color: "var(--run)" }}>Streaming</span>
+        </SectionTabs>
+        <div style={{ padding: 20 }}>
+          <Facts facts={FACTS} />
+        </div>
+        <KeyLegend entries={KEYS}>all shortcuts</KeyLegend>
+      </Framed>
+      <ProblemBox title="The repository did not answer.">
+        Check that this machine is online, then try again.
+      </ProblemBox>
+    </Group>
+  );
+}
+
+const FACTS = [
+  { name: "Harness", value: "Claude Code" },
+  { name: "Repository", value: "ledger" },
+  { name: "Started", value: "14m ago" },
+];
+
+const KEYS = [
+  { keys: ["J", "K"], what: "move" },
+  { keys: ["↵"], what: "open" },
+  { keys: ["X"], what: "select" },
+];
 
 export function States() {
   return (

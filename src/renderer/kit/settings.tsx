@@ -1,5 +1,6 @@
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
+import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { SettingsAgents } from "@quillmere/ui/settings/agent-roster.tsx";
 import { SettingsMembers, SettingsPendingRows } from "@quillmere/ui/settings/people-roster.tsx";
 import { SettingsFrame } from "@quillmere/ui/settings/settings-frame.tsx";
@@ -71,7 +72,12 @@ export function Settings() {
       <Framed>
         <div style={{ height: 620 }}>
           <SettingsFrame items={SECTIONS} current={section} onSelect={setSection}>
-            <SettingsSectionBlock title="Updates" detail="Quillmere looks for them by itself.">
+            <SettingsSectionBlock
+              title="Updates"
+              count="5 of 6 done"
+              detail="Quillmere looks for them by itself."
+              action={<SecondaryButton size="small">Look now</SecondaryButton>}
+            >
               <SettingsRows>
                 <SettingsRow title="Version" detail="Quillmere is up to date.">
                   0.1.0

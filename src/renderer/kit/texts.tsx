@@ -1,4 +1,12 @@
+import { MessageBubble } from "@quillmere/ui/conversation/message-bubble.tsx";
 import { MessageMarkdown } from "@quillmere/ui/markdown/message-markdown.tsx";
+import {
+  DocChip,
+  IssueChip,
+  MissingChip,
+  PersonChip,
+  SessionChip,
+} from "@quillmere/ui/marks/object-chips.tsx";
 import { Group } from "./group.tsx";
 
 const MESSAGE = `# Totals
@@ -50,6 +58,53 @@ export function Texts() {
       <div>
         <MessageMarkdown text={MESSAGE} mentions={MENTIONS} reader={READER} />
       </div>
+    </Group>
+  );
+}
+
+/** Things of the workspace inside a sentence, at both sizes of text. */
+export function Chips() {
+  const sentence = (
+    <>
+      No agent is on <IssueChip href="/issues/1" issueRef="FER-134" status="Todo" category="todo" />{" "}
+      yet. <PersonChip principalId="marek" name="Marek Oliva" /> wrote{" "}
+      <DocChip href="/knowledge/1" title="How reports are read" />, and{" "}
+      <SessionChip href="/sessions/1" title="Find why reports are slow" agent="codex" live /> goes
+      on with{" "}
+      <IssueChip
+        href="/issues/2"
+        issueRef="FER-107"
+        title="Replace the date picker on Reports, and on every page that has one"
+        status="In Progress"
+        category="in_progress"
+      />
+      .{" "}
+      <MissingChip title="This session doesn't exist or isn't shared with you.">
+        Session not available
+      </MissingChip>
+    </>
+  );
+  return (
+    <Group title="Names in a text">
+      <p style={{ font: "400 13.5px / 21px var(--sans)" }}>{sentence}</p>
+      <p style={{ font: "400 15px / 24px var(--sans)" }}>{sentence}</p>
+    </Group>
+  );
+}
+
+export function Bubbles() {
+  return (
+    <Group title="Messages">
+      <MessageBubble to="agent" sender="Ada Moreno" time="10:42" foot="Read by Claude Code · 10:43">
+        Keep the public functions as they are.
+      </MessageBubble>
+      <MessageBubble to="room" sender="Priya Nair" note="to the room" time="10:44">
+        I look at the invoices meanwhile.
+      </MessageBubble>
+      <MessageBubble to="terminal" sender="Ada Moreno" time="10:50">
+        Typed in the terminal.
+      </MessageBubble>
+      <MessageBubble to="agent">What is behind FER-134?</MessageBubble>
     </Group>
   );
 }

@@ -1,14 +1,32 @@
 import { type LinkProps, UiLink } from "../links/link.tsx";
 import styles from "./button.module.css";
 import plain from "./plain-button.module.css";
+import { PlainButton, type PlainButtonProps } from "./plain-button.tsx";
 
-/** A link to another place of the app that looks like a secondary button. */
-export function SecondaryLink({ className, ...rest }: LinkProps) {
+export interface ButtonLinkProps extends LinkProps {
+  /** 24 or 32 high instead of 28. */
+  size?: "small" | "setup";
+}
+
+/** Links to other places of the app that look like buttons. */
+export const SecondaryLink = (props: ButtonLinkProps) => <ButtonLink tone="secondary" {...props} />;
+
+export const PrimaryLink = (props: ButtonLinkProps) => <ButtonLink tone="primary" {...props} />;
+
+export const QuietLink = (props: ButtonLinkProps) => <ButtonLink tone="quiet" {...props} />;
+
+function ButtonLink({ tone, size, className, ...rest }: ButtonLinkProps & { tone: string }) {
   return (
     <UiLink
       className={`${plain.plain} ${styles.button} ${className ?? ""}`}
-      data-tone="secondary"
+      data-tone={tone}
+      data-size={size}
       {...rest}
     />
   );
+}
+
+/** The other way round: a button that looks like a link, inside a sentence. */
+export function TextButton({ className, ...rest }: PlainButtonProps) {
+  return <PlainButton className={`${styles.text} ${className ?? ""}`} {...rest} />;
 }

@@ -7,6 +7,8 @@ export interface ButtonProps extends PlainButtonProps {
   size?: "small" | "setup";
   /** The key that does the same, shown at the end: "mod+enter", "c". */
   keys?: string;
+  /** Given, the button says whether it is pressed and keeps its ground while it is. */
+  pressed?: boolean;
 }
 
 type Tone = "primary" | "secondary" | "quiet" | "danger";
@@ -22,12 +24,14 @@ export const QuietButton = (props: ButtonProps) => <Button tone="quiet" {...prop
 /** Only for the button that confirms what cannot be undone. */
 export const DangerButton = (props: ButtonProps) => <Button tone="danger" {...props} />;
 
-function Button({ tone, size, keys, className, children, ...rest }: ButtonProps & { tone: Tone }) {
+function Button(props: ButtonProps & { tone: Tone }) {
+  const { tone, size, keys, pressed, className, children, ...rest } = props;
   return (
     <PlainButton
       className={`${styles.button} ${className ?? ""}`}
       data-tone={tone}
       data-size={size}
+      aria-pressed={pressed}
       {...rest}
     >
       {children}

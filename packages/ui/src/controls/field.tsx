@@ -56,17 +56,22 @@ export function TextField(props: TextFieldProps) {
 
 export interface TextAreaProps
   extends CommonProps,
-    Omit<ComponentProps<"textarea">, "value" | "onChange"> {}
+    Omit<ComponentProps<"textarea">, "value" | "onChange"> {
+  /** For prompts, templates and code: even letters, and an edge to pull. */
+  mono?: boolean;
+}
 
 /** A field that grows with its lines. */
 export function TextArea(props: TextAreaProps) {
-  const { label, value, onValueChange, error, testId, className, ...rest } = props;
+  const { label, value, onValueChange, error, testId, className, mono, ...rest } = props;
   const errorId = useId();
   return (
     <div className={className}>
       <div className={styles.area} data-invalid={error ? "" : undefined}>
         <textarea
           className={styles.text}
+          data-mono={mono || undefined}
+          spellCheck={!mono}
           aria-label={label}
           aria-invalid={error ? true : undefined}
           aria-describedby={error ? errorId : undefined}

@@ -34,6 +34,11 @@ export function Badge({ children }: { children: ReactNode }) {
   return <span className={styles.badge}>{children}</span>;
 }
 
+/** A small fact beside a name: "Archived", "Private". */
+export function Tag({ children }: { children: ReactNode }) {
+  return <span className={styles.tag}>{children}</span>;
+}
+
 /** One label of an issue. Labels stay grey, so that only states have a hue. */
 export function LabelPill({ label }: { label: string }) {
   return (

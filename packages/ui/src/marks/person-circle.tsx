@@ -5,9 +5,12 @@ import styles from "./person.module.css";
 
 const NAMELESS = { ground: BRAND_COLORS.team, ink: BRAND_COLORS.onDarkFocus };
 
+/** 16, 20, 24, 28 or 44 px: "xs" inside a text, "md" in a header. */
+export type PersonSize = AvatarSize | "xs" | "md";
+
 export interface PersonCircleProps {
   name: string | null | undefined;
-  size?: AvatarSize;
+  size?: PersonSize;
   /** Shows the name on hover. */
   titled?: boolean;
   className?: string;

@@ -1,6 +1,7 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { X } from "lucide-react";
 import { type KeyboardEvent, type MouseEvent, useId } from "react";
+import { KeyLegend } from "../controls/key-legend.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Modal } from "../dialogs/modal.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
@@ -127,24 +128,11 @@ function PaletteStatus(props: CommandPaletteProps) {
 
 function PaletteFoot() {
   const mod = formatShortcut("mod", usePlatform());
-  const keys = [
-    { caps: ["↑", "↓"], what: "move" },
-    { caps: ["↵"], what: "open" },
-    { caps: [mod, "↵"], what: "open in a new tab" },
-    { caps: ["tab"], what: "narrow to a kind" },
+  const entries = [
+    { keys: ["↑", "↓"], what: "move" },
+    { keys: ["↵"], what: "open" },
+    { keys: [mod, "↵"], what: "open in a new tab" },
+    { keys: ["tab"], what: "narrow to a kind" },
   ];
-  return (
-    <footer className={styles.foot}>
-      {keys.map(({ caps, what }) => (
-        <span key={what}>
-          {caps.map((cap) => (
-            <kbd key={cap} className={styles.cap}>
-              {cap}
-            </kbd>
-          ))}
-          {what}
-        </span>
-      ))}
-    </footer>
-  );
+  return <KeyLegend entries={entries} />;
 }

@@ -5,20 +5,27 @@ import styles from "./settings.module.css";
 
 export interface SettingsSectionBlockProps {
   title: string;
+  /** Follows the title in a faint ink: "5 of 6 done". */
+  count?: ReactNode;
   detail?: string;
+  /** Stands at the right of the title. */
+  action?: ReactNode;
   testId?: string;
   children: ReactNode;
 }
 
+/** A part of a page under its heading, in the settings and wherever pages are built alike. */
 export function SettingsSectionBlock(props: SettingsSectionBlockProps) {
-  const { title, detail, testId, children } = props;
+  const { title, count, detail, action, testId, children } = props;
   const titleId = useId();
   return (
     <section aria-labelledby={titleId} className={styles.section} data-testid={testId}>
-      <div>
+      <header className={styles.heading}>
         <h2 id={titleId}>{title}</h2>
+        {count !== undefined && <span className={styles.headingCount}>{count}</span>}
+        {action && <div className={styles.headingAction}>{action}</div>}
         {detail && <p className={styles.quiet}>{detail}</p>}
-      </div>
+      </header>
       {children}
     </section>
   );
