@@ -55,9 +55,10 @@ test("a thread of 100,000 rows follows its end, also when older rows come at the
 
 const middleRow = () =>
   thread().evaluate((element) => {
-    const { left, top, height } = element.getBoundingClientRect();
-    const found = document.elementFromPoint(left + 300, top + height / 2);
-    return Number(found?.closest("[data-conversation-item]")?.textContent?.split(".")[0]);
+    const { top, height } = element.getBoundingClientRect();
+    const rows = [...element.querySelectorAll("[data-conversation-item]")];
+    const row = rows.find((one) => one.getBoundingClientRect().bottom > top + height / 2);
+    return Number.parseInt(row?.textContent ?? "", 10);
   });
 
 test("the text moves as far as it is scrolled, and stays while both ends grow", async () => {
