@@ -48,15 +48,20 @@ function noTokenSentence(status: NoToken["status"], detail: string): string {
 
 const PASSING_STATUS: ReadonlySet<number | undefined> = new Set([408, 429, 502, 503, 504]);
 
-/** What a failure says about the sign-in: gone, out of reach, or not concerned. */
-export function signInFailure(error: unknown): "signed_out" | "network" | "other" {
+/**
+ * What a failure says about the sign-in: gone, out of reach, or not concerned. "outdated": the service
+ * no longer serves this version, and the message says how to update.
+ */
+export function signInFailure(error: unknown): "signed_out" | "network" | "outdated" | "other" {
   if (!(error instanceof ProcedureCallError)) {
-    // By its name, since a bundle may hold a second copy of the class.
-    const isSignInError = error instanceof Error && error.name === "NotSignedInApiError";
-    if (!isSignInError) return "network";
+    // By their names, since a bundle may hold a second copy of the classes.
+    const name = error instanceof Error ? error.name : "";
+    if (name === "ClientTooOldError") return "outdated";
+    if (!(error instanceof Error) || name !== "NotSignedInApiError") return "network";
     return "reason" in error && error.reason === "offline" ? "network" : "signed_out";
   }
-  if (error.cause instanceof Error && error.cause.name === "NotSignedInApiError") {
+  const own = ["NotSignedInApiError", "ClientTooOldError"];
+  if (error.cause instanceof Error && own.includes(error.cause.name)) {
     return signInFailure(error.cause);
   }
   const { code, httpStatus, access } = error.data ?? {};

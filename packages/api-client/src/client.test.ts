@@ -182,14 +182,32 @@ test("an answer without end is given up in a sentence", async () => {
   await expect(endless.query("health.ping")).rejects.toThrow("too large to read");
 });
 
-test("a backend that is not there is a network failure", async () => {
-  const { url } = await backend();
-  server?.close();
-  const error = await clientOf(url)
-    .query(procedure("echo"))
-    .catch((cause: unknown) => cause);
+test.each([
+  {
+    url: "http://127.0.0.1:1",
+    says: "Could not reach Quillmere. Check your connection and try again.",
+  },
+  { url: LOCAL_API_URL, says: "Quillmere Local is restarting. Try again in a moment." },
+])("a backend that is not there is a network failure, told in a sentence: $url", async (row) => {
+  const tokens = staticTokenSource("bearer");
+  const client = createApiClient({ url: row.url, tokens, env: { HOME: mkdtempSync("/tmp/qc-") } });
+  const error = await client.query("health.ping").catch((cause: unknown) => cause);
+  expect(error).toMatchObject({ message: row.says });
   expect(signInFailure(error)).toBe("network");
   expect(apiErrorCode(error)).toBeUndefined();
+});
+
+test("a backend that keeps silent is told in the same sentence", async () => {
+  const silent = createApiClient({
+    url: "https://harbor.example",
+    tokens: staticTokenSource("bearer"),
+    timeoutMs: 20,
+    fetch: (_, init) =>
+      new Promise((_resolve, reject) => {
+        init?.signal?.addEventListener("abort", () => reject(init.signal?.reason));
+      }),
+  });
+  await expect(silent.query("health.ping")).rejects.toThrow("Could not reach Quillmere.");
 });
 
 test("one client serves each workspace, and asking again answers the same", async () => {

@@ -1,4 +1,5 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
@@ -127,7 +128,7 @@ export async function localTeamCall<Name extends keyof TeamActions>(
   const path = `team/${encodeURIComponent(action)}`;
   const headers = workspace ? { [WORKSPACE_HEADER]: workspace } : undefined;
   const response = await post(path, body, { env, timeoutMs, headers }).catch((cause: unknown) => {
-    const message = `The Quillmere Local daemon did not answer (${messageOf(cause)}).`;
+    const message = `The Quillmere Local daemon did not answer (${silenceOf(cause)}).`;
     throw new LocalTeamError("unreachable", message, { cause });
   });
   const answer = await readAnswer<TeamActions[Name]["result"]>(response);
@@ -151,7 +152,7 @@ export async function localIntegrationsCall<Name extends keyof IntegrationAction
   }
   const path = `integrations/${encodeURIComponent(action)}`;
   const response = await post(path, body, { env, timeoutMs }).catch((cause: unknown) => {
-    const message = `The Quillmere Local daemon did not answer (${messageOf(cause)}). Run \`quillmere local start\`.`;
+    const message = `The Quillmere Local daemon did not answer (${silenceOf(cause)}). Run \`quillmere local start\`.`;
     throw new LocalIntegrationsError("unreachable", message, { cause });
   });
   const answer = await readAnswer<IntegrationActions[Name]["result"]>(response);
@@ -175,6 +176,9 @@ export async function recheckTeamLayer({
     () => false,
   );
 }
+
+/** What the system says of a socket that nobody listens on is nothing for a person. */
+const silenceOf = (cause: unknown) => (isNoAnswer(cause) ? "it is not running" : messageOf(cause));
 
 async function post(
   path: string,

@@ -137,10 +137,12 @@ test("a client that the service no longer serves says so once", async () => {
   expect(await client.query("terminal.me")).toMatchObject({ name: "Ana" });
   service.answerHeaders.set(MINIMUM_HEADER, "9.0.0");
   for (const attempt of [1, 2]) {
-    const refused = client.query("terminal.me");
-    await expect(refused, `attempt ${attempt}`).rejects.toMatchObject({
+    const refused = await client.query("terminal.me").catch((error: unknown) => error);
+    expect(refused, `attempt ${attempt}`).toMatchObject({
+      message: expect.stringContaining("too old: the service needs 9.0.0 or newer"),
       cause: { name: "ClientTooOldError", minimum: "9.0.0" },
     });
+    expect(signInFailure(refused)).toBe("outdated");
   }
   expect(notices).toHaveLength(2);
 });

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { AnswerTooLargeError, readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
 import type {
   Contract,
   PathAnswer,
@@ -19,6 +20,7 @@ import {
 import { createTRPCRecursiveProxy } from "@trpc/server";
 import { z } from "zod";
 import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
+import { LOCAL_API_URL } from "./local-device.ts";
 import type {
   CallArguments,
   MutateOptions,
@@ -45,8 +47,12 @@ const MAX_BATCH = 4;
 /** A query with a longer input, encoded, travels as a POST: addresses are limited. */
 const MAX_QUERY_INPUT = 2_000;
 
+const LOCAL_SILENCE = "Quillmere Local is restarting. Try again in a moment.";
+const HOSTED_SILENCE = "Could not reach Quillmere. Check your connection and try again.";
+
 /** Calls by dotted path, collected with those of the same moment into few requests. */
 export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<C> {
+  const silence = baseUrl.startsWith(LOCAL_API_URL) ? LOCAL_SILENCE : HOSTED_SILENCE;
   const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send) };
   const protocol = createTRPCUntypedClient({
     links: [
@@ -73,7 +79,7 @@ export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<
   ): Promise<PathAnswer<C, Path>>;
   function query(path: string, input?: unknown, options?: QueryOptions): Promise<unknown>;
   function query(path: string, input?: unknown, { signal }: QueryOptions = {}): Promise<unknown> {
-    return protocol.query(path, input, { signal }).catch(failCall);
+    return protocol.query(path, input, { signal }).catch(failCall(silence));
   }
 
   function mutate<Path extends PathOf<C, "mutation">>(
@@ -86,7 +92,8 @@ export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<
     input?: unknown,
     { signal, requestId }: MutateOptions = {},
   ): Promise<unknown> {
-    return protocol.mutation(path, input, { signal, context: { requestId } }).catch(failCall);
+    const context = { requestId };
+    return protocol.mutation(path, input, { signal, context }).catch(failCall(silence));
   }
 
   return { query, mutate };
@@ -158,9 +165,13 @@ function isAboutRequest(status: number): boolean {
   return status === 401 || status === 413 || status === 414 || status >= 500;
 }
 
-function failCall(error: unknown): never {
-  if (!(error instanceof TRPCClientError)) throw error;
-  if (error.cause instanceof ProcedureCallError) throw error.cause;
-  const data = ProcedureErrorData.safeParse(error.data).data;
-  throw new ProcedureCallError(error.message, { data, cause: error.cause });
-}
+/** `silence` takes the place of what the system says when nothing answered. */
+const failCall =
+  (silence: string) =>
+  (error: unknown): never => {
+    if (!(error instanceof TRPCClientError)) throw error;
+    const { cause } = error;
+    if (cause instanceof ProcedureCallError) throw cause;
+    const data = ProcedureErrorData.safeParse(error.data).data;
+    throw new ProcedureCallError(isNoAnswer(cause) ? silence : error.message, { data, cause });
+  };

@@ -16,6 +16,7 @@ import {
 } from "./callback.ts";
 import { type Credential, credentialsPath, writeCredentials } from "./credential.ts";
 import type { Environment } from "./environment.ts";
+import { isNoAnswer } from "./no-answer.ts";
 import {
   authorizationUrl,
   exchangeCode,
@@ -190,7 +191,8 @@ async function completeSignIn({
 }
 
 function failSignIn(cause: unknown): never {
-  const reason = cause instanceof Error ? cause.message : String(cause);
+  const said = cause instanceof Error ? cause.message : String(cause);
+  const reason = isNoAnswer(cause) ? "the sign-in service did not answer" : said;
   const message = `Sign-in did not finish (${reason}). Run \`quillmere login\` to try again.`;
   throw new Error(message, { cause });
 }

@@ -318,11 +318,11 @@ test("a call comes back as an envelope, and only a successful write counts", asy
     error: { code: "NOT_FOUND", message: "It does not exist." },
   });
   computer.answers.set("sessions.rename", () => {
-    throw new TypeError("fetch failed");
+    throw new Error("Quillmere Local is restarting.");
   });
   expect(await controller.call("mutate", "sessions.rename")).toEqual({
     ok: false,
-    error: { code: null, message: "fetch failed" },
+    error: { code: null, message: "Quillmere Local is restarting." },
   });
   expect(computer.counted).toEqual(["sessions.fork"]);
   expect(controller.getState().generation).toBe(0);

@@ -1,11 +1,13 @@
 import { rmSync } from "node:fs";
 import { createApiClient } from "@quillmere/api-client/client.ts";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
 import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { credentialsPath } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { type LoginOptions, runLogin } from "@quillmere/auth-client/login.ts";
+import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { SignInOutcome } from "../shell-deps.ts";
@@ -56,8 +58,11 @@ async function signInTo(
   const { env, signal } = options;
   const { host } = new URL(apiUrl);
   const settings = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
-    const message = `Could not reach ${host}. Check your connection and try again. (${messageOf(cause)})`;
-    throw new Error(message, { cause });
+    if (signInFailure(cause) === "outdated") throw cause;
+    const unreached = `Could not reach ${host}. Check your connection and try again.`;
+    throw new Error(isNoAnswer(cause) ? unreached : `${unreached} (${messageOf(cause)})`, {
+      cause,
+    });
   });
   if (!settings) {
     throw new Error(
@@ -72,6 +77,7 @@ async function signInTo(
   const tokens = createCredentialTokenSource({ env, path, apiUrl });
   const asked = createApiClient({ url: apiUrl, tokens }).query("terminal.me");
   const me = await Promise.race([asked, abortOf(signal)]).catch((cause: unknown) => {
+    if (signInFailure(cause) === "outdated") throw cause;
     const message = `You signed in, but ${host} did not accept it. Usually no workspace was chosen: sign in again and pick your workspace on the consent screen. (${messageOf(cause)})`;
     throw new Error(message, { cause });
   });
