@@ -7,6 +7,7 @@ import { Refusal } from "./refusal.ts";
 import { PROCEDURES, type Procedures } from "./routers/procedures.ts";
 import { handlerOf } from "./routers/routers.ts";
 import { APPEND, SWEEP } from "./routers/store.ts";
+import { hasFallenSilent } from "./sessions/silence.ts";
 import type { Call } from "./store/call.ts";
 import { type JsonBytes, parsedBytes } from "./store/json-bytes.ts";
 import { Store } from "./store/store.ts";
@@ -43,6 +44,7 @@ export class Backend {
   readonly ports: Ports;
   readonly activity = new ActivityBoard();
   readonly tickets = new Tickets<StreamPass>();
+  readonly #machinesSeen = new Map<string, string>();
   readonly #threadEntry?: URL;
   readonly #stores = new Map<string, OpenStore>();
   #sweeps?: NodeJS.Timeout;
@@ -62,6 +64,7 @@ export class Backend {
     const now = this.ports.clock();
     for (const { store, admission } of this.#stores.values()) {
       const { workspace, caller } = admission;
+      if (!hasFallenSilent((await store).sql, now)) continue;
       await (await store).perform({ path: SWEEP, input: null, workspace, caller, now });
     }
   }
@@ -140,6 +143,7 @@ export class Backend {
         store.perform({ path: APPEND, input: { type, payload, options }, workspace, caller, now }),
       call: (path, input) => this.call(path, input, admission),
       activity,
+      machinesSeen: this.#machinesSeen,
       ports,
       ticketFor: (channel) => tickets.issue({ ...admission, channel }, now),
       store,

@@ -64,6 +64,8 @@ export interface MainContext extends ReadContext {
   /** Another procedure, as the same caller. */
   call: Calls;
   activity: ActivityBoard;
+  /** By runtime: when it last polled. The store learns of it less often. */
+  machinesSeen: Map<string, string>;
   ports: Ports;
   /** A ticket for one stream of a channel, as "session:<id>". */
   ticketFor(channel: string): string;

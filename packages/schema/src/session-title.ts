@@ -30,11 +30,13 @@ export function sessionTitleOr(title: string | null | undefined, fallback: strin
   return cleanSessionTitle(title ?? "") || fallback;
 }
 
-const FORK = " (fork)";
+const FORK = / \(fork(?: (\d+))?\)$/;
 
 /** A fork begins with its parent's words: its title tells the two apart. */
 export function forkTitle(title: string): string {
-  return title.endsWith(FORK) ? title : title + FORK;
+  const parent = FORK.exec(title);
+  if (!parent) return `${title} (fork)`;
+  return `${title.slice(0, parent.index)} (fork ${Number(parent[1] ?? 1) + 1})`;
 }
 
 /** An element that is never closed reaches to the end. One pass, however many tags stay open. */

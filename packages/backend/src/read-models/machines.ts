@@ -1,6 +1,10 @@
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 import type { Sql } from "../store/sql.ts";
+import { laterTime } from "./latest.ts";
+
+/** Each write waits for the disk, and machines poll every few seconds. */
+const SEEN_SAVED_EVERY_MS = 60_000;
 
 interface MachineRow {
   record: string;
@@ -26,15 +30,24 @@ export function machineOf(
   return known?.principalId === principalId ? known : undefined;
 }
 
-/** A person's machines, the one heard from last first. */
-export function machinesOf(sql: Sql, principalId: string): RuntimeRow[] {
-  const rows = sql.all<MachineRow>`
-    SELECT * FROM machines WHERE principal_id = ${principalId} ORDER BY last_seen_at DESC`;
-  return rows.map(({ record, last_seen_at: lastSeenAt }) => {
-    const { runtimeId, name, accepting, repositories, harnesses }: RuntimeRecord =
-      JSON.parse(record);
-    return { runtimeId, name, accepting, lastSeenAt, repositories, harnesses };
-  });
+/**
+ * A person's machines, the one heard from last first. `seen` has when each polled since the program
+ * began: that is newer than what is saved.
+ */
+export function machinesOf(
+  sql: Sql,
+  principalId: string,
+  seen: ReadonlyMap<string, string> = new Map(),
+): RuntimeRow[] {
+  const rows = sql.all<MachineRow>`SELECT * FROM machines WHERE principal_id = ${principalId}`;
+  return rows
+    .map(({ record, last_seen_at }) => {
+      const { runtimeId, name, accepting, repositories, harnesses }: RuntimeRecord =
+        JSON.parse(record);
+      const lastSeenAt = laterTime(seen.get(runtimeId), last_seen_at);
+      return { runtimeId, name, accepting, lastSeenAt, repositories, harnesses };
+    })
+    .sort((a, b) => (a.lastSeenAt < b.lastSeenAt ? 1 : -1));
 }
 
 export function saveMachine(sql: Sql, record: RuntimeRecord, now: number): void {
@@ -46,6 +59,9 @@ export function saveMachine(sql: Sql, record: RuntimeRecord, now: number): void 
 
 /** Every poll of a machine says that it is online, and whether it takes runs. */
 export function noteSeen(sql: Sql, runtimeId: string, accepting: boolean, now: number): void {
-  const known = machine(sql, runtimeId);
-  if (known) saveMachine(sql, { ...known, accepting }, now);
+  const row = sql.get<MachineRow>`SELECT * FROM machines WHERE runtime_id = ${runtimeId}`;
+  if (!row) return;
+  const record: RuntimeRecord = JSON.parse(row.record);
+  const isSaved = now - Date.parse(row.last_seen_at) < SEEN_SAVED_EVERY_MS;
+  if (!isSaved || record.accepting !== accepting) saveMachine(sql, { ...record, accepting }, now);
 }

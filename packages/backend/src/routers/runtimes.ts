@@ -5,7 +5,8 @@ import type { Router } from "./router.ts";
 
 export const runtimesRouter: Router = {
   main: {
-    "runtimes.mine": ({ sql, caller }) => machinesOf(sql, caller.principalId),
+    "runtimes.mine": ({ sql, caller, machinesSeen }) =>
+      machinesOf(sql, caller.principalId, machinesSeen),
   },
   writer: {
     "runtimes.poll": pollRuntime,
@@ -15,6 +16,11 @@ export const runtimesRouter: Router = {
       if (owner !== principalId) throw notFound();
       saveMachine(sql, { ...record, principalId, workspaceId: workspace.workspaceId }, now);
       return null;
+    },
+  },
+  after: {
+    "runtimes.poll": ({ machinesSeen, now }, { runtimeId, accepting }) => {
+      if (accepting !== undefined) machinesSeen.set(runtimeId, new Date(now).toISOString());
     },
   },
 };

@@ -13,6 +13,9 @@ import { requestWaits } from "./requests.ts";
 
 const MAIL_LIMIT = 500;
 
+/** A lease with more than this part of it left is not renewed yet: each write waits for the disk. */
+const FRESH = 2 / 3;
+
 interface Poll {
   runtimeId: string;
   /** Set by the machine's own poll; absent in a run's. */
@@ -52,10 +55,12 @@ export function pollRuntime(context: WriteContext, poll: Poll): RuntimeWork {
 
 function renewLease(context: WriteContext, runId: string): string[] {
   const { sql, now } = context;
-  const row = sql.get<{ session_id: string; lease_ttl: number }>`
-    SELECT session_id, lease_ttl FROM session_rows WHERE open_run = ${runId}`;
+  const row = sql.get<{ session_id: string; lease_ttl: number; live_until: number | null }>`
+    SELECT session_id, lease_ttl, live_until
+    FROM session_rows LEFT JOIN liveness USING (session_id) WHERE open_run = ${runId}`;
   if (!row || !isOwnSession(context, row.session_id)) return [];
-  noteAlive(sql, row.session_id, now, row.lease_ttl);
+  const isFresh = (row.live_until ?? 0) - now > row.lease_ttl * FRESH;
+  if (!isFresh) noteAlive(sql, row.session_id, now, row.lease_ttl);
   return [row.session_id];
 }
 

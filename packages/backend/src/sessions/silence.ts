@@ -2,9 +2,17 @@ import type { WriteContext } from "../context.ts";
 import { noteGone } from "../read-models/liveness.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { appendAct } from "../store/acts.ts";
+import type { Sql } from "../store/sql.ts";
 
 /** A machine that is quiet for this long sleeps, or has lost its way to us. */
 const SILENT_AFTER_MS = 5 * 60_000;
+
+/** Whether there is something to note: a look that wakes no thread and writes nothing. */
+export function hasFallenSilent(sql: Sql, now: number): boolean {
+  const silent = sql.get`
+    SELECT 1 FROM liveness WHERE live_until > 0 AND live_until < ${now - SILENT_AFTER_MS}`;
+  return silent !== undefined;
+}
 
 /**
  * Notes that captured sessions are not heard from any more. That is no ending in the eyes of
