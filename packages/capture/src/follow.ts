@@ -19,7 +19,11 @@ export interface FollowOptions extends AdmissionOptions {
   onNews(facts: Fact[]): Promise<void>;
 }
 
+/** Counts the shapes that the states of readers and the writer have had: raise it with each new one. */
+const FORMAT = 1;
+
 interface SavedState {
+  format: number;
   reader: string;
   writer: WriterState;
   repository: string;
@@ -37,7 +41,7 @@ export type Followed = "done" | Exclude<Admission["kind"], "ours">;
 export async function follow(source: Source, options: FollowOptions): Promise<Followed> {
   const row = options.positions.file(source.key);
   if (row?.isForeign) return "foreign";
-  const saved: SavedState | undefined = row && JSON.parse(row.state);
+  const saved = row && savedIn(row.state);
   // Until a source has told whose it is, it is read from its start: its folder may be known later.
   const begun = saved?.repository ? saved : undefined;
   if (begun && !options.holds(begun.repository)) return "later";
@@ -61,6 +65,12 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
   }
   await underWay.at(-1);
   return "done";
+}
+
+/** What an earlier version saved is of no use: the source is read anew, and adds nothing twice. */
+function savedIn(text: string): SavedState | undefined {
+  const saved: SavedState = JSON.parse(text);
+  return saved.format === FORMAT ? saved : undefined;
 }
 
 class SourceReading {
@@ -102,6 +112,7 @@ class SourceReading {
     this.#drafts = [];
     this.#news = [];
     const state: SavedState = {
+      format: FORMAT,
       reader,
       writer,
       repository: this.#repository,

@@ -34,7 +34,12 @@ function readable(name: string, output: string, hasFailed: boolean, args: Json) 
     const lines = answerLines(askedIn(args), (_asked, index) => textOf(answers[index]));
     return { content: lines ?? output, isError: false };
   }
-  return { content: output, isError: hasFailed };
+  return { content: hasFailed ? failure(output) : output, isError: hasFailed };
+}
+
+function failure(output: string): string {
+  const reason = output.replace(/^\[Operation Cancelled\] Reason: /, "");
+  return /^User did not allow tool call\b/.test(reason) ? "Not allowed" : reason;
 }
 
 /** `Output: …`, then perhaps `Exit Code: 1` and facts about the process. */

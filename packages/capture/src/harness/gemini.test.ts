@@ -99,7 +99,9 @@ test("calls and their results speak the window's words", () => {
         }),
         call("6", "read_file", { file_path: "/c" }, "", {
           status: "cancelled",
-          result: answer({ error: "Refused" }),
+          result: answer({
+            error: "[Operation Cancelled] Reason: User did not allow tool call",
+          }),
         }),
       ),
     ],
@@ -114,7 +116,7 @@ test("calls and their results speak the window's words", () => {
     ['Write {"file_path":"/b","content":""}', "ok: "],
     [expect.stringMatching(/^AskUserQuestion/), "ok: Order: By name"],
     ["mcp__my_files__find_all {}", "ok: []"],
-    ['Read {"file_path":"/c"}', "failed: Refused"],
+    ['Read {"file_path":"/c"}', "failed: Not allowed"],
   ]);
   const results = facts.flatMap((fact) => (fact.kind === "message" ? fact.blocks.slice(1) : []));
   expect(results[1]).toMatchObject({ patch: [{ oldStart: 1, lines: ["-one", "+two"] }] });
