@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { createPortal } from "react-dom";
 import { type ShownTitle, watchTitles } from "./title-watch.ts";
-import { tooltipPlace } from "./tooltip-place.ts";
+import { placeBeside, tooltipPlace } from "./tooltip-place.ts";
 import styles from "./tooltips.module.css";
 
 /** Draws every `title` of the page in the app's own look. Stands once, near the root. */
@@ -16,11 +16,11 @@ function Tooltip({ text, element }: ShownTitle) {
   useLayoutEffect(() => {
     if (!tooltip.current) return;
     const view = { width: window.innerWidth, height: window.innerHeight };
-    const place = tooltipPlace(
-      element.getBoundingClientRect(),
-      tooltip.current.getBoundingClientRect(),
-      view,
-    );
+    const size = tooltip.current.getBoundingClientRect();
+    const target = element.getBoundingClientRect();
+    const menu = element.closest("[role='menu'], [role='listbox']")?.getBoundingClientRect();
+    const place =
+      (menu && placeBeside(target, menu, size, view)) ?? tooltipPlace(target, size, view);
     tooltip.current.style.translate = `${place.left}px ${place.top}px`;
   });
   return (

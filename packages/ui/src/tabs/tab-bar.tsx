@@ -1,6 +1,7 @@
 import { Plus } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "../controls/icon-button.tsx";
+import { useWidth } from "../diff/use-width.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { keyLabel } from "../keyboard/shortcuts.ts";
 import styles from "./tab-bar.module.css";
@@ -16,6 +17,7 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
   const newTab = useRef<HTMLButtonElement>(null);
   const hasLostFocus = useRef(false);
   const [draggedId, setDraggedId] = useState<string>();
+  const [measure, width] = useWidth();
   const activeId = tabs?.state.activeId;
   const count = tabs?.state.tabs.length;
 
@@ -26,11 +28,11 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
     next?.scrollIntoView({ block: "nearest", inline: "nearest" });
     if (hasLostFocus.current) next?.focus();
     hasLostFocus.current = false;
-  }, [activeId, count]);
+  }, [activeId, count, width]);
 
   if (!tabs) return null;
   return (
-    <div className={styles.bar}>
+    <div ref={measure} className={styles.bar}>
       <nav ref={strip} aria-label="Open tabs" className={styles.strip}>
         {tabs.state.tabs.map((tab) => (
           <TabItem
