@@ -183,6 +183,15 @@ export function repositoryBackend(
   return { ...choice, kind: "hosted", reason: "platform", machine: "hosted" };
 }
 
+/**
+ * When a repository went to the hosted service, if what began before stays on this computer: nobody
+ * asked for that to leave it.
+ */
+export function keptSince({ kind, machine, record }: RepositoryBackendChoice): string | undefined {
+  if (kind === "local" || !record) return undefined;
+  return (record.earlier ?? machine !== "local") ? undefined : record.chosenAt;
+}
+
 /** The same for a platform on which Local runs. */
 function chooseRepositoryBackend(
   env: Environment,

@@ -43,6 +43,11 @@ const RepositoryBackendRecord = z.looseObject({
   chosenAt: z.string(),
   how: z.string().optional().catch(undefined),
   explicit: z.boolean().optional().catch(undefined),
+  /**
+   * Whether the hosted service also gets the sessions that began before `chosenAt`. Absent: unless
+   * the computer saves to Local.
+   */
+  earlier: z.boolean().optional().catch(undefined),
 });
 export type RepositoryBackendRecord = z.infer<typeof RepositoryBackendRecord>;
 

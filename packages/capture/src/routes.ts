@@ -1,4 +1,4 @@
-import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { keptSince, repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
@@ -52,9 +52,19 @@ export class CaptureRoutes {
 
   /** None while nobody chose a workspace for the repository, or nobody is signed in. */
   async logsOf(root: string): Promise<CaptureLog[]> {
-    const rootOf = () => root;
-    if (repositoryBackend(this.#env, root, { rootOf }).kind === "hosted") return this.#hosted(root);
-    return localRoutesFor(this.#env, root, rootOf).flatMap((route) => {
+    const choice = repositoryBackend(this.#env, root, { rootOf: () => root });
+    if (choice.kind === "local") return this.#onThisComputer(root);
+    const hosted = this.#hosted(root);
+    const since = keptSince(choice);
+    if (!since || hosted.length === 0) return hosted;
+    return [
+      ...hosted.map((log) => ({ ...log, addedAt: later(log.addedAt, since) })),
+      ...this.#onThisComputer(root).map((log) => ({ ...log, leftAt: since })),
+    ];
+  }
+
+  #onThisComputer(root: string): CaptureLog[] {
+    return localRoutesFor(this.#env, root, () => root).flatMap((route) => {
       const { orgId, addedAt } = route;
       const workspace = this.#localWorkspace(route);
       const more = { addedAt, isOrdered: this.#isOrdered };
@@ -144,6 +154,10 @@ export class CaptureRoutes {
     this.#clients.set(key, client);
     return client;
   }
+}
+
+function later(one: string | undefined, other: string): string {
+  return one && Date.parse(one) > Date.parse(other) ? one : other;
 }
 
 /** The hosted workspaces that a repository saved to before, the last one first. */

@@ -10,10 +10,14 @@ export function ownCommand(): ToolCommand {
 }
 
 /** Starts a command of ours that outlives this process and the app. Answers its process id. */
-export function startDetached(words: string[], env: Environment): number | undefined {
+export function startDetached(
+  words: string[],
+  env: Environment,
+  cwd: string = homeFolder(env),
+): number | undefined {
   const { program, args } = ownCommand();
   const child = spawn(program, [...args, ...words], {
-    cwd: homeFolder(env),
+    cwd,
     env,
     detached: true,
     stdio: "ignore",

@@ -8,7 +8,7 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 
-const PLACE = { local: "Quillmere Local", hosted: "your hosted workspace" } as const;
+const PLACES = { local: "Quillmere Local", hosted: "your hosted workspace" } as const;
 
 export interface ComputerChoice {
   asked: BackendKind;
@@ -20,8 +20,8 @@ export interface ComputerChoice {
 
 export interface ChosenBackend {
   hasMoved: boolean;
-  /** For the person, when the computer does not do what was asked. */
-  sentence?: string;
+  /** Where the computer goes on saving, when it does not do what was asked. */
+  stays?: BackendKind;
 }
 
 /** Notes where this computer saves to. It stays where it is unless a move was confirmed. */
@@ -47,6 +47,13 @@ export function chooseBackend(
   if (!isRecorded) {
     writeBackendRecord({ kind, reason: "flag", ...(isMove && { by: { via } }) }, env, now);
   }
-  const sentence = `This computer keeps saving to ${PLACE[kind]}. Add --move to change that.`;
-  return { hasMoved: isMove, ...(stays && { sentence }) };
+  return { hasMoved: isMove, ...(stays && { stays: current }) };
+}
+
+/** Says where everything goes when what was asked for moves one repository, or nothing. */
+export function stayingSentence(computer: BackendKind, root: string | undefined): string {
+  const [place, other] = [PLACES[computer], PLACES[computer === "local" ? "hosted" : "local"]];
+  return root
+    ? `This computer keeps saving to ${place}. Only ${root} saves to ${other} from now on.`
+    : `This computer keeps saving to ${place}. Add --move to change that.`;
 }

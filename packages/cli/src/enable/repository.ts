@@ -13,7 +13,7 @@ import { restoreConsent } from "./consent.ts";
 /** Lets capture read a repository, and its agents' hooks call us. Answers lines for the person. */
 export async function enableRepository(
   root: string,
-  { backend, via }: { backend: BackendKind; via: string },
+  { backend, via, move }: { backend: BackendKind; via: string; move: boolean },
   { env, now }: Pick<Surroundings, "env" | "now">,
 ): Promise<string[]> {
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
@@ -25,7 +25,13 @@ export async function enableRepository(
     (file) => {
       const known = file.backends?.[root];
       if (known?.kind === backend && (known.how === "desktop" || known.how === "flag")) return file;
-      const record = { kind: backend, chosenAt: at, how: via === "desktop" ? "desktop" : "flag" };
+      const leavesEarlier = backend === "hosted" && known?.kind === "local" && !move;
+      const record = {
+        kind: backend,
+        chosenAt: at,
+        how: via === "desktop" ? "desktop" : "flag",
+        ...(leavesEarlier && { earlier: false }),
+      };
       return { ...file, backends: { ...file.backends, [root]: record } };
     },
     now,

@@ -1,11 +1,12 @@
-import { readBackendRecord } from "@quillmere/api-client/backend-choice.ts";
-import { createApiClient } from "@quillmere/api-client/client.ts";
+import { captureDestination, readBackendRecord } from "@quillmere/api-client/backend-choice.ts";
+import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
+import { localCalls } from "../local-calls.ts";
 import { MadePerson } from "../made-person.ts";
 
 const PATIENCE = { timeout: 100_000, interval: 250 };
@@ -55,6 +56,41 @@ test("without a sign-in nothing is written; with one a repository saves to the h
   }, PATIENCE);
   const imported = await person.run(["import", "--here", "--since", "30d", "--yes", "--wait"]);
   expect(imported.stdout).toBe("Sent 1 session.\n");
+});
+
+test("a Local computer sends new work of one repository, and the earlier only when told to", async () => {
+  const { service, person } = await newPerson();
+  const ana = service.directory.addPerson("Ana");
+  service.directory.addWorkspace("Harbor", [ana]);
+  const titlesIn = async (client: ApiClient) => {
+    const { sessions } = await client.query("sessions.list", {});
+    return sessions.map(({ displayTitle }) => displayTitle).sort();
+  };
+  const tokens = createCredentialTokenSource({ env: person.env, apiUrl: service.url });
+  const hosted = createApiClient({ url: service.url, tokens });
+  const local = localCalls(person.env).client();
+
+  await person.run(["enable", "--local"]);
+  signIn(service, person.env, ana);
+  const earlier = person.newSession();
+  earlier.says("Show the tides");
+  await vi.waitFor(async () => expect(await titlesIn(local)).toEqual(["Show the tides"]), PATIENCE);
+  const { stdout } = await person.run(["enable", "--hosted"]);
+  expect(stdout).toContain(`Only ${person.root} saves to your hosted workspace from now on.`);
+  expect(captureDestination(person.env).kind).toBe("local");
+  earlier.says("And the moon");
+  person.newSession().says("Show the stars");
+  await vi.waitFor(
+    async () => expect(await titlesIn(hosted)).toEqual(["Show the stars"]),
+    PATIENCE,
+  );
+  await vi.waitFor(async () => {
+    const { messages } = await local.query("terminal.tail", { sessionId: earlier.sessionId });
+    expect(messages.map(({ text }) => text)).toEqual(["Show the tides", "And the moon"]);
+  }, PATIENCE);
+
+  expect((await person.run(["import", "--here"])).stdout).toBe("Sent 2 sessions.\n");
+  expect(await titlesIn(hosted)).toEqual(["Show the stars", "Show the tides"]);
 });
 
 test("a Local team is made, renamed, invited to and joined from the tool", async () => {
