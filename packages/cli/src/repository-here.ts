@@ -1,5 +1,6 @@
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import { gitText } from "@quillmere/capture/git.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { git, gitText } from "@quillmere/capture/git.ts";
 import type { Surroundings } from "./command.ts";
 
 /** The main checkout that a command is run in. Without one the command has nothing to do. */
@@ -8,10 +9,24 @@ export async function repositoryHere({
   env,
 }: Pick<Surroundings, "cwd" | "env">): Promise<string> {
   const root = await findGitCheckoutRoot(cwd);
-  if (root) return root;
-  throw new Error(
-    (await gitText({ folder: "/", env }, "--version"))
-      ? "This folder is not in a git repository, so there is nothing to save sessions for."
-      : "Git could not be found on this computer. Install it, then try again.",
+  const isBare = root && (await gitText({ folder: cwd, env }, "rev-parse", "--is-bare-repository"));
+  if (root && isBare !== "true") return root;
+  throw new Error(root ? BARE : await whyNone(cwd, env));
+}
+
+const BARE =
+  "This is a bare repository, in which nobody works, so there is nothing to save sessions for. Run this in a checkout of it.";
+
+async function whyNone(cwd: string, env: Environment): Promise<string> {
+  if (!(await gitText({ folder: "/", env }, "--version"))) {
+    return "Git could not be found on this computer. Install it, then try again.";
+  }
+  const said = await git({ folder: cwd, env }, "rev-parse", "--git-dir").then(
+    () => "",
+    (error) => String(error.stderr),
   );
+  const others = /dubious ownership in repository at '(.+)'/.exec(said)?.[1];
+  return others
+    ? `${others} belongs to another user of this computer, so git does not read it. If you trust it, run git config --global --add safe.directory '${others}'`
+    : "This folder is not in a git repository, so there is nothing to save sessions for.";
 }

@@ -2,6 +2,7 @@ import { text } from "node:stream/consumers";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
+import { printable } from "./printable.ts";
 
 /** Every verb with the module that does it, loaded when it is called. */
 const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
@@ -33,6 +34,9 @@ const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
 /** Here a person's own words come last: they may read "--json" themselves. */
 const FREE_TEXT = /^(?:team (?:create|rename|invite)|memory (?:teammates|key (?:new|use)))\b/;
 
+/** These also answer programs. The others refuse "--json" as an option that they do not know. */
+const FOR_PROGRAMS = /^(?:fork|issue|memory|session|team|why|runtime (?:approvals|harnesses))\b/;
+
 const HELP = new Set(["--help", "-h"]);
 
 /** Runs one command to its end, and the process with it. */
@@ -42,16 +46,20 @@ export async function runVerb(
   process: NodeJS.Process,
 ): Promise<void> {
   if (HELP.has(verb)) return runVerb("help", [], process);
-  if (HELP.has(rest[0] ?? "")) return runVerb("help", [verb], process);
   const { env, platform, stdin, stdout, stderr, exit } = process;
-  const isFreeText = FREE_TEXT.test([verb, ...rest].join(" "));
-  const json = isFreeText ? rest.at(-1) === "--json" : rest.includes("--json");
+  const words = [verb, ...rest].join(" ");
+  const isFreeText = FREE_TEXT.test(words);
+  const isForProgram = isFreeText ? rest.at(-1) === "--json" : rest.includes("--json");
+  // A program may hand on a name that reads so. A person who types it wants help.
+  if (!isForProgram && rest.some((word) => HELP.has(word))) return runVerb("help", [verb], process);
+  const json = isForProgram && FOR_PROGRAMS.test(words);
   const others = isFreeText ? rest.slice(0, -1) : rest.filter((word) => word !== "--json");
+  const note = (line: string) => stderr.write(`${printable(line)}\n`);
   let status = 0;
   const fail = (error: unknown) => {
     status = 1;
     if (env.QUILLMERE_DEBUG === "1") stderr.write(`${Object(error).stack}\n`);
-    stderr.write(`${failureSentence(error)}\n`);
+    note(failureSentence(error));
   };
   // Whoever reads may leave early, as "head" does: the work is finished all the same.
   for (const stream of [stdout, stderr]) stream.on("error", () => undefined);
@@ -68,11 +76,11 @@ export async function runVerb(
       platform,
       now: Date.now,
       print: (line) => {
-        stdout.write(`${line}\n`, (error) => {
+        stdout.write(`${json ? line : printable(line)}\n`, (error) => {
           unwritten ??= error;
         });
       },
-      note: (line) => stderr.write(`${line}\n`),
+      note,
       readInput: () => text(stdin),
     });
   } catch (error) {

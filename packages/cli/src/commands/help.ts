@@ -5,7 +5,12 @@ interface VerbHelp {
   /** What is typed after "quillmere", one line for each form. */
   forms: string[];
   does: string;
+  /** What each option of the forms does. */
+  options?: Readonly<Record<string, string>>;
 }
+
+const INTO = "the agent that the new session is for, such as codex";
+const OWNER = "who shares the session, by the id that quillmere session teammates --json tells";
 
 /** What a person types. */
 const HELP: Readonly<Record<string, VerbHelp>> = {
@@ -15,10 +20,20 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "enable --local --no-folder [--subscription yes|no]",
     ],
     does: "save the sessions of the repository you are in",
+    options: {
+      "--local": "save on this computer",
+      "--hosted": "save to your hosted workspace",
+      "--workspace": "which workspace gets the sessions; quillmere workspaces list names them",
+      "--share": "whether teammates may read them through the repository's git remote",
+      "--move": "the whole computer saves there from now on, with its earlier sessions",
+      "--no-folder": "set up the computer only, without a repository",
+      "--subscription": "whether the subscriptions of your agents may be used for summaries",
+    },
   },
   disable: {
     forms: ["disable", "disable --repository <path>"],
     does: "stop saving, everywhere or in one repository",
+    options: { "--repository": "stop in this repository only" },
   },
   workspaces: {
     forms: ["workspaces list", "workspaces add|remove personal|<id>"],
@@ -27,6 +42,10 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   import: {
     forms: ["import [--here] [--since 30d]"],
     does: "bring in the sessions of the last 30 days",
+    options: {
+      "--here": "only those of the repository you are in",
+      "--since": "how far back; 30d is all there is",
+    },
   },
   why: {
     forms: [
@@ -35,15 +54,29 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "why <target> --fork <number> [--into <agent>]",
     ],
     does: "find the sessions behind a change",
+    options: {
+      "--open": "print the session with this number in the list",
+      "--fork": "go on from that session in a new one of your own",
+      "--into": INTO,
+    },
   },
   fork: {
     forms: ["fork <session> [--at <message>] [--owner <id>] [--into <agent>]"],
     does: "go on from a session in a new one",
+    options: {
+      "--at": "the last message that the new session keeps, by its event id",
+      "--owner": OWNER,
+      "--into": INTO,
+    },
   },
   tui: { forms: ["tui <session>"], does: "follow a session in this terminal" },
   session: {
     forms: ["session teammates [--cached]", "session open <session> --owner <id>"],
     does: "read what teammates share",
+    options: {
+      "--cached": "what the last look found, without asking the git remote",
+      "--owner": OWNER,
+    },
   },
   memory: {
     forms: [
@@ -56,13 +89,17 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   },
   team: {
     forms: [
-      "team teams | create <name> | use <id> | rename <name>",
-      "team invite <email> | invitations | revoke <id>",
+      "team teams | create <name> | use <id> | rename [--team <id>] <name>",
+      "team invite [--team <id>] <email> | invitations | revoke <id>",
       "team invited | accept <id>",
       "team sharing on|off|status",
       "team watchers allow|deny <name> [--steer]",
     ],
     does: "your Local teams",
+    options: {
+      "--team": "another team than the one that this computer shares with",
+      "--steer": "they may also write to your agents",
+    },
   },
   runtime: {
     forms: [
@@ -72,11 +109,21 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "runtime revoke <owner/name> --harness <id>",
     ],
     does: "take runs on this computer",
+    options: {
+      "--pause": "take no runs until you resume",
+      "--resume": "take runs again",
+      "--harness": "the agent, by the id that quillmere runtime harnesses --json tells",
+      "--mode": "what it may do without asking, such as default, acceptEdits or plan",
+    },
   },
   watch: { forms: ["watch"], does: "save this repository's sessions until you stop it" },
   local: { forms: ["local start|stop|status"], does: "the daemon that keeps your work" },
   issue: { forms: ["issue sync"], does: "share issues through the repository" },
-  login: { forms: ["login [--api <address>]"], does: "sign in to a hosted service" },
+  login: {
+    forms: ["login [--api <address>]"],
+    does: "sign in to a hosted service",
+    options: { "--api": "the service; once you signed in there it is remembered" },
+  },
   logout: { forms: ["logout"], does: "sign out" },
   promote: { forms: ["promote"], does: "see what a repository would send to the service" },
   telemetry: { forms: ["telemetry [on|off]"], does: "what is counted, and whether" },
@@ -88,6 +135,7 @@ const FOR_PROGRAMS: Readonly<Record<string, VerbHelp>> = {
   "capture-tailer": {
     forms: ["capture-tailer [--if-older]"],
     does: "the daemon itself, which quillmere local start starts",
+    options: { "--if-older": "only take over from one of an older release" },
   },
   hook: { forms: ["hook <agent>"], does: "called by an agent at each of its steps" },
   run: { forms: ["run <request>"], does: "one run, started by quillmere runtime" },
@@ -109,4 +157,8 @@ export const help: Command = async ({ args, print }) => {
   if (!known) throw new Error(`Unknown command ${verb}. Run quillmere help.`);
   for (const form of known.forms) print(`quillmere ${form}`);
   print(`\n${known.does.charAt(0).toUpperCase()}${known.does.slice(1)}.`);
+  const options = Object.entries(known.options ?? {});
+  const width = Math.max(...options.map(([name]) => name.length)) + 2;
+  if (options.length > 0) print("");
+  for (const [name, does] of options) print(`  ${name.padEnd(width)}${does}`);
 };

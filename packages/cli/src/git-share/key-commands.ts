@@ -151,13 +151,14 @@ async function commitConfig(root: string, name: string, env: Environment) {
 }
 
 /** For a person who hands the key to a teammate. */
-export const showKey: Command = async ({ env, cwd, args, print }) => {
+export const showKey: Command = async (surroundings) => {
+  const { env, cwd, args } = surroundings;
   const [given] = readArguments(args, { verb: "memory key show", values: ["[name]"] }).values;
   const root = await findGitCheckoutRoot(cwd);
   const name = given ?? (root && repositoryKeyName(root)) ?? heldKeyNames(env)[0];
   const key = name && readTeamKey(name, env);
   if (!key) throw new Error("No such team key is on this computer.");
-  print(keyText(key));
+  answer(surroundings, { key: keyText(key) }, [keyText(key)]);
 };
 
 function checkedName(name = ""): string {
