@@ -86,6 +86,11 @@ export interface ShellState {
   localDaemon?: "up" | "down" | null;
 }
 
+/** An app that the environment holds to one backend shows no other. */
+export function canSwitchTo(backend: Backend, { available, pinned }: ShellState): boolean {
+  return available[backend] && pinned === null;
+}
+
 export function localWorkspaceOrg(state: ShellState): string | null {
   return state.backend === "local" ? (state.localWorkspace?.orgId ?? null) : null;
 }

@@ -69,7 +69,7 @@ test("a file of another version is still there after the first change", () => {
   expect(readdirSync(join(path, ".."))).toHaveLength(2);
 });
 
-test("an app that is killed amid quick changes leaves whole settings", async () => {
+test("an app that is killed amid quick changes leaves whole settings and, once started again, nothing else", async () => {
   const { path } = fileWith(undefined);
   const folder = import.meta.dirname;
   const { child } = startScript(
@@ -85,7 +85,9 @@ test("an app that is killed amid quick changes leaves whole settings", async () 
   await once(child.stdout ?? child, "data");
   child.kill("SIGKILL");
   await once(child, "close");
+  writeFileSync(`${path}.${child.pid}.tmp`, '{"v":1,'); // the kill seldom falls amid a write
   expect(new ConfigFile(path, { warn() {} }).config.tabs?.local?.n).toBeGreaterThanOrEqual(20);
+  expect(readdirSync(join(path, ".."))).toEqual(["config.json"]);
 });
 
 test("changes answer a new record, or the same one when nothing changes", () => {

@@ -1,5 +1,5 @@
 import { existsSync, renameSync } from "node:fs";
-import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
+import { dropLeftovers, replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import { z } from "zod";
@@ -37,6 +37,7 @@ export class ConfigFile {
   constructor(path: string, { warn, now = Date.now }: ConfigFileOptions) {
     this.#path = path;
     this.#now = now;
+    dropLeftovers(path);
     const record = ConfigRecord.safeParse(readJsonFile(path)).data;
     this.#isForeign = !record && existsSync(path);
     this.#config = record ? readConfig(record) : { v: 1, repos: [] };

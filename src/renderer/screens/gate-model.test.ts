@@ -15,6 +15,11 @@ test.each<[Partial<ShellState>, string, string[]]>([
     "gate-local",
     ["Use a hosted workspace"],
   ],
+  [
+    { backend: "local", available: { local: false, hosted: true }, pinned: "local" },
+    "gate-local",
+    [],
+  ],
   [{ backend: "hosted", apiUrl: null }, "gate-no-api", []],
   [
     { backend: "hosted", apiUrl, available: both, auth: { status: "signed-out" } },

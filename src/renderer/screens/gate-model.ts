@@ -1,4 +1,4 @@
-import type { ShellState, ShellUser } from "../../shared/shell-state.ts";
+import { canSwitchTo, type ShellState, type ShellUser } from "../../shared/shell-state.ts";
 
 /** A sentence whose parts may be code or stand out. */
 export type Words = readonly (string | { code: string } | { strong: string })[];
@@ -25,9 +25,9 @@ export interface GateView {
 
 /** What stands in the main panel while its workspace is out of reach: why, and the ways out. */
 export function gateView(state: ShellState): GateView {
-  const { auth, backend, available, apiUrl } = state;
+  const { auth, backend, apiUrl } = state;
   if (auth.status === "confirm-account") return confirmAccount(auth.current, auth.next);
-  if (backend === "local") return noLocal(available.hosted);
+  if (backend === "local") return noLocal(canSwitchTo("hosted", state));
   if (!apiUrl) return NO_API;
   if (auth.status === "signing-in") return SIGNING_IN;
   return {
@@ -39,7 +39,7 @@ export function gateView(state: ShellState): GateView {
     alert: auth.status === "signed-out" ? auth.reason : undefined,
     buttons: [
       { ask: "sign-in", label: "Sign in with your browser", isMain: true, testId: "sign-in" },
-      ...(available.local
+      ...(canSwitchTo("local", state)
         ? [{ ask: "show-local", label: "Use this device instead" } as const]
         : []),
     ],

@@ -4,6 +4,7 @@ import { SettingsColumn } from "@quillmere/ui/settings/settings-frame.tsx";
 import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
 import type { ReactNode } from "react";
+import { canSwitchTo } from "../../shared/shell-state.ts";
 import { useUpdateStatus } from "../frame/update-status.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge, useShell } from "../shell/shell-context.ts";
@@ -28,16 +29,16 @@ export function SettingsScreen() {
 
 function WorkspaceSection() {
   const { shell } = useBridge();
-  const { backend, available, apiUrl, workspace } = useShell();
+  const state = useShell();
+  const { backend, apiUrl, workspace } = state;
   const isLocal = backend === "local";
+  const other = isLocal ? "hosted" : "local";
   const hosted = apiUrl ? hostOf(apiUrl) : "not configured";
   return (
     <Section title="Workspace">
       <Row label="Where it lives" value={isLocal ? "Local, on this device" : `Hosted, ${hosted}`}>
-        {available.local && available.hosted && (
-          <SecondaryButton
-            onClick={() => quietly(shell.switchBackend(isLocal ? "hosted" : "local"))}
-          >
+        {canSwitchTo(other, state) && (
+          <SecondaryButton onClick={() => quietly(shell.switchBackend(other))}>
             {isLocal ? "Use hosted" : "Use Local"}
           </SecondaryButton>
         )}

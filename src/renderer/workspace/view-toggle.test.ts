@@ -26,10 +26,10 @@ test.each<[ShellState, string, string]>([
   [cloudState(signedOut), "Signed out of api.example.com", "off"],
 ])("the switch says what shows, and whether it can be reached", (state, sentence, dot) => {
   expect(backendLabel(state)).toBe(sentence);
-  expect(viewToggle(state)).toMatchObject({
-    dot,
-    tooltip: `${sentence.replace(/\.$/, "")}. ${NOTE}`,
-  });
+  const tooltip = `${sentence.replace(/\.$/, "")}. ${NOTE}`;
+  const { [state.backend]: shown } = viewToggle(state).segments;
+  expect(viewToggle(state)).toMatchObject({ dot, tooltip });
+  expect(shown.tooltip).toBe(tooltip);
 });
 
 describe("picking", () => {

@@ -1,6 +1,6 @@
 import type { Backend, ShellState } from "../../shared/shell-state.ts";
 import { hostOf } from "../screens/gate-model.ts";
-import { cloudChoice, isLocalMissing, localChoice } from "./view-choice.ts";
+import { cloudChoice, isLocalMissing, localChoice, type ViewChoice } from "./view-choice.ts";
 import { captureName, pinnedNote, VIEW_NOTE } from "./view-words.ts";
 
 interface ViewSegment {
@@ -24,16 +24,19 @@ export function viewToggle(state: ShellState): ViewToggle {
   const status = `${backendLabel(state).replace(/\.$/, "")}. ${VIEW_NOTE}`;
   const local = localChoice(state);
   const cloud = cloudChoice(state);
+  // The chosen segment lies over the group and hides its tooltip: it says itself how things stand.
+  const tooltipOf = ({ selected, pinnedAway, tooltip }: ViewChoice) =>
+    selected && !pinnedAway ? status : tooltip;
   return {
     tooltip: pinned ? pinnedNote(pinned) : status,
     shown: backend,
     dot: dotOf(state),
     segments: {
-      local: { name: local.name, tooltip: local.tooltip, disabled: local.pinnedAway },
+      local: { name: local.name, tooltip: tooltipOf(local), disabled: local.pinnedAway },
       hosted: {
         name: cloud.name,
         env: cloud.env,
-        tooltip: cloud.selected && !cloud.pinnedAway ? status : cloud.tooltip,
+        tooltip: tooltipOf(cloud),
         disabled: cloud.pinnedAway || !(available.hosted || cloud.selected),
       },
     },

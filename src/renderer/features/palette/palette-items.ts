@@ -4,7 +4,7 @@ import { keyLabel, type Platform } from "@quillmere/ui/keyboard/shortcuts.ts";
 import type { PaletteItem } from "@quillmere/ui/palette/palette-rows.ts";
 import { nameMatch } from "@quillmere/ui/palette/search-hits.ts";
 import { DESTINATIONS } from "../../../shared/destinations.ts";
-import type { ShellState } from "../../../shared/shell-state.ts";
+import { canSwitchTo, type ShellState } from "../../../shared/shell-state.ts";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import type { Recent } from "./recents.ts";
 
@@ -88,7 +88,7 @@ function actionItems({ state, platform, acts }: PaletteItemsOptions): PaletteIte
     },
     { label: "Check for updates", icon: "update", run: acts.checkForUpdates },
   ];
-  if (state.available[other]) {
+  if (canSwitchTo(other, state)) {
     const label = other === "hosted" ? "Switch to Hosted" : "Switch to Local";
     items.push({ label, icon: "switch", run: () => acts.switchTo(other) });
   }
