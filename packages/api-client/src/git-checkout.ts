@@ -1,13 +1,12 @@
 import { execFile, execFileSync } from "node:child_process";
 import { basename, dirname } from "node:path";
 import { promisify } from "node:util";
+import { harmlessGit } from "./git/harmless.ts";
 import { realPath } from "./path-within.ts";
 
 const TIME_LIMIT_MS = 2_000;
 const GIT_FOLDERS = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-dir"];
 const CHECKOUT = ["rev-parse", "--show-toplevel"];
-/** A program started from a git hook inherits variables that point git at the hook's repository. */
-const OF_A_HOOK = { GIT_DIR: undefined, GIT_COMMON_DIR: undefined, GIT_WORK_TREE: undefined };
 
 /**
  * The main checkout that a folder belongs to, also from inside a linked worktree; a bare repository
@@ -67,6 +66,6 @@ function askLater(folder: string, question: string[]): Promise<string> {
 
 function optionsIn(folder: string) {
   // biome-ignore lint/style/noProcessEnv: what a child inherits anyway, less what would mislead it.
-  const env = { ...process.env, ...OF_A_HOOK };
+  const env = harmlessGit(process.env);
   return { cwd: folder, env, timeout: TIME_LIMIT_MS, windowsHide: true };
 }

@@ -1,7 +1,8 @@
 import { basename } from "node:path";
+import { git, gitText } from "@quillmere/api-client/git/git.ts";
+import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { type Draft, draftOf } from "./draft.ts";
-import { type GitOptions, git, gitText } from "./git.ts";
 import { redacted } from "./redact.ts";
 import { treeDiff } from "./tree-diff.ts";
 

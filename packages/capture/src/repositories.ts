@@ -1,9 +1,9 @@
 import { realpath } from "node:fs/promises";
+import { gitText } from "@quillmere/api-client/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { closestRoot } from "@quillmere/api-client/path-within.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
-import { gitText } from "./git.ts";
 
 export interface RepositoriesOptions {
   env: Environment;

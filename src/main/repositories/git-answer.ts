@@ -1,5 +1,5 @@
+import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { runFile } from "../cli/run.ts";
 
 /** Git's answer in a folder; "" when it has none. */
 export async function gitAnswer(
@@ -7,8 +7,7 @@ export async function gitAnswer(
   question: string[],
   { env, timeoutMs }: { env: Environment; timeoutMs: number },
 ): Promise<string> {
-  const { code, stdout } = await runFile("git", ["-C", folder, ...question], { env, timeoutMs });
-  return code === 0 ? stdout.trim() : "";
+  return (await gitText({ folder, env, timeoutMs }, ...question)) ?? "";
 }
 
 export const ORIGIN = ["remote", "get-url", "origin"];

@@ -1,9 +1,9 @@
 import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { commitAsPerson, git, gitText } from "@quillmere/api-client/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { git, gitText } from "@quillmere/capture/git.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import {
   CONFIG_FILE,
@@ -140,7 +140,7 @@ async function commitConfig(root: string, name: string, env: Environment) {
     if (changes.length === 0) return { kind: "unchanged", lines: [] };
     await git(options, "add", "--force", "--", CONFIG_FILE);
     const message = `Use the team key ${name}`;
-    await git(options, "commit", "--quiet", "--only", "-m", message, "--", CONFIG_FILE);
+    await commitAsPerson(options, "--quiet", "--only", "-m", message, "--", CONFIG_FILE);
     return { kind: "committed", lines: ["Committed. Push it, so that your teammates use it too."] };
   } catch (error) {
     if (!isTracked) await gitText(options, "rm", "--cached", "--quiet", "--", CONFIG_FILE);

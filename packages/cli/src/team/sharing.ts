@@ -1,5 +1,5 @@
+import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { gitText } from "@quillmere/capture/git.ts";
 import {
   type SharingHurdle,
   sharingHurdle,

@@ -1,4 +1,5 @@
-import { type GitOptions, git, gitText } from "@quillmere/capture/git.ts";
+import { git, gitText } from "@quillmere/api-client/git/git.ts";
+import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import type { WhyTarget } from "@quillmere/schema/why.ts";
 
 /** A pull request with more commits than this is told by its newest ones. */

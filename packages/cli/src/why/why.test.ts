@@ -90,7 +90,7 @@ test("an open pull request is found at its git host while another host is silent
   const waiting = `for try in $(seq 200); do [ -e '${answer}' ] && exit 1; sleep 0.1; done; touch '${alone}'`;
   writeFileSync(join(home, "silent"), waiting);
   git(repository, "remote", "set-url", "origin", "git@silent.example:sam/harbor-log.git");
-  git(repository, "config", "core.sshCommand", `sh '${home}/silent'`);
+  git(repository, "config", "--global", "core.sshCommand", `sh '${home}/silent'`);
   changeEnabledRepositories(env, () => [{ root: repository }, { root: clone }]);
   const found = await ben.run(["why", "#13", "--json"], { cwd: home });
   expect(JSON.parse(found.stdout)).toMatchObject({

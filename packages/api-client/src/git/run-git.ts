@@ -1,11 +1,12 @@
 import { execFile } from "node:child_process";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { type GitSettings, harmlessGit } from "./harmless.ts";
 
 export interface GitOptions {
   folder: string;
   env: Environment;
   /** Git's own variables; those of our process never count. */
-  settings?: Readonly<Record<`GIT_${string}`, string>>;
+  variables?: Readonly<Record<`GIT_${string}`, string>>;
   input?: string;
   timeoutMs?: number;
 }
@@ -15,18 +16,24 @@ export const TOO_LATE = "ETIMEDOUT";
 
 const LONGEST_ANSWER_BYTES = 256 * 1024 * 1024;
 
-/**
- * Runs git without a shell and without asking for anything. Rejects, with what git said as `stderr`,
- * when it refuses or is late.
- */
-export function git(
-  { folder, env, settings, input, timeoutMs = 10_000 }: GitOptions,
-  ...args: string[]
+/** Runs git so that it starts no program but its own, with further settings for this command. */
+export function runHarmless(
+  options: GitOptions,
+  command: readonly string[],
+  settings: GitSettings = [],
 ): Promise<Buffer> {
-  const own = Object.entries(env).filter(([name]) => !name.startsWith("GIT_"));
+  return runGit(options, command, { ...harmlessGit(options.env, settings), ...options.variables });
+}
+
+/** Runs git without a shell. Rejects, with what git said as `stderr`, when it refuses or is late. */
+export function runGit(
+  { folder, input, timeoutMs = 10_000 }: GitOptions,
+  command: readonly string[],
+  env: Record<string, string>,
+): Promise<Buffer> {
   const options = {
     cwd: folder,
-    env: { ...Object.fromEntries(own), ...QUIET, ...settings },
+    env,
     encoding: "buffer",
     maxBuffer: LONGEST_ANSWER_BYTES,
     // With `timeout`, an answer that a busy thread takes up late comes empty, and as a success.
@@ -34,7 +41,7 @@ export function git(
     windowsHide: true,
   } as const;
   return new Promise((resolve, reject) => {
-    const child = execFile("git", args, options, (error, answer, said) =>
+    const child = execFile("git", command, options, (error, answer, said) =>
       error ? reject(failure(error, said.toString())) : resolve(answer),
     );
     // Git may end before it has read everything: its status tells.
@@ -42,22 +49,8 @@ export function git(
   });
 }
 
-const QUIET = {
-  GIT_TERMINAL_PROMPT: "0",
-  GIT_OPTIONAL_LOCKS: "0",
-  GIT_LITERAL_PATHSPECS: "1",
-  /** Of what it says: some of it is read. */
-  LANGUAGE: "en",
-};
-
 function failure(error: Error, stderr: string): Error {
   if (error.name !== "AbortError") return Object.assign(error, { stderr });
   const late = new Error("Git did not answer in time.", { cause: error });
   return Object.assign(late, { code: TOO_LATE });
-}
-
-/** An answer as text, or nothing when git has none. */
-export async function gitText(options: GitOptions, ...args: string[]): Promise<string | undefined> {
-  const answer = await git(options, ...args).catch(() => undefined);
-  return answer?.toString().trim() || undefined;
 }

@@ -1,0 +1,57 @@
+import type { GitSettings } from "./harmless.ts";
+import { type GitOptions, runHarmless } from "./run-git.ts";
+
+/** Of the settings that a person keeps for all repositories: no repository can write them. */
+const PERSONS = new Set(["system", "global"]);
+const HELPER = /^credential\.(?:.*\.)?helper$/s;
+/** Many people choose a key for each repository. That alone starts nothing. */
+const SSH_WITH_KEY = /^ssh(?: +-i +[\w./~-]+| +-o +IdentitiesOnly=yes)*$/;
+const ADDRESS = /^(?:(?!file:)[a-z][a-z\d+.-]+:\/\/|[^/]+:)/i;
+
+interface RemoteAccess {
+  variables: Record<`GIT_${string}`, string>;
+  settings: GitSettings;
+  flags: string[];
+}
+
+/**
+ * How a fetch or a push reaches `origin`: with the person's own programs for secrets and connections,
+ * never with those that the repository names.
+ */
+export async function remoteAccess(
+  options: GitOptions,
+  verb: "fetch" | "push",
+): Promise<RemoteAccess> {
+  const quick = { ...options, input: undefined };
+  const pushed = verb === "push" ? ["--push"] : [];
+  const list = await runHarmless(quick, ["config", "--list", "--show-scope", "-z"]);
+  const address = await runHarmless(quick, ["remote", "get-url", ...pushed, "origin"]);
+  const fields = list.toString().split("\0");
+  let ssh = "ssh";
+  const helpers: [string, string][] = [["credential.helper", ""]];
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [scope = "", setting = ""] = fields.slice(at, at + 2);
+    const [name = ""] = setting.split("\n", 1);
+    const value = setting.slice(name.length + 1);
+    const isPersons = PERSONS.has(scope);
+    if (name === "core.sshcommand" && (isPersons || SSH_WITH_KEY.test(value))) ssh = value;
+    if (HELPER.test(name) && isPersons) helpers.push([name, value]);
+  }
+  const isFar = ADDRESS.test(address.toString());
+  return {
+    variables: {
+      GIT_SSH_COMMAND: ssh,
+      GIT_ALLOW_PROTOCOL: isFar ? "http:https:ssh" : "file",
+    },
+    settings: helpers,
+    flags: isFar ? [] : OTHER_END[verb],
+  };
+}
+
+/** A remote in a folder is served by a program of this computer, with hooks and settings of its own. */
+const OTHER_END = {
+  fetch: ["--upload-pack=git-upload-pack"],
+  push: [
+    "--receive-pack=git -c core.hooksPath=/dev/null -c core.alternateRefsCommand=: -c receive.autogc=false receive-pack",
+  ],
+};
