@@ -54,6 +54,26 @@ test("a second start hands its arguments to the first and ends", async () => {
   expect(await first.nextNews()).toEqual(["second", ["quillmere://sessions", "zwei Wörter"]]);
 });
 
+test("however long a link is, the running app gets it and later starts still find that app", async () => {
+  const first = startApp(profile);
+  await first.nextNews();
+  for (const link of [`quillmere://${"long/".repeat(20_000)}`, "quillmere://sessions"]) {
+    const next = startApp(profile, link);
+    expect(await first.nextNews()).toEqual(["second", [link]]);
+    expect(await exitOf(next.app)).toBe(0);
+  }
+});
+
+test("a start whose call the running app does not live to answer runs itself", async () => {
+  const first = startApp(profile);
+  await first.nextNews();
+  first.app.kill("SIGSTOP");
+  const second = startApp(profile, "later");
+  await new Promise((resolve) => setTimeout(resolve, 500)); // by now it most likely waits
+  first.app.kill("SIGKILL");
+  expect(await second.nextNews()).toEqual(["loaded", ["later"]]);
+});
+
 test("a start while the app ends waits for that, and then runs itself", async () => {
   const first = startApp(profile);
   await first.nextNews();
