@@ -20,7 +20,7 @@ const bridge = defineConfig({
 
 /** The background process in a few files: Node would load its hundreds of modules one by one. */
 const background = defineConfig({
-  ssr: { noExternal: true, external: ["dbus-next", "x11"] },
+  ssr: { noExternal: true, external: ["x11"] },
   build: {
     ssr: true,
     outDir: here("dist/main"),

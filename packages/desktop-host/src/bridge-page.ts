@@ -58,6 +58,10 @@ export function bridgePage(
 ): void {
   const binding: unknown = Reflect.get(window, settings.binding);
   Reflect.deleteProperty(window, settings.binding);
+  // The one way to the network that no content policy closes. Frames would bring it back.
+  for (const name of ["RTCPeerConnection", "webkitRTCPeerConnection"]) {
+    Reflect.deleteProperty(window, name);
+  }
   if (window !== window.top || typeof binding !== "function") return;
   const tell = (text: string) => binding(text);
 

@@ -73,7 +73,8 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
       pages.serve(session),
       session.send("Browser.grantPermissions", {
         origin: pages.origin,
-        permissions: ["clipboardReadWrite", "clipboardSanitizedWrite"],
+        // All others are refused, reading the clipboard too: pasting needs none.
+        permissions: ["clipboardSanitizedWrite"],
       }),
       saveDownloads(session, downloads),
     ]);

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { COMPANION_FOLDER } from "./companion.ts";
 import { DevTools } from "./devtools.ts";
+import { tooOldBrowser } from "./find-browser.ts";
 import { notWritable } from "./profile-folder.ts";
 
 export interface BrowserOptions {
@@ -29,6 +30,8 @@ export interface Browser {
 /** Another browser holds the profile. */
 class ProfileInUse extends Error {}
 
+/** The first whose pages read and write bytes as text themselves. */
+const LEAST_VERSION = 140;
 const LONGEST_ENDING_MS = 5000;
 const LONGEST_START_MS = 30_000;
 
@@ -71,14 +74,18 @@ async function launch(options: BrowserOptions): Promise<Browser> {
   const giveUp = () => child.kill();
   const patience = setTimeout(giveUp, LONGEST_START_MS);
   process.once("exit", giveUp);
+  const failed = ended.then((status) => {
+    if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
+    throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
+  });
   try {
-    await Promise.race([
-      devtools.browser.send("Browser.getVersion").catch(() => ended),
-      ended.then((status) => {
-        if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
-        throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
-      }),
-    ]);
+    const answered = devtools.browser.send("Browser.getVersion").catch(() => failed);
+    const { product } = await Promise.race([answered, failed]);
+    const version = Number(/\/(\d+)/.exec(product)?.[1]);
+    if (version < LEAST_VERSION) {
+      devtools.browser.send("Browser.close").catch(() => {});
+      throw new Error(tooOldBrowser(options.executable, version, LEAST_VERSION));
+    }
   } finally {
     clearTimeout(patience);
     process.off("exit", giveUp);
@@ -105,6 +112,7 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--disable-component-update",
     "--disable-domain-reliability",
     "--no-pings",
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp", // what the bridge can't take away
     `--class=${name}`,
     ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
     ...(!unseen && env.DISPLAY ? ["--ozone-platform=x11"] : []),

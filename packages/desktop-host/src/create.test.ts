@@ -72,6 +72,23 @@ describe("windows without a screen", () => {
     });
   });
 
+  test("a page reaches no network and reads no clipboard, in frames neither", async () => {
+    const window = await host.openWindow();
+    const outcome = await inPage(
+      window,
+      `async () => {
+        const told = (promise) => promise.then(() => "allowed", (error) => error.name);
+        const frame = document.body.appendChild(document.createElement("iframe"));
+        return [
+          await told(fetch("https://127.0.0.1/")),
+          await told(navigator.clipboard.readText()),
+          ...[window, frame.contentWindow].map((each) => typeof each.RTCPeerConnection),
+        ];
+      }`,
+    );
+    expect(outcome).toEqual(["TypeError", "NotAllowedError", "undefined", "undefined"]);
+  });
+
   test("a refused request names its channel and the sentence", async () => {
     const window = await host.openWindow();
     const message = `(error) => error.message`;

@@ -51,6 +51,10 @@ export function missingBrowser(env: NodeJS.ProcessEnv): string {
     : "Quillmere needs a Chromium-family browser to show its windows: install Chromium, or name one in QUILLMERE_BROWSER.";
 }
 
+export function tooOldBrowser(executable: string, version: number, least: number): string {
+  return `Quillmere needs version ${least} of its browser or a newer one, and ${executable} is version ${version}: update it, or name another one in QUILLMERE_BROWSER.`;
+}
+
 export function chosenBrowser(env: NodeJS.ProcessEnv): string | undefined {
   return env.QUILLMERE_BROWSER?.trim() || undefined;
 }

@@ -130,6 +130,20 @@ test("a profile folder that can't be written gives one clear sentence", async ()
   }
 });
 
+test("a browser that is too old is told with its version", async () => {
+  const old = `${profile}/old-browser`;
+  const answer = '{"id":1,"result":{"product":"Chrome/130.0.6723.58"}}';
+  await writeFile(old, `#!/bin/sh\nprintf '${answer}\\0' >&4\ncat <&3 >/dev/null\n`, {
+    mode: 0o755,
+  });
+  const env = { PATH: process.env.PATH, HOME: profile, QUILLMERE_BROWSER: old };
+  const { nextNews } = startAppIn(env, profile);
+  expect(await nextNews()).toEqual([
+    "failed",
+    `Quillmere needs version 140 of its browser or a newer one, and ${old} is version 130: update it, or name another one in QUILLMERE_BROWSER.`,
+  ]);
+});
+
 test.each([
   { env: { DISPLAY: ":9999" }, told: "No screen answers at :9999, which DISPLAY names." },
   {
