@@ -1,8 +1,11 @@
 // Runs on whatever Node the machine has: installs what is missing, then goes on with the project's own Node.
-import { spawn, spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { spawnSync } from "node:child_process";
+import { existsSync, readFileSync, realpathSync } from "node:fs";
+import module from "node:module";
 import path from "node:path";
+import { pathToFileURL } from "node:url";
 import { alone } from "./alone.mjs";
+import { goOnAs } from "./go-on-as.mjs";
 
 const root = path.resolve(import.meta.dirname ?? path.dirname(process.argv[1]), "..");
 const [command, ...args] = process.argv.slice(2);
@@ -12,13 +15,17 @@ if (!isInstalled() && !(await alone(() => isInstalled() || install()))) {
   process.exit(1);
 }
 
-const child = spawn(
-  path.join(root, "node_modules/node/bin/node"),
-  [path.join(root, "scripts", `${command}.ts`), ...args],
-  { stdio: "inherit" },
-);
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => child.kill(signal));
-child.on("exit", (status) => process.exit(status ?? 1));
+// Without the cache Node compiles the app, and the sources of the programs that it starts, anew.
+process.env.NODE_COMPILE_CACHE ??= path.join(root, "node_modules/.cache/compile");
+const ownNode = path.join(root, "node_modules/node/bin/node");
+const script = path.join(root, "scripts", `${command}.ts`);
+if (process.execPath === realpathSync(ownNode)) {
+  module.enableCompileCache(process.env.NODE_COMPILE_CACHE);
+  process.argv.splice(1, 2, script);
+  await import(pathToFileURL(script).href);
+} else {
+  goOnAs(ownNode, [script, ...args]);
+}
 
 function install() {
   console.log("Installing the project's packages.");

@@ -1,5 +1,8 @@
 import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
 
+// Node would else open its debugger to every program on this computer.
+process.on("SIGUSR1", () => {});
+
 const [verb = "help", ...rest] = process.argv.slice(2);
 
 if (verb === "--version") {
