@@ -74,7 +74,7 @@ test("a workspace's new name is kept while it is refused, and Escape leaves one 
     shell: { renameHostedWorkspace },
   });
   fireEvent.click(screen.getByTestId("workspace-switcher"));
-  fireEvent.click(screen.getByRole("menuitem", { name: "Rename Fernhill" }));
+  fireEvent.click(button("Rename Fernhill"));
   const field = screen.getByRole<HTMLInputElement>("textbox", { name: "Workspace name" });
 
   fireEvent.change(field, { target: { value: "汐" } });
@@ -87,17 +87,17 @@ test("a workspace's new name is kept while it is refused, and Escape leaves one 
 
   press("Escape");
   expect(document.activeElement?.textContent).toBe("Rename Fernhill");
-  fireEvent.click(screen.getByRole("menuitem", { name: "Rename Fernhill" }));
+  fireEvent.click(button("Rename Fernhill"));
   fireEvent.change(screen.getByRole("textbox"), { target: { value: "  Tideworks " } });
   press("Enter");
-  await waitFor(() => expect(screen.queryByRole("menu")).toBeNull());
+  await waitFor(() => expect(screen.queryByRole("group", { name: "Workspace" })).toBeNull());
   expect(renameHostedWorkspace).toHaveBeenLastCalledWith("Tideworks");
 });
 
 test("the workspace menu keeps the focus when the list of workspaces comes late", () => {
   const background = openWindow(cloudState());
   fireEvent.click(screen.getByTestId("workspace-switcher"));
-  screen.getByRole("menuitemradio", { name: /^Cloud/ }).focus();
+  screen.getByRole("button", { current: true, name: /^Cloud/ }).focus();
   const hostedWorkspaces = [fernhill, harbour].map((workspace) => ({
     ...workspace,
     role: null,

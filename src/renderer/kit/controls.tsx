@@ -136,12 +136,26 @@ const WORKSPACES = [
   { value: "local", label: "Only on this machine" },
 ];
 
+export function ModelChip() {
+  const [key, setKey] = useState<string>();
+  const model = MODELS.find((one) => one.key === key);
+  return (
+    <ChipMenu
+      label="Model"
+      tone="quiet"
+      value={model?.label ?? "Default model"}
+      items={MODELS}
+      selected={key}
+      onSelect={setKey}
+      footer="A model costs what its maker asks."
+    />
+  );
+}
+
 export function Choices() {
   const [scope, setScope] = useState("active");
   const [pressed, setPressed] = useState(true);
-  const [modelKey, setModelKey] = useState<string>();
   const [workspace, setWorkspace] = useState("fernhill");
-  const model = MODELS.find(({ key }) => key === modelKey);
   return (
     <Group title="Segmented control, chips, choosers">
       <Row>
@@ -162,16 +176,7 @@ export function Choices() {
         <Chip pressed={pressed} onClick={() => setPressed(!pressed)}>
           Failed
         </Chip>
-        <ChipMenu
-          label="Model"
-          tone="quiet"
-          value={model?.label ?? "Default model"}
-          items={MODELS}
-          selected={model?.key}
-          onSelect={setModelKey}
-          searchable
-          footer="A model costs what its maker asks."
-        />
+        <ModelChip />
         <ChipMenu
           label="Agent"
           tone="fail"
@@ -185,7 +190,7 @@ export function Choices() {
           label="Repository"
           value="ledger"
           items={[]}
-          onSelect={setModelKey}
+          onSelect={() => undefined}
           loading="Reading the repositories"
         />
       </Row>

@@ -8,6 +8,7 @@ import type { MenuEntry } from "@quillmere/ui/menus/entries.ts";
 import { openEntriesFor } from "@quillmere/ui/menus/open-entries.ts";
 import { Popover } from "@quillmere/ui/menus/popover.tsx";
 import { useState } from "react";
+import { ModelChip } from "./controls.tsx";
 import { Framed, Group, Row } from "./group.tsx";
 
 const ignore = () => undefined;
@@ -58,7 +59,10 @@ export function Layers() {
       {open === "dialog" && (
         <Dialog title="New session" detail="Runs on this machine" width={560} onClose={close}>
           <TextField label="Name" value={name} onValueChange={setName} />
-          <ActionMenu entries={ENTRIES} trigger={<QuietButton>Menu in a dialog</QuietButton>} />
+          <Row>
+            <ActionMenu entries={ENTRIES} trigger={<QuietButton>Menu in a dialog</QuietButton>} />
+            <ModelChip />
+          </Row>
         </Dialog>
       )}
       <ConfirmDialog

@@ -41,7 +41,7 @@ export function WorkspaceSwitcher({ inSidebar = false }: { inSidebar?: boolean }
         <PlainButton
           className={styles.switcher}
           data-place={inSidebar ? "sidebar" : "title-bar"}
-          aria-haspopup="menu"
+          aria-haspopup="dialog"
           title={switcherTooltip(state)}
           testId="workspace-switcher"
         >

@@ -4,6 +4,9 @@ import { type ShownTitle, watchTitles } from "./title-watch.ts";
 import { placeBeside, tooltipPlace } from "./tooltip-place.ts";
 import styles from "./tooltips.module.css";
 
+/** What a tooltip must not cover: it stands at its side. */
+const ROWS = "[role='menu'], [role='listbox'], [data-tooltips='beside']";
+
 /** Draws every `title` of the page in the app's own look. Stands once, near the root. */
 export function Tooltips() {
   const [shown, setShown] = useState<ShownTitle>();
@@ -18,7 +21,7 @@ function Tooltip({ text, element }: ShownTitle) {
     const view = { width: window.innerWidth, height: window.innerHeight };
     const size = tooltip.current.getBoundingClientRect();
     const target = element.getBoundingClientRect();
-    const menu = element.closest("[role='menu'], [role='listbox']")?.getBoundingClientRect();
+    const menu = element.closest(ROWS)?.getBoundingClientRect();
     const place =
       (menu && placeBeside(target, menu, size, view)) ?? tooltipPlace(target, size, view);
     tooltip.current.style.translate = `${place.left}px ${place.top}px`;

@@ -80,5 +80,12 @@ export const ELEMENTS: Components = {
     </div>
   ),
   li: ({ className, children }) => <li className={className && styles.task}>{children}</li>,
-  input: ({ checked }) => <CheckBox checked={Boolean(checked)} readOnly tabIndex={-1} />,
+  input: ({ checked }) => (
+    <CheckBox
+      label={checked ? "Done" : "Not done"}
+      checked={Boolean(checked)}
+      readOnly
+      tabIndex={-1}
+    />
+  ),
 };

@@ -24,7 +24,10 @@ export function PaletteList({ id, sections, current, onPoint, onChoose }: Palett
         // biome-ignore lint/a11y/useSemanticElements: a group of options is no group of fields
         <div key={section.id} role="group" aria-label={section.heading}>
           {section.heading !== sections[index - 1]?.heading && (
-            <h3 className={styles.heading}>{section.heading}</h3>
+            // The group has it as its name: a list of options holds nothing else.
+            <p aria-hidden className={styles.heading}>
+              {section.heading}
+            </p>
           )}
           {section.rows.map((row) => (
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field above has the keys

@@ -66,10 +66,14 @@ function listMove(
   return { focus: ids[isDown ? Math.min(index + 1, ids.length - 1) : Math.max(index - 1, 0)] };
 }
 
-/** Keeps the focused row in view. */
+/** Keeps the focused row in view, and gives it the page's focus: so it is read out. */
 export function useScrollFocused(focusedId: string | undefined, attribute = "data-focused"): void {
   useEffect(() => {
     if (focusedId === undefined) return;
-    document.querySelector(`[${attribute}]`)?.scrollIntoView({ block: "nearest" });
+    const row = document.querySelector<HTMLElement>(`[${attribute}]`);
+    row?.scrollIntoView({ block: "nearest" });
+    if (!row || isTextField(document.activeElement) || row.contains(document.activeElement)) return;
+    if (row.tabIndex < 0) row.tabIndex = -1; // a row that is no link takes it too
+    row.focus({ preventScroll: true });
   }, [focusedId, attribute]);
 }

@@ -11,7 +11,7 @@ export interface MenuItemProps {
   /** A second, quiet line. */
   detail?: string;
   tooltip?: string;
-  /** Given, the item is one of several of which one holds. */
+  /** It is the one of several that holds now. */
   checked?: boolean;
   autoFocus?: boolean;
   onSelect: () => void;
@@ -21,9 +21,9 @@ export function MenuItem(props: MenuItemProps) {
   const { icon, label, detail, tooltip, checked, autoFocus, onSelect } = props;
   return (
     <PlainButton
-      role={checked === undefined ? "menuitem" : "menuitemradio"}
-      aria-checked={checked}
+      aria-current={checked || undefined}
       className={styles.item}
+      data-menu-item
       title={tooltip}
       autoFocus={autoFocus}
       onClick={onSelect}
@@ -92,7 +92,10 @@ const PLACES = { personal: "machine", team: "team", cloud: "cloud" } as const sa
 
 export const MenuSeparator = () => <hr className={styles.separator} />;
 
-/** The items of a menu that may hold a field too. Arrow keys move between them, as Tab does. */
+/**
+ * The items of a panel that may hold a field too, which no `role="menu"` may: so they are buttons.
+ * Arrow keys move between them, as Tab does.
+ */
 export function MenuItems({ label, children }: { label: string; children: ReactNode }) {
   const menu = useRef<HTMLDivElement>(null);
   // An item that goes while the menu is open takes the focus with it.
@@ -100,15 +103,21 @@ export function MenuItems({ label, children }: { label: string; children: ReactN
     if (menu.current && document.activeElement === document.body) itemsOf(menu.current)[0]?.focus();
   });
   return (
-    <div ref={menu} role="menu" aria-label={label} className={styles.menu} onKeyDown={moveByKey}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset groups the fields of a form
+    <div
+      ref={menu}
+      role="group"
+      aria-label={label}
+      className={styles.menu}
+      data-tooltips="beside"
+      onKeyDown={moveByKey}
+    >
       {children}
     </div>
   );
 }
 
-const itemsOf = (menu: HTMLElement) => [
-  ...menu.querySelectorAll<HTMLElement>("[role^='menuitem']"),
-];
+const itemsOf = (menu: HTMLElement) => [...menu.querySelectorAll<HTMLElement>("[data-menu-item]")];
 
 function moveByKey(event: KeyboardEvent<HTMLElement>): void {
   if (isTextField(event.target)) return;

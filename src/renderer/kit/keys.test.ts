@@ -1,0 +1,45 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openKit } from "../../../scripts/kit-page.ts";
+
+let browser: Browser;
+let page: Page;
+beforeAll(async () => {
+  ({ browser, page } = await openKit());
+});
+afterAll(() => browser.close());
+
+const focused = () => page.evaluate(() => document.activeElement?.textContent);
+
+test("the row that a list's keys stand on has the page's focus, which is read out", async () => {
+  await page.keyboard.press("j");
+  await expect.poll(focused).toBe("Show which endpoint a delivery went to");
+  await page.keyboard.press("ArrowDown");
+  await expect.poll(focused).toBe("Let an admin resend an invoice");
+});
+
+test("code that is wider than its block is reached and scrolled by keys", async () => {
+  const code = page.locator("pre", { hasText: "never a fraction" });
+  await page.getByRole("link", { name: "the docs" }).focus();
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("ArrowRight");
+  await expect.poll(() => code.evaluate((element) => element.scrollLeft)).toBeGreaterThan(0);
+});
+
+test("a chooser's list opens beside its button, in a dialog too, and Escape closes it alone", async () => {
+  await page.getByRole("button", { name: "Dialog", exact: true }).click();
+  const chip = page.getByRole("dialog").getByRole("button", { name: /^Model:/ });
+  await chip.click();
+  const list = page.getByRole("listbox", { name: "Model" });
+  const [above, below] = [await chip.boundingBox(), await list.boundingBox()];
+  expect((below?.y ?? 0) - (above?.y ?? 0)).toBeGreaterThan(28);
+  await page.keyboard.press("j");
+  await page.keyboard.press("Enter");
+  await expect.poll(focused).toBe("Medium");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Escape");
+  await expect.poll(() => list.count()).toBe(0);
+  expect(await page.getByRole("dialog").count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+});
