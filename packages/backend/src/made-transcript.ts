@@ -3,10 +3,8 @@ import { dirname } from "node:path";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { Admission, Backend } from "./backend.ts";
-import type { Call } from "./store/call.ts";
 import { captured, member, startTestBackend, testWorkspace } from "./test-backend.ts";
 
-const NOW = Date.parse("2026-11-04T20:00:00.000Z");
 const sam = member("Sam");
 
 /** Somebody with a workspace, for measures that need no server. */
@@ -31,12 +29,6 @@ export function madeTranscript(sessionId: string, count: number, daysAgo = 0): N
   ];
   const starts = Array.from({ length: Math.ceil(events.length / 200) }, (_, batch) => batch * 200);
   return starts.map((start) => events.slice(start, start + 200));
-}
-
-export function appendCall(events: readonly NewEvent[]): Call {
-  const { workspace, caller } = someone;
-  const input = { events, from: "capture" };
-  return { path: "log.append", input, workspace, caller, now: NOW };
 }
 
 /** How many sessions began on each day. */
