@@ -157,6 +157,11 @@ test("a fork is told apart from its parent, also when both get a better title", 
     computer.log.payloads(`quillmere.session.${type}`).map((told) => told.title);
   expect(titles("created").toSorted()).toEqual(["Add a tide table", "Add a tide table (fork)"]);
   expect(titles("titled").toSorted()).toEqual(["Tides", "Tides (fork)"]);
+
+  const other = { sessionId: "955f8ceb-7809-4d0d-99b4-18a0293a8fb6", forkedFrom: of.forkedFrom };
+  computer.write(claudeFile(other.sessionId), title(other.sessionId) + line("Go on", other));
+  await computer.capture();
+  expect(titles("created").at(-1)).toBe("Tides (fork)");
 });
 
 test("a commit that cannot be looked up does not hold up its session", async () => {

@@ -126,10 +126,9 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
 /** A session begins with its first message: one that was opened and left is none. */
 function created(state: WriterState, session: Written, firstWords: string, ms: number): Writing {
   const words = redacted(session.parent?.description ?? "") || firstWords;
-  const found =
-    session.title || sessionTitleOr(words.slice(0, 4 * TITLE_MAX), UNTITLED).slice(0, TITLE_MAX);
-  const isTitled = found !== UNTITLED;
-  const title = isFork(session) ? forkTitle(found) : found;
+  const own = sessionTitleOr(words.slice(0, 4 * TITLE_MAX), UNTITLED).slice(0, TITLE_MAX);
+  const title = session.title || (isFork(session) ? forkTitle(own) : own);
+  const isTitled = session.title !== "" || own !== UNTITLED;
   const begun = { ...session, title, isTitled, isCreated: true };
   const { harness: agent, folder: cwd, parent, remote, forkedFrom } = session;
   const lineage = parent && {
