@@ -32,6 +32,7 @@ import { saveSubscriptionAnswer } from "../enable/subscription.ts";
 import { openHosted } from "../hosted/hosted-calls.ts";
 import { ownCommand, startDetached } from "../own-command.ts";
 import { repositoryHere } from "../repository-here.ts";
+import { whyKeptBack } from "../team/sharing.ts";
 
 /** What a person asked for. Everything in it was checked before anything is written. */
 interface Plan {
@@ -73,6 +74,8 @@ export const enable: Command = async (surroundings) => {
     plan.assign(root);
     for (const line of await enableRepository(root, { backend, via, move }, surroundings))
       print(line);
+    const keptBack = plan.share && (await whyKeptBack(root, env));
+    if (keptBack) print(keptBack);
   }
   const after = savingPlaces(env);
   const hasMovedOne = [...before].some(([known, kind]) => after.get(known) !== kind);

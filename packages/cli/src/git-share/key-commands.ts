@@ -11,6 +11,8 @@ import {
   writeRepositoryKeyName,
 } from "@quillmere/daemon/git-share/repository-config.ts";
 import { repositoryKey } from "@quillmere/daemon/git-share/repository-key.ts";
+import { keyToLeave } from "@quillmere/daemon/git-share/sealing-key.ts";
+import { agreeToKey } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import {
   heldKeyNames,
   isKeyName,
@@ -21,8 +23,9 @@ import {
   saveTeamKey,
 } from "@quillmere/daemon/git-share/team-key.ts";
 import { messageOf, plural } from "@quillmere/schema/words.ts";
+import { isAgreed } from "../agreement.ts";
 import { readArguments } from "../arguments.ts";
-import { answer, type Command } from "../command.ts";
+import { answer, type Command, type Surroundings } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";
 
 const COMMIT_MS = 60_000;
@@ -121,6 +124,8 @@ export const useKey: Command = async (surroundings) => {
   if (!readTeamKey(name, env)) {
     throw new Error(`No team key called ${name} is on this computer. It could not be used.`);
   }
+  await agreeToLeave(await keyToLeave({ root, env }, name), name, surroundings);
+  agreeToKey(root, name, env);
   const written = writeRepositoryKeyName(root, name);
   const { kind, lines } = await commitConfig(root, name, env);
   const sentences = [`${root} uses the team key ${name}.`, ...lines];
@@ -130,6 +135,18 @@ export const useKey: Command = async (surroundings) => {
     sentences,
   );
 };
+
+/** A program asked its person before it called. */
+async function agreeToLeave(
+  before: string | undefined,
+  name: string,
+  { json, isTerminal, print }: Surroundings,
+): Promise<void> {
+  if (!before || json) return;
+  print(`What you share here is sealed with ${before}. All of it will be sealed with ${name}, for`);
+  print("everybody who has that key.");
+  if (!(await isAgreed("Go on?", isTerminal))) throw new Error("The team key was not changed.");
+}
 
 /** Commits the repository's settings alone, whatever else is staged, or ignored. */
 async function commitConfig(root: string, name: string, env: Environment) {

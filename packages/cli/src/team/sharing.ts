@@ -1,5 +1,6 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { sealingKey } from "@quillmere/daemon/git-share/sealing-key.ts";
 import {
   type SharingHurdle,
   sharingHurdle,
@@ -39,5 +40,16 @@ async function whyOff(root: string, env: Environment): Promise<string | undefine
   const hurdle = sharingHurdle(root, remote ?? "", env);
   if (hurdle === "unanswered" || hurdle === "off") return REASONS[hurdle];
   if (!remote) return "This repository has no git remote to share through.";
-  return hurdle && REASONS[hurdle];
+  return hurdle ? REASONS[hurdle] : whyKeptBack(root, env);
+}
+
+/** Why nothing goes out though sharing is on. */
+export async function whyKeptBack(root: string, env: Environment): Promise<string | undefined> {
+  const sealing = await sealingKey({ root, env });
+  if (sealing.kind === "missing") {
+    return `Nothing goes out yet: this repository uses the team key ${sealing.name}, which is not on this computer. Ask a teammate for it and add it with quillmere memory key add -.`;
+  }
+  if (sealing.kind !== "unagreed") return undefined;
+  const { name, before } = sealing;
+  return `Nothing new goes out: this repository names the team key ${name} now, and you share with ${before}. Agree with quillmere memory key use ${name}.`;
 }

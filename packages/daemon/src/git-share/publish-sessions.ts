@@ -11,7 +11,8 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { repositoryKeyName } from "./repository-config.ts";
-import { type RepositoryKey, repositoryKey, repositoryName } from "./repository-key.ts";
+import { repositoryName } from "./repository-key.ts";
+import { type SealingKey, sealingKey } from "./sealing-key.ts";
 import { type ShareableSession, shareableSessions, sharingHurdle } from "./shareable-sessions.ts";
 import {
   type SharedSession,
@@ -27,7 +28,8 @@ import {
   type SharedTree,
   sharedTrees,
 } from "./shared-tree.ts";
-import { newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
+import { agreedKey } from "./sharing-answers.ts";
+import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
 
 /** A session is shared once nothing has happened in it for this long. */
 const QUIET_MS = 60_000;
@@ -83,7 +85,8 @@ export class SessionPublisher {
     if (hurdle === "unanswered") return;
     const store = stores(localRouteFor(env, root, () => root).orgId);
     const sessions = hurdle ? [] : await shareableSessions(root, store, this.#options);
-    const terms = JSON.stringify([hurdle, repositoryKeyName(root)]);
+    const keys = [repositoryKeyName(root), agreedKey(root, env), heldKeyNames(env)];
+    const terms = JSON.stringify([hurdle, keys]);
     const known = this.#published.get(root);
     if (known?.terms === terms && this.#isUpToDate(sessions, known.versions)) return;
     const repository = { root, env };
@@ -141,7 +144,10 @@ export class SessionPublisher {
     const before = await this.#indexOf(repository, previous);
     const wanted = this.#wanted(candidates, versionsOf([...before.values()]));
     if (!previous && wanted.size === 0) return wanted;
-    const key = this.#keyFor(repository, await repositoryKey(repository));
+    const sealing = await sealingKey(repository);
+    // Before the person has the key and agreed to it nothing new goes out. They can take back.
+    const isHeld = sealing.kind === "unagreed" || sealing.kind === "missing";
+    const key = this.#keyFor(repository, sealing);
     if (!key) return undefined;
     // Sealed with another key, everything is shared anew.
     const isSameKey = previous?.keyId === key.name;
@@ -152,10 +158,11 @@ export class SessionPublisher {
       const { sessionId } = row;
       const known = before.get(sessionId);
       if (!wanted.has(sessionId)) continue;
-      if (isSameKey && known && known.version === wanted.get(sessionId)) {
+      if (isSameKey && known && (isHeld || known.version === wanted.get(sessionId))) {
         sessions.push(known);
         continue;
       }
+      if (isHeld) continue;
       const events = await eventsOf(sessionId, store);
       sessions.push(summaryOf(row, events, now()));
       items.set(sessionId, { v: 1, events });
@@ -170,12 +177,14 @@ export class SessionPublisher {
       await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
       countFeature("gitPublishesOk", { env });
     }
-    return versionsOf(sessions);
+    return isHeld ? wanted : versionsOf(sessions);
   }
 
   /** The first one who shares in a repository makes its key. */
-  #keyFor({ root, env }: SharedRepository, known: RepositoryKey | undefined): TeamKey | undefined {
-    if (known) return known.key;
+  #keyFor({ root, env }: SharedRepository, sealing: SealingKey): TeamKey | undefined {
+    if (sealing.kind === "usable") return sealing.key;
+    if (sealing.kind !== "none")
+      return sealing.before ? readTeamKey(sealing.before, env) : undefined;
     const word = basename(root)
       .replace(/[^A-Za-z0-9._-]+/g, "-")
       .slice(0, 50);

@@ -7,14 +7,26 @@ import { z } from "zod";
 
 const SharingFile = z.object({
   v: z.literal(1),
-  /** By the repository's root folder. */
-  repositories: z.record(z.string(), z.object({ on: z.boolean(), at: z.string() })),
+  /** By the repository's root folder. `key` is the last team key that the person agreed to. */
+  repositories: z.record(
+    z.string(),
+    z.object({ on: z.boolean(), at: z.string(), key: z.string().optional() }),
+  ),
 });
 type SharingFile = z.infer<typeof SharingFile>;
 
 /** Whether the person shares a repository's sessions with its team; nothing until they answered. */
 export function sharingAnswer(root: string, env: Environment): boolean | undefined {
-  return SharingFile.safeParse(readJsonFile(sharingPath(env))).data?.repositories[root]?.on;
+  return answerFor(root, env)?.on;
+}
+
+/** The team key to which the person agreed, when it took the place of another one. */
+export function agreedKey(root: string, env: Environment): string | undefined {
+  return answerFor(root, env)?.key;
+}
+
+function answerFor(root: string, env: Environment) {
+  return SharingFile.safeParse(readJsonFile(sharingPath(env))).data?.repositories[root];
 }
 
 export function saveSharingAnswer(
@@ -24,9 +36,25 @@ export function saveSharingAnswer(
   now: () => number,
 ): void {
   const at = new Date(now()).toISOString();
+  changeAnswer(root, env, (known) => ({ ...known, on, at }));
+}
+
+/** From now on everything that the person shares in the repository is sealed with this key. */
+export function agreeToKey(root: string, key: string, env: Environment): void {
+  changeAnswer(root, env, (known) => known && { ...known, key });
+}
+
+type Answer = SharingFile["repositories"][string];
+
+function changeAnswer(
+  root: string,
+  env: Environment,
+  change: (known: Answer | undefined) => Answer | undefined,
+): void {
   const empty: SharingFile = { v: 1, repositories: {} };
-  changeSharedFile(sharingPath(env), { schema: SharingFile, empty }, ({ v, repositories }) => {
-    return { v, repositories: { ...repositories, [root]: { on, at } } };
+  changeSharedFile(sharingPath(env), { schema: SharingFile, empty }, (file) => {
+    const answer = change(file.repositories[root]);
+    return answer ? { ...file, repositories: { ...file.repositories, [root]: answer } } : file;
   });
 }
 

@@ -23,7 +23,7 @@ import { repositoryKey } from "./repository-key.ts";
 import { open, seal } from "./sealed.ts";
 import { sharingHurdle } from "./shareable-sessions.ts";
 import { fetchShared, publishTree, sharedTrees } from "./shared-tree.ts";
-import { saveSharingAnswer } from "./sharing-answers.ts";
+import { agreeToKey, saveSharingAnswer } from "./sharing-answers.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
 
 const MONTHS = 100 * 24 * 60 * 60 * 1000;
@@ -122,10 +122,19 @@ test("a teammate with the key reads what a person shares, until they take it bac
   const next = newTeamKey("next");
   for (const { env } of [ana, ben]) saveTeamKey(next, env);
   writeRepositoryKeyName(ana.repository, next.name);
+  const keysSeenByBen = async () => {
+    const trees = await sharedTrees({ root: ben.repository, env: ben.env }, "sessions");
+    return trees.map(({ keyId }) => keyId);
+  };
+  // Whoever can push can name a key: the person is asked first.
   expect(await isReadByBen()).toBe(true);
-  const trees = await sharedTrees({ root: ben.repository, env: ben.env }, "sessions");
-  expect(trees).toMatchObject([{ keyId: "next" }]);
+  expect(await keysSeenByBen()).toEqual([known?.name]);
+  agreeToKey(ana.repository, next.name, ana.env);
+  expect(await isReadByBen()).toBe(true);
+  expect(await keysSeenByBen()).toEqual(["next"]);
 
+  // Also without the key that the repository uses now they can take back.
+  writeRepositoryKeyName(ana.repository, "another");
   saveSharingAnswer(ana.repository, false, ana.env, () => ana.now);
   expect(await isReadByBen()).toBe(false);
 });
