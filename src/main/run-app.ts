@@ -117,7 +117,15 @@ function beginWork(app: App): void {
   app.refreshAuth();
   setInterval(app.refreshAuth, AUTH_POLL_MS).unref();
   if (host.notifications.supported) {
-    tellInvites(invites, host.notifications, (route) => navigation.openRoute(route));
+    tellInvites({
+      invites,
+      notifications: host.notifications,
+      openRoute: (route) => navigation.openRoute(route),
+      hasTeam: () => {
+        const { localTeam, localTeams } = controller.getState();
+        return localTeam !== null || localTeams.length > 0;
+      },
+    });
   }
   new AppOpenSignal({
     env,

@@ -58,8 +58,9 @@ export class LocalDaemonWatcher {
     if (this.#isChecking) return this.#status;
     if (!watching()) return this.#becomeIdle();
     this.#isChecking = true;
-    const isThere = await answers().catch(() => false);
-    const isHealthy = isThere && (await healthy().catch(() => false));
+    // One question is enough while all is well, which is nearly always.
+    const isHealthy = await healthy().catch(() => false);
+    const isThere = isHealthy || (await answers().catch(() => false));
     this.#isChecking = false;
     if (!watching()) return this.#becomeIdle();
     if (isHealthy) this.#noteHealthy();

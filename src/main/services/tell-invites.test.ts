@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import type { InviteNotice } from "../teammates/session-invites-service.ts";
 import { tellInvites } from "./tell-invites.ts";
 
-test("a new invitation is told within seconds, and a click opens the session", async () => {
+test("in a team a new invitation is told within seconds, and a click opens the session", async () => {
   vi.useFakeTimers();
   const host = new FakeDesktopHost();
   const invite = {
@@ -15,13 +15,22 @@ test("a new invitation is told within seconds, and a click opens the session", a
     body: "Click",
   };
   let waiting: InviteNotice[] = [invite];
+  let isInTeam = false;
   const opened: Route[] = [];
   const service = {
     fresh: async () => waiting.splice(0),
     open: async ({ owner, sessionId: id }: InviteNotice): Promise<Route> =>
       owner ? { kind: "shared-session", owner, id } : { kind: "sessions" },
   };
-  tellInvites(service, host.notifications, (route) => opened.push(route));
+  tellInvites({
+    invites: service,
+    notifications: host.notifications,
+    openRoute: (route) => opened.push(route),
+    hasTeam: () => isInTeam,
+  });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(waiting).toHaveLength(1); // nobody asked
+  isInTeam = true;
   await vi.advanceTimersByTimeAsync(5_000);
   waiting = [];
   await vi.advanceTimersByTimeAsync(5_000);
