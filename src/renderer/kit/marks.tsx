@@ -3,7 +3,7 @@ import { PriorityIcon } from "@quillmere/ui/controls/priority-icon.tsx";
 import { StatusIcon } from "@quillmere/ui/controls/status-icon.tsx";
 import { AgentAvatar, AgentBadge, AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
 import { AvatarStack } from "@quillmere/ui/marks/avatar-stack.tsx";
-import { PersonCircle } from "@quillmere/ui/marks/person-circle.tsx";
+import { NobodyCircle, PersonCircle } from "@quillmere/ui/marks/person-circle.tsx";
 import { PLACE_ICONS, PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
 import { PrincipalAvatar } from "@quillmere/ui/marks/principal-avatar.tsx";
 import { NoProjectSquare, ProjectSquare, TeamMark } from "@quillmere/ui/marks/project-square.tsx";
@@ -69,6 +69,7 @@ export function Marks() {
       <Row>
         <PersonCircle name="Ada Moreno" size="xs" />
         <PersonCircle name="Ada Moreno" size="md" />
+        <NobodyCircle />
         <AvatarStack label="Who has this doc open" people={PEOPLE} />
         <AvatarStack label="Leads" people={PEOPLE} size="sm" />
         <ProjectSquare hue={155} />

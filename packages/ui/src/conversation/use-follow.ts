@@ -21,7 +21,7 @@ export function isAtBottom(top: number, height: number, whole: number, slack = S
 }
 
 /** The waiting item after the current one, round and round. */
-export function nextNeedsInput(ids: readonly string[], current?: string): string | undefined {
+function nextNeedsInput(ids: readonly string[], current?: string): string | undefined {
   return ids[current === undefined ? 0 : (ids.indexOf(current) + 1) % ids.length];
 }
 

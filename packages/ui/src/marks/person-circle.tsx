@@ -30,3 +30,6 @@ export function PersonCircle({ name, size = "sm", titled = true, className }: Pe
     </span>
   );
 }
+
+/** Stands where a person could: nobody has it yet. */
+export const NobodyCircle = () => <span className={styles.nobody} aria-hidden />;
