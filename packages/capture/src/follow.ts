@@ -20,7 +20,7 @@ export interface FollowOptions extends AdmissionOptions {
 }
 
 /** Counts the shapes that the states of readers and the writer have had: raise it with each new one. */
-const FORMAT = 1;
+const FORMAT = 2;
 
 interface SavedState {
   format: number;

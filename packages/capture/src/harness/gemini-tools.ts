@@ -50,7 +50,13 @@ const TOOLS: Record<string, Translation> = {
     name: "Glob",
     input: ({ pattern, dir_path, path }) => ({ pattern, path: dir_path ?? path }),
   },
-  list_directory: { name: "LS", input: ({ dir_path, path }) => ({ path: dir_path ?? path }) },
+  list_directory: {
+    name: "LS",
+    input: ({ dir_path, path }) => {
+      const folder = dir_path ?? path;
+      return folder === "." ? {} : { path: folder };
+    },
+  },
   web_fetch: {
     name: "WebFetch",
     input: ({ url, prompt }) => ({ url: url ?? /https?:\/\/[^\s"'<>]+/.exec(String(prompt))?.[0] }),

@@ -49,6 +49,11 @@ test.each(["/stats", "?", "<session_context>x", "<state_snapshot>x"])("nobody sa
   expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
 });
 
+test("a path at the start of a message is no command", () => {
+  const content = [{ text: "/home/sam/a.md is empty" }];
+  expect(read({ id: "m1", type: "user", content })).toEqual(["user: /home/sam/a.md is empty"]);
+});
+
 test("files that a person names are no words of theirs", () => {
   const texts = [
     "Sort @a.md",

@@ -14,6 +14,7 @@ import { cursor } from "./cursor.ts";
 import type { Reader } from "./fact.ts";
 import { gemini } from "./gemini.ts";
 import { isRecord, type Json } from "./json.ts";
+import { opencode } from "./opencode.ts";
 
 const FIXTURES = join(import.meta.dirname, "../../fixtures");
 const ODD: unknown[] = [
@@ -41,14 +42,10 @@ function* oddOnes(value: unknown): Generator<unknown> {
   }
 }
 
-function check<State>(reader: Reader<State>, pattern: string): number {
-  const [path = ""] = globSync(pattern, { cwd: FIXTURES }).map((name) => join(FIXTURES, name));
+/** How many sound events come of a session whose records are made odd one by one. */
+function check<State>(reader: Reader<State>, records: readonly Json[], path = "/a.jsonl"): number {
   const project = join(FIXTURES, "gemini/.gemini/tmp/harbor-log/.project_root");
   const file = { path, beside: { [project]: "/work" }, roots: ["/home/sam/code/harbor-log"] };
-  const records: Json[] = readFileSync(path, "utf8")
-    .trim()
-    .split("\n")
-    .map((line) => JSON.parse(line));
   const { workspace } = new MemoryLog();
   let events = 0;
   let state: string | undefined;
@@ -79,13 +76,43 @@ function check<State>(reader: Reader<State>, pattern: string): number {
   return events;
 }
 
-test("whatever stands in a record, its reader goes on and its events are sound", () => {
-  expect(check(claudeCode, "claude-code/.claude/projects/*/*.jsonl")).toBeGreaterThan(1000);
-  expect(check(codex, "codex/.codex/sessions/*/*/*/*.jsonl")).toBeGreaterThan(1000);
-  expect(check(gemini, "gemini/.gemini/tmp/*/chats/*.jsonl")).toBeGreaterThan(1000);
-  expect(check(cursor, "cursor/.cursor/projects/*/agent-transcripts/*/*.jsonl")).toBeGreaterThan(
-    200,
+function checkFile<State>(reader: Reader<State>, pattern: string): number {
+  const [path = ""] = globSync(pattern, { cwd: FIXTURES }).map((name) => join(FIXTURES, name));
+  const lines = readFileSync(path, "utf8").trim().split("\n");
+  return check(
+    reader,
+    lines.map((line) => JSON.parse(line)),
+    path,
   );
+}
+
+const openCodeRecords = [
+  { kind: "session", id: "ses_1", directory: "/work", title: "Map", time: { created: 1 } },
+  { kind: "message", id: "msg_1", role: "assistant", time: { created: 1, completed: 2 } },
+  { kind: "part", id: "prt_1", messageID: "msg_1", type: "reasoning", text: "Hm" },
+  { kind: "part", id: "prt_2", messageID: "msg_1", type: "text", text: "Found", time: { end: 2 } },
+  {
+    ...{ kind: "part", id: "prt_3", messageID: "msg_1", type: "tool", callID: "c1" },
+    tool: "question",
+    state: {
+      status: "completed",
+      input: { questions: [{ question: "Why?", header: "Reason" }] },
+      output: '"Why?"="So"',
+      metadata: { exit: 0 },
+      time: { start: 1, end: 2 },
+    },
+  },
+  { kind: "message-end", id: "msg_1", role: "assistant", time: { created: 1, completed: 2 } },
+];
+
+test("whatever stands in a record, its reader goes on and its events are sound", () => {
+  expect(checkFile(claudeCode, "claude-code/.claude/projects/*/*.jsonl")).toBeGreaterThan(1000);
+  expect(checkFile(codex, "codex/.codex/sessions/*/*/*/*.jsonl")).toBeGreaterThan(1000);
+  expect(checkFile(gemini, "gemini/.gemini/tmp/*/chats/*.jsonl")).toBeGreaterThan(1000);
+  expect(
+    checkFile(cursor, "cursor/.cursor/projects/*/agent-transcripts/*/*.jsonl"),
+  ).toBeGreaterThan(200);
+  expect(check(opencode, openCodeRecords)).toBeGreaterThan(100);
 });
 
 test("a record that nobody can read costs only itself", async () => {

@@ -1,9 +1,8 @@
-import { patchTextChanges } from "@quillmere/changes/patch-text.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
-import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
 import { type Fact, type MessageFact, type Reader, type Reading, readInTurn } from "./fact.ts";
 import { isRecord, type Json, recordOf, textOf, timeOf } from "./json.ts";
+import { inputOf, resultOf, spawned } from "./opencode-calls.ts";
 import { forgetting, type Recent, recalled, remembering, type Told, withTold } from "./recent.ts";
 
 const ID = "opencode";
@@ -50,7 +49,7 @@ export const opencode: Reader<State> = {
   }),
   read: (state, record) => {
     if (record.kind === "session") return head(state, record);
-    if (!state.session) return { state, facts: [] };
+    if (!state.session || !textOf(record.id)) return { state, facts: [] };
     if (record.kind === "part") return part(state, record);
     return record.kind === "message" ? message(state, record) : messageEnd(state, record);
   },
@@ -178,10 +177,10 @@ function tool(before: State, record: Json): Reading<State> {
   const role = "assistant";
   const call = once(withCalls(before, String(record.messageID)), `${id}:call`, (state, key) =>
     says(state, { id: key, at: startedAt, role, text: "" }, [
-      { kind: "tool_use", toolUseId, name, input: withChanges(name, input) },
+      { kind: "tool_use", toolUseId, name, input: inputOf(name, input) },
     ]),
   );
-  const spawn = name === "task" ? spawned(before, toolUseId, startedAt, run) : [];
+  const spawn = name === "task" ? [spawned(before.session, toolUseId, startedAt, run)] : [];
   if (run.status !== "completed" && run.status !== "error") {
     return { state: call.state, facts: [...spawn, ...call.facts] };
   }
@@ -191,12 +190,6 @@ function tool(before: State, record: Json): Reading<State> {
     ]),
   );
   return { state: result.state, facts: [...spawn, ...call.facts, ...result.facts] };
-}
-
-/** A patch names its files in its text only. */
-function withChanges(name: string, input: Json): Json {
-  const patch = name === "apply_patch" ? textOf(input.patchText) : undefined;
-  return patch ? { ...input, changes: patchTextChanges(patch) } : input;
 }
 
 function withCalls(state: State, messageId: string): State {
@@ -213,39 +206,4 @@ function once(
 ): Reading<State> {
   if (state.told.includes(key)) return { state, facts: [] };
   return tell({ ...state, told: withTold(state.told, key) }, key);
-}
-
-function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlock {
-  const exit = recordOf(run.metadata).exit;
-  const isError = run.status === "error" || (typeof exit === "number" && exit !== 0);
-  const output = textOf(run.output) ?? textOf(run.error) ?? "";
-  const answers =
-    name === "question" && !isError
-      ? answerLines(askedIn(recordOf(run.input)), ({ question }) => quotedAnswer(output, question))
-      : undefined;
-  const content = answers ?? (name === "task" ? subagentsAnswer(output) : output);
-  return { kind: "tool_result", toolUseId, isError, content };
-}
-
-/** The answer alone, without what OpenCode notes about the subagent around it. */
-function subagentsAnswer(output: string): string {
-  const answer = /<task_result>([\s\S]*)<\/task_result>/.exec(output)?.[1] ?? output;
-  const notes = answer.lastIndexOf("<task_metadata>");
-  return (notes === -1 ? answer : answer.slice(0, notes)).trim();
-}
-
-function spawned(state: State, toolUseId: string, at: string, run: Json): Fact[] {
-  const input = recordOf(run.input);
-  return [
-    {
-      kind: "spawn",
-      session: state.session,
-      toolUseId,
-      at,
-      agentType: textOf(input.subagent_type),
-      description: textOf(input.description),
-      prompt: textOf(input.prompt),
-      child: textOf(recordOf(run.metadata).sessionId),
-    },
-  ];
 }

@@ -1,0 +1,31 @@
+import { type Json, recordsOf, textOf } from "./json.ts";
+
+/** What Gemini CLI writes under the person's name, also beside the person's own words. */
+const INJECTED = /^\s*(?:<session_context>|<hook_context>|<state_snapshot>)/;
+/** To the program itself. A path is none. */
+const COMMAND = /^\s*(?:\/[\w:-]+(?:\s|$)|\?\s*$)/;
+
+/** What the person typed; "" when a message holds nothing of theirs. */
+export function personsWords({ content, displayContent }: Json): string {
+  const typed = displayContent ?? content;
+  const parts =
+    typeof typed === "string" ? [{ text: typed }] : withoutFiles(recordsOf([typed].flat()));
+  const text = partsText(parts.filter((part) => !INJECTED.test(textOf(part.text) ?? "")));
+  return COMMAND.test(text) ? "" : text;
+}
+
+/** Files that a person names with "@" follow their words as a whole. */
+function withoutFiles(parts: Json[]): Json[] {
+  const placeOf = (mark: string) => parts.findIndex(({ text }) => textOf(text)?.trim() === mark);
+  const start = placeOf("--- Content from referenced files ---");
+  const end = placeOf("--- End of content ---");
+  return start === -1
+    ? parts
+    : parts.toSpliced(start, (end > start ? end : parts.length) - start + 1);
+}
+
+export function partsText(content: unknown): string {
+  const parts = recordsOf(content);
+  const words = parts.flatMap((part) => textOf(part.text) ?? []);
+  return words.length === 0 && parts.some((part) => part.inlineData) ? "(image)" : words.join("\n");
+}

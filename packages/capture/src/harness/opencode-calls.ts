@@ -1,0 +1,45 @@
+import { patchTextChanges } from "@quillmere/changes/patch-text.ts";
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { answerLines, askedIn, quotedAnswer } from "./answers.ts";
+import type { SpawnFact } from "./fact.ts";
+import { type Json, recordOf, textOf } from "./json.ts";
+
+/** A patch names its files in its text only. */
+export function inputOf(name: string, input: Json): Json {
+  const patch = name === "apply_patch" ? textOf(input.patchText) : undefined;
+  return patch ? { ...input, changes: patchTextChanges(patch) } : input;
+}
+
+/** `run` is what OpenCode notes of a call: its input, state and output. */
+export function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlock {
+  const exit = recordOf(run.metadata).exit;
+  const isError = run.status === "error" || (typeof exit === "number" && exit !== 0);
+  const output = textOf(run.output) ?? textOf(run.error) ?? "";
+  const answers =
+    name === "question" && !isError
+      ? answerLines(askedIn(recordOf(run.input)), ({ question }) => quotedAnswer(output, question))
+      : undefined;
+  const content = answers ?? (name === "task" ? subagentsAnswer(output) : output);
+  return { kind: "tool_result", toolUseId, isError, content };
+}
+
+/** The answer alone, without what OpenCode notes about the subagent around it. */
+function subagentsAnswer(output: string): string {
+  const answer = /<task_result>([\s\S]*)<\/task_result>/.exec(output)?.[1] ?? output;
+  const notes = answer.lastIndexOf("<task_metadata>");
+  return (notes === -1 ? answer : answer.slice(0, notes)).trim();
+}
+
+export function spawned(session: string, toolUseId: string, at: string, run: Json): SpawnFact {
+  const input = recordOf(run.input);
+  return {
+    kind: "spawn",
+    session,
+    toolUseId,
+    at,
+    agentType: textOf(input.subagent_type),
+    description: textOf(input.description),
+    prompt: textOf(input.prompt),
+    child: textOf(recordOf(run.metadata).sessionId),
+  };
+}
