@@ -1,6 +1,6 @@
-import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
 import { createContext, useContext } from "react";
 import type { EditAnchors } from "../diff/call-changes.ts";
+import type { AnswerPermission } from "./answers.ts";
 import type { PermissionItem } from "./item.ts";
 
 /** What a screen that draws one row for each event lets its tool calls do. */
@@ -11,11 +11,7 @@ export interface ConversationActions {
   permissions?: ReadonlyMap<string, PermissionItem>;
   nameOf?: (principalId: string) => string | undefined;
   answerQuestion?: (text: string) => Promise<unknown>;
-  answerPermission?: (
-    requestId: string,
-    optionId: string,
-    answers?: AgentQuestionAnswers,
-  ) => Promise<unknown>;
+  answerPermission?: AnswerPermission;
 }
 
 export const ConversationActionsContext = createContext<ConversationActions>({});

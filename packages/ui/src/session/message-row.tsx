@@ -6,6 +6,7 @@ import { SecondaryButton } from "../controls/button.tsx";
 import { MessageBubble } from "../conversation/message-bubble.tsx";
 import { ToolChip } from "../conversation/tool-chip.tsx";
 import { UiLink } from "../links/link.tsx";
+import { GrowingMarkdown } from "../markdown/growing-markdown.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { AgentBadge } from "../marks/agent.tsx";
@@ -35,6 +36,8 @@ export interface MessageRowProps {
   toolResults?: ReadonlyMap<string, ToolResult>;
   onForkFrom?: (eventId: string) => void;
   delivery?: MessageDelivery;
+  /** The agent is still writing it. */
+  growing?: boolean;
 }
 
 /** Something that was said: people stand at the right, the agent at the left. */
@@ -140,7 +143,8 @@ function Typed({ event, message, humanName }: MessageRowProps) {
   );
 }
 
-function Said({ event, message, showHeader = true, toolResults }: MessageRowProps) {
+function Said({ event, message, showHeader = true, toolResults, growing }: MessageRowProps) {
+  const Text = growing ? GrowingMarkdown : Markdown;
   const { text, agent, blocks = [] } = message;
   const calls = pairBlocks(blocks, toolResults);
   return (
@@ -151,7 +155,7 @@ function Said({ event, message, showHeader = true, toolResults }: MessageRowProp
           <TimeStamp at={event.occurredAt} />
         </p>
       )}
-      {text && <Markdown text={text} className={styles.prose} />}
+      {text && <Text text={text} className={styles.prose} />}
       {calls.length > 0 && (
         <div className={styles.calls}>
           {calls.map((call) => (

@@ -1,0 +1,163 @@
+import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
+import { conversationDeliveries } from "./conversation-delivery.ts";
+import { ConversationRowView, type RowContext } from "./conversation-row.tsx";
+import type { ConversationViewProps, ThreadControls } from "./conversation-view.tsx";
+import { EmptyConversation } from "./empty-conversation.tsx";
+import { FollowButton } from "./follow-button.tsx";
+import { useLiveDraft } from "./live-draft.ts";
+import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
+import { conversationRows } from "./thread-model.ts";
+import { useEventFocus } from "./use-event-focus.ts";
+import { useFollow } from "./use-follow.ts";
+
+/** So many characters of a growing draft count as new content. */
+const DRAFT_STEP = 80;
+
+export interface ConversationThreadProps extends ConversationViewProps {
+  ref: Ref<ThreadControls>;
+  isWorking: boolean;
+  isShown: boolean;
+  highlighted?: string;
+  /** The event that the page was opened at is in view. */
+  onFound: (id: string) => void;
+  onReview: () => void;
+  onForkFrom?: (eventId: string) => void;
+}
+
+/** The conversation itself, kept at its end while the person reads there. */
+export function ConversationThread(props: ConversationThreadProps) {
+  const { view, activity, agent, isWorking, loading = false, top, highlighted } = props;
+  const { hasOlder = false, loadingOlder = false, onLoadOlder = nothing } = props;
+  const { items, needsInput, finalId, status } = view;
+  const list = useRef<ThreadListHandle>(null);
+
+  const newest = items.findLast((item) => item.kind === "message" && item.role === "assistant");
+  const { shown: draft } = useLiveDraft(
+    activity?.draft ?? undefined,
+    newest?.kind === "message" ? newest : undefined,
+  );
+  const live = activity?.status ?? undefined;
+  const rows = useMemo(
+    () =>
+      conversationRows({
+        ...{ view, agent, isWorking, draft, draftAt: live?.since, status: live },
+        hasTop: Boolean(top),
+      }),
+    [view, agent, isWorking, draft, live, Boolean(top)],
+  );
+
+  const draftVersion = draft ? 1 + Math.floor(draft.text.length / DRAFT_STEP) : 0;
+  const { scrollRef, following, follow, reveal, jumpToNeedsInput } = useFollow({
+    contentVersion: items.length * 1_000 + draftVersion,
+    needsInput,
+    list,
+  });
+  useImperativeHandle(props.ref, () => ({
+    reveal,
+    jumpToNeedsInput: () => void jumpToNeedsInput(),
+  }));
+  useEventFocus({
+    ...{ sessionId: props.sessionId, eventId: props.focusEventId, items },
+    ...{ loading, hasOlder, loadingOlder, loadOlder: onLoadOlder },
+    onFound: (id) => {
+      reveal(id);
+      props.onFound(id);
+    },
+    onDone: props.onFocused,
+  });
+
+  const context = useRowContext(props);
+  const { steering, agentName = "the agent" } = props;
+  const deliveries = useMemo(
+    () => conversationDeliveries(items, steering, agentName),
+    [items, steering, agentName],
+  );
+  const files = useSessionFiles(props);
+  const summary = { items, files, ended: status === "ended", onReview: props.onReview };
+
+  if (rows.every(({ kind }) => kind === "top")) {
+    return (
+      <>
+        {top}
+        <EmptyConversation
+          status={status}
+          loading={loading}
+          note={props.emptyNote}
+          neverStarted={props.neverStarted}
+          onOpenSession={props.onOpenSession}
+        />
+      </>
+    );
+  }
+  return (
+    <>
+      <ThreadList
+        ref={list}
+        label="Conversation"
+        rows={rows}
+        scroller={scrollRef}
+        onNearStart={hasOlder && !loadingOlder ? onLoadOlder : undefined}
+      >
+        {(row) =>
+          row.kind === "top" ? (
+            top
+          ) : (
+            <ConversationRowView
+              row={row}
+              context={context}
+              highlight={row.id === highlighted}
+              delivery={deliveries.get(row.id)}
+              summary={row.kind === "summary" && finalId ? summary : undefined}
+            />
+          )
+        }
+      </ThreadList>
+      {props.isShown && !following && <FollowButton isWorking={isWorking} onFollow={follow} />}
+    </>
+  );
+}
+
+const nothing = () => {};
+
+/** The same object while nothing of it changes: else every row would be drawn again. */
+function useRowContext(props: ConversationThreadProps): RowContext {
+  const { root, agent, meId, humanName, nameOf, machineName } = props;
+  const { onSend, onAnswerPermission, onForkFrom } = props;
+  const writes = useRef({ onSend, onAnswerPermission });
+  writes.current = { onSend, onAnswerPermission };
+  const canAnswer = onAnswerPermission !== undefined;
+  return useMemo(
+    () => ({
+      ...{ root, agent, meId, humanName, nameOf, machineName, onForkFrom },
+      onSend: (text) => writes.current.onSend(text),
+      onAnswerPermission: canAnswer
+        ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
+        : undefined,
+    }),
+    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer],
+  );
+}
+
+const NO_FILES: readonly FileSummary[] = [];
+
+/** While older history is unread, the thread alone knows too little of what changed. */
+function useSessionFiles(props: ConversationThreadProps): readonly FileSummary[] {
+  const { sessionId, hasOlder, loadSessionFiles, view } = props;
+  const [loaded, setLoaded] = useState<{ sessionId: string; files: readonly FileSummary[] }>();
+  const isPartial = Boolean(hasOlder && loadSessionFiles);
+  const isWanted = isPartial && view.finalId !== undefined;
+  useEffect(() => {
+    if (!isWanted) return;
+    let isShown = true;
+    loadSessionFiles?.().then(
+      (files) => isShown && setLoaded({ sessionId, files }),
+      () => {},
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [sessionId, isWanted]);
+  if (!isPartial) return view.files;
+  return loaded?.sessionId === sessionId ? loaded.files : NO_FILES;
+}

@@ -1,0 +1,299 @@
+import { type ActivityView, backgroundWaitLine } from "@quillmere/schema/activity.ts";
+import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import { SectionTabs } from "../controls/section-tabs.tsx";
+import { DiffPanel } from "../diff/diff-panel.tsx";
+import { FullDiffOpener } from "../diff/full-diff.tsx";
+import { useNow } from "../format/time.tsx";
+import type { RunState } from "../live/run-state.ts";
+import { SessionRootContext } from "../session/context.tsx";
+import {
+  type ForkAgent,
+  ForkDialog,
+  type ForkSession,
+  ForkSessionButton,
+} from "../session/fork-dialog.tsx";
+import { readRailOpen, writeRailOpen } from "../session/rail-open.ts";
+import { backgroundTooltip, RunStopControls } from "../session/run-stop-controls.tsx";
+import { SessionPageHeader, type SessionPerson } from "../session/session-page-header.tsx";
+import { type SessionRename, SessionTitle } from "../session/session-title.tsx";
+import type { AnswerPermission } from "./answers.ts";
+import type { MessageTarget, ReachFacts } from "./composer-target.ts";
+import type { SteeringFacts } from "./conversation-delivery.ts";
+import { ConversationThread } from "./conversation-thread.tsx";
+import styles from "./conversation-view.module.css";
+import type { NeverStartedFacts } from "./empty-conversation.tsx";
+import {
+  SESSION_PAGE_VIEWS,
+  type SessionPageView,
+  STREAM_LABELS,
+  type StreamState,
+  VIEW_LABELS,
+} from "./page-views.ts";
+import {
+  type ComposerExtras,
+  SteeringComposer,
+  type SteeringComposerProps,
+} from "./steering-composer.tsx";
+import { useFlash } from "./use-event-focus.ts";
+import { useStops } from "./use-stops.ts";
+import type { ConversationViewModel } from "./view.ts";
+
+const TABS = SESSION_PAGE_VIEWS.map((value) => ({ value, label: VIEW_LABELS[value] }));
+
+/** What the host says of the page around the thread. */
+export interface SessionPageFacts {
+  runState: RunState;
+  pillLabel: string;
+  starter?: SessionPerson | null;
+  others?: readonly SessionPerson[];
+  sharing?: ReactNode;
+  more?: ReactNode;
+  notes?: ReactNode;
+  changes?: ReactNode;
+  reach?: ReachFacts;
+}
+
+/** Whatever a host leaves out takes its control with it. */
+export interface ConversationViewProps {
+  view: ConversationViewModel;
+  sessionId: string;
+  page: SessionPageFacts;
+  root?: string | null;
+  agent?: string | null;
+  agentName?: string;
+  meId?: string | null;
+  nameOf?: (principalId: string) => string | undefined;
+  /** For whom the session runs. */
+  humanName?: string | null;
+  loading?: boolean;
+  hasOlder?: boolean;
+  loadingOlder?: boolean;
+  onLoadOlder?: () => void;
+  /** The files of the whole session, also of history that is not read. */
+  loadSessionFiles?: () => Promise<readonly FileSummary[]>;
+  /** Why the last read failed. */
+  error?: string;
+  onSend: (text: string, target?: MessageTarget) => Promise<unknown>;
+  onInterrupt?: SteeringComposerProps["onInterrupt"];
+  onStop?: () => Promise<unknown>;
+  onStopBackground?: (jobs: string[]) => Promise<unknown>;
+  onAnswerPermission?: AnswerPermission;
+  neverStarted?: NeverStartedFacts;
+  emptyNote?: string;
+  onOpenSession?: (sessionId: string) => void;
+  /** Why nothing can be written, or null when it can. Left out, the view decides. */
+  composerDisabled?: string | null;
+  title?: string;
+  renameTitle?: SessionRename;
+  /** Stands above the thread and above the other parts of the page. */
+  top?: ReactNode;
+  machineName?: (runtimeId: string) => string | undefined;
+  composer?: ComposerExtras;
+  activity?: ActivityView;
+  steering?: SteeringFacts;
+  focusEventId?: string | null;
+  onFocused?: () => void;
+  onFork?: ForkSession;
+  forkAgents?: readonly ForkAgent[];
+  rail?: (isOpen: boolean) => ReactNode;
+  outcome?: (jump: (eventId: string) => void) => ReactNode;
+}
+
+/** A session's page: what was said and done, what waits for the person, and the way to steer. */
+export function ConversationView(props: ConversationViewProps) {
+  const {
+    view,
+    page,
+    agent,
+    title = "Session",
+    error,
+    renameTitle,
+    steering,
+    rail,
+    onFork,
+  } = props;
+  const [tab, setTab] = useState<SessionPageView>("conversation");
+  const [isRailOpen, setRailOpen] = useState(readRailOpen);
+  const [target, setTarget] = useState<MessageTarget>("agent");
+  const [fork, setFork] = useState<{ isOpen: boolean; atEventId?: string }>({ isOpen: false });
+  const [flashed, flash] = useFlash();
+  const thread = useRef<ThreadControls>(null);
+  const stops = useStops(props.onStop, props.onStopBackground);
+  const now = useNow();
+
+  const isWorking = view.status === "working" || view.needsInput.length > 0;
+  const isLive = isWorking || view.status === "background";
+  const jobs = view.status === "background" ? view.background?.jobs : undefined;
+  const waitLine = jobs && backgroundWaitLine(jobs, now);
+  const stream = streamState(props, isLive);
+
+  const forkFrom = useCallback((atEventId: string) => setFork({ isOpen: true, atEventId }), []);
+  const jump = (id: string) => {
+    setTab("conversation");
+    if (!view.items.some((item) => item.id === id)) return;
+    thread.current?.reveal(id);
+    flash(id);
+  };
+  const jumpToAnswer = () => {
+    const [first] = view.needsInput;
+    if (tab === "conversation") thread.current?.jumpToNeedsInput();
+    else if (first !== undefined) jump(first);
+  };
+  const toggleRail = () => {
+    setRailOpen(!isRailOpen);
+    writeRailOpen(!isRailOpen);
+  };
+  const showChanges = useCallback(() => setTab("changes"), []);
+
+  return (
+    <SessionRootContext value={props.root ?? null}>
+      <FullDiffOpener onOpen={showChanges}>
+        <div className={styles.page}>
+          <SessionPageHeader
+            runState={page.runState}
+            pillLabel={view.starting ? "Starting" : page.pillLabel}
+            wait={
+              waitLine && jobs
+                ? { line: waitLine, title: backgroundTooltip({ jobs }, now) }
+                : undefined
+            }
+            title={renameTitle ? <SessionTitle title={title} {...renameTitle} /> : <h1>{title}</h1>}
+            agent={agent}
+            starter={page.starter}
+            others={page.others}
+            controls={
+              <>
+                <RunStopControls
+                  status={view.status}
+                  needsAnswer={view.needsInput.length}
+                  onJumpToAnswer={jumpToAnswer}
+                  background={view.background}
+                  onStop={stops.onStop}
+                  onStopBackground={stops.onStopBackground}
+                />
+                {(stops.error || error) && (
+                  <p role="alert" className={styles.alert} title={stops.error}>
+                    {stops.error ?? "Lost the connection. Retrying."}
+                  </p>
+                )}
+              </>
+            }
+            sharing={page.sharing}
+            fork={onFork && <ForkSessionButton onOpen={() => setFork({ isOpen: true })} />}
+            more={page.more}
+            rail={rail && { open: isRailOpen, onToggle: toggleRail }}
+            notes={page.notes}
+          />
+          <div className={styles.body}>
+            <div className={styles.main}>
+              <SectionTabs label="Session view" value={tab} tabs={TABS} onChange={setTab}>
+                <span className={styles.stream} data-live={isLive && stream === "streaming"}>
+                  {STREAM_LABELS[stream]}
+                </span>
+              </SectionTabs>
+              <div className={styles.stage}>
+                <div className={styles.thread} data-hidden={tab !== "conversation"}>
+                  <ConversationThread
+                    {...props}
+                    ref={thread}
+                    isWorking={isWorking}
+                    isShown={tab === "conversation"}
+                    highlighted={flashed}
+                    onFound={flash}
+                    onReview={showChanges}
+                    onForkFrom={onFork && forkFrom}
+                  />
+                </div>
+                {tab !== "conversation" && (
+                  <div className={styles.sheet}>
+                    <div
+                      className={styles.column}
+                      data-wide={tab === "changes" && (rail && isRailOpen ? "beside" : true)}
+                    >
+                      {props.top}
+                      {tab === "outcome" && props.outcome?.(jump)}
+                      {tab === "changes" &&
+                        (page.changes ?? (
+                          <DiffPanel
+                            files={view.files}
+                            unrecorded={view.unrecorded}
+                            onClose={() => setTab("conversation")}
+                          />
+                        ))}
+                    </div>
+                  </div>
+                )}
+              </div>
+              <div className={styles.composer}>
+                <PageComposer
+                  {...props}
+                  isWorking={isWorking}
+                  target={target}
+                  onTarget={setTarget}
+                />
+              </div>
+            </div>
+            {rail?.(isRailOpen)}
+          </div>
+          {onFork && (
+            <ForkDialog
+              atEventId={fork.atEventId}
+              captured={steering?.captured ?? false}
+              open={fork.isOpen}
+              onOpenChange={(isOpen) => setFork({ ...fork, isOpen })}
+              fork={onFork}
+              agents={props.forkAgents}
+            />
+          )}
+        </div>
+      </FullDiffOpener>
+    </SessionRootContext>
+  );
+}
+
+function streamState(
+  { error, loading, view }: ConversationViewProps,
+  isLive: boolean,
+): StreamState {
+  if (error) return "reconnecting";
+  if (loading && view.items.length === 0) return "connecting";
+  return isLive ? "streaming" : "replay";
+}
+
+interface PageComposerProps extends ConversationViewProps {
+  isWorking: boolean;
+  target: MessageTarget;
+  onTarget: (target: MessageTarget) => void;
+}
+
+function PageComposer(props: PageComposerProps) {
+  const { view, agent, page, steering, composerDisabled, isWorking, target, onTarget } = props;
+  const commands = useMemo(() => slashMenuEntries(agent), [agent]);
+  const isDeaf = (view.status === "ended" || view.status === "idle") && !steering?.wakeOn;
+  const reason =
+    composerDisabled === undefined
+      ? isDeaf && "Nothing is running this session, so a message would not reach the agent."
+      : composerDisabled;
+  return (
+    <SteeringComposer
+      working={isWorking}
+      // The target line says what can be heard; the box itself stays open.
+      disabledReason={(!page.reach && reason) || undefined}
+      agentName={props.agentName}
+      deliversAt={steering?.deliversAt}
+      wakeOn={steering?.wakeOn}
+      onSend={props.onSend}
+      onInterrupt={props.onInterrupt}
+      commands={commands}
+      extras={props.composer}
+      reach={page.reach && { facts: page.reach, target, onTarget }}
+    />
+  );
+}
+
+export interface ThreadControls {
+  reveal(id: string): void;
+  jumpToNeedsInput(): void;
+}

@@ -1,0 +1,121 @@
+import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import { isEdit } from "./activity-group.tsx";
+import type {
+  ActivityItem,
+  ActivityStep,
+  ConversationItem,
+  MessageItem,
+  NoticeItem,
+  PermissionItem,
+  PlanItem,
+  QuestionItem,
+} from "./item.ts";
+import { draftId } from "./live-draft.ts";
+import type { ThreadRow } from "./thread-rows.ts";
+import type { ConversationViewModel } from "./view.ts";
+
+/** What a thread draws, each with a stable id. Rows of items carry the items' ids. */
+export type ConversationRow = ThreadRow &
+  /** What the host puts above the thread. */
+  (
+    | { kind: "top" }
+    | { kind: "message"; item: MessageItem; showHeader: boolean }
+    | { kind: "activity"; item: ActivityItem; isLive: boolean }
+    /** Each edit is a row of its own: many diffs in one row would hold up the window. */
+    | { kind: "edit"; step: ActivityStep }
+    | { kind: "notice"; item: NoticeItem }
+    | { kind: "plan"; item: PlanItem }
+    | { kind: "question"; item: QuestionItem }
+    | { kind: "permission"; item: PermissionItem }
+    | { kind: "summary" }
+    | { kind: "draft"; draft: ActivityDraft; at: string; showHeader: boolean }
+    | { kind: "status"; status: AgentActivityStatus }
+  );
+
+export interface ThreadFacts {
+  view: ConversationViewModel;
+  agent?: string | null;
+  /** The agent works, or something waits for an answer. */
+  isWorking: boolean;
+  draft?: ActivityDraft;
+  /** When the draft began. */
+  draftAt?: string;
+  status?: AgentActivityStatus;
+  hasTop?: boolean;
+}
+
+export function conversationRows(facts: ThreadFacts): ConversationRow[] {
+  const { view, agent, isWorking, draft, draftAt = "", status } = facts;
+  const { items, finalId } = view;
+  const lastActivity = isWorking ? items.findLast(({ kind }) => kind === "activity") : undefined;
+  const rows: ConversationRow[] = facts.hasTop ? [{ id: "~top", kind: "top" }] : [];
+  let speaker: string | undefined;
+  for (const item of items) {
+    const next = speakerAfter(item, speaker, agent);
+    const showHeader = item.kind === "message" && next !== speaker;
+    rows.push(...rowsOf(item, item === lastActivity, showHeader));
+    speaker = next;
+    if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
+  }
+  if (draft && draft.text.trim() !== "") {
+    const showHeader = speaker !== agentSpeaker(agent);
+    rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
+  }
+  if (status && status.state !== "idle" && view.status !== "ended") {
+    rows.push({ id: "~status", kind: "status", status });
+  }
+  return rows;
+}
+
+const agentSpeaker = (agent: string | null | undefined) => `agent:${agent ?? ""}`;
+
+/** People speak anew with each message; an interrupt gives everybody a new start. */
+function speakerAfter(
+  item: ConversationItem,
+  speaker: string | undefined,
+  agent: string | null | undefined,
+): string | undefined {
+  if (item.kind === "notice" && item.fact === "interrupted") return undefined;
+  if (item.kind !== "message") return speaker;
+  return item.role === "assistant" ? agentSpeaker(item.agent ?? agent) : `user:${item.id}`;
+}
+
+interface KnownRows {
+  isLive: boolean;
+  showHeader: boolean;
+  rows: ConversationRow[];
+}
+
+/** An item that stays gives the same rows, which are not drawn again. */
+const known = new WeakMap<ConversationItem, KnownRows>();
+
+function rowsOf(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+  const last = known.get(item);
+  if (last && last.isLive === isLive && last.showHeader === showHeader) return last.rows;
+  const rows = newRows(item, isLive, showHeader);
+  known.set(item, { isLive, showHeader, rows });
+  return rows;
+}
+
+function newRows(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+  const { id } = item;
+  switch (item.kind) {
+    case "message":
+      return [{ id, kind: item.kind, item, showHeader }];
+    case "activity": {
+      const edits = item.steps.filter(isEdit);
+      return [
+        { id, kind: item.kind, item, isLive },
+        ...edits.map((step) => ({ id: `${id}/${step.id}`, kind: "edit" as const, step })),
+      ];
+    }
+    case "notice":
+      return [{ id, kind: item.kind, item }];
+    case "plan":
+      return [{ id, kind: item.kind, item }];
+    case "question":
+      return [{ id, kind: item.kind, item }];
+    case "permission":
+      return [{ id, kind: item.kind, item }];
+  }
+}
