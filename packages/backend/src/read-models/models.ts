@@ -1,6 +1,7 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { asks } from "./asks.ts";
+import { citedFiles } from "./cited-files.ts";
 import { commits } from "./commits.ts";
 import { devices } from "./devices.ts";
 import { edits } from "./edits.ts";
@@ -21,6 +22,7 @@ import { treeRecords } from "./tree-records.ts";
 
 const MODELS: Record<string, ReadModel> = {
   asks,
+  citedFiles,
   commits,
   devices,
   edits,

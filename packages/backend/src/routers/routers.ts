@@ -1,4 +1,5 @@
 import { agentsRouter } from "./agents.ts";
+import { attachmentsRouter } from "./attachments.ts";
 import { attentionRouter } from "./attention.ts";
 import { authRouter } from "./auth.ts";
 import { captureRouter } from "./capture.ts";
@@ -22,6 +23,7 @@ import { workspaceRouter } from "./workspace.ts";
 /** Every group of procedures that this backend answers. */
 const ROUTERS: Router[] = [
   agentsRouter,
+  attachmentsRouter,
   attentionRouter,
   authRouter,
   captureRouter,

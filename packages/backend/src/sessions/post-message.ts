@@ -10,6 +10,7 @@ import type { SessionState } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import { requestWaits } from "../runs/requests.ts";
 import { wakeUp } from "../runs/wake-up.ts";
+import { citedIn } from "./stored-files.ts";
 
 interface Message {
   sessionId: string;
@@ -31,6 +32,7 @@ export function postMessage(
   if (isForAgent && !wake && !isExpected) needReach(state, live);
   const messageId = randomUUID();
   const mentions = mentionsIn(text, mentionablePeople(context));
+  const attachments = citedIn(context, text);
   const messageEventId = context.append("quillmere.session.message_posted", {
     sessionId,
     messageId,
@@ -39,6 +41,7 @@ export function postMessage(
     origin: "chat",
     target,
     ...(mentions.length > 0 && { mentions }),
+    ...(attachments.length > 0 && { attachments }),
   });
   if (wake) {
     context.append("quillmere.session.run_requested", {

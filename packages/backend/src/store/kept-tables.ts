@@ -31,6 +31,12 @@ export const KEPT_TABLES = `
   ) STRICT;
   CREATE INDEX machines_by_owner ON machines (principal_id);
 
+  CREATE TABLE stored_files (
+    sha256 TEXT PRIMARY KEY,
+    media_type TEXT NOT NULL,
+    bytes BLOB NOT NULL
+  ) STRICT;
+
   CREATE TABLE done_writes (
     principal_id TEXT NOT NULL,
     request TEXT NOT NULL,

@@ -1,5 +1,6 @@
 import type { z } from "zod";
 import { agentProcedures } from "./agents.ts";
+import { attachmentProcedures } from "./attachments.ts";
 import { attentionProcedures } from "./attention.ts";
 import { authProcedures } from "./auth.ts";
 import { deviceProcedures } from "./devices.ts";
@@ -23,6 +24,7 @@ import { workspaceProcedures } from "./workspace.ts";
 /** Every procedure under `/trpc`: what windows and tools may call. */
 export const contract = {
   ...agentProcedures,
+  ...attachmentProcedures,
   ...attentionProcedures,
   ...authProcedures,
   ...deviceProcedures,

@@ -1,0 +1,233 @@
+import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
+import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
+import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
+import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
+import { useConversation } from "@quillmere/ui/conversation/use-conversation.ts";
+import type { ConversationStatus } from "@quillmere/ui/conversation/view.ts";
+import { duration, useNow } from "@quillmere/ui/format/time.tsx";
+import { RUN_LABEL, type RunState } from "@quillmere/ui/live/run-state.ts";
+import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { agentIdentity } from "@quillmere/ui/marks/agents.ts";
+import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
+import { sessionName } from "@quillmere/ui/session/session-name.ts";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { useComposerHost } from "../../lib/composer-host.ts";
+import {
+  useApi,
+  useBridge,
+  useNavigate,
+  useRoute,
+  useShell,
+  useTabTitle,
+} from "../../shell/shell-context.ts";
+import { useSessionActivity } from "./activity-stream.ts";
+import styles from "./conversation-screen.module.css";
+import { sessionSource, steer, steerError } from "./steering.ts";
+import { useNames } from "./use-names.ts";
+
+const RUNNING_PACE_MS = 30_000;
+
+/** A session's page, found by the id in its address. */
+export default function ConversationScreen() {
+  const route = useRoute();
+  const api = useApi();
+  const id = route.kind === "session" ? route.id : "";
+  const head = useScreenData(
+    id ? () => api.query("terminal.resolveSession", { idOrPrefix: id }) : undefined,
+    `session-head:${id}`,
+  );
+  if (head.data) return <OpenSession key={head.data.sessionId} head={head.data} />;
+  const line = head.reading.error ? steerError(head.reading.error, "open") : "Opening the session";
+  return <p className={styles.line}>{line}</p>;
+}
+
+function OpenSession({ head }: { head: SessionHead }) {
+  const { sessionId } = head;
+  const api = useApi();
+  const bridge = useBridge();
+  const shell = useShell();
+  const route = useRoute();
+  const navigate = useNavigate();
+  const now = useNow();
+  const composer = useComposerHost(sessionId);
+
+  const source = useMemo(() => sessionSource(api, sessionId), [api, sessionId]);
+  const thread = useConversation({
+    key: `${shell.generation}:${sessionId}`,
+    source,
+    agent: head.agent ?? undefined,
+    root: head.cwd ?? undefined,
+  });
+  const { state, view, loading, live, refresh } = thread;
+  const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
+  const nameOf = useNames(api, state.items, me?.id);
+  const activity = useSessionActivity(api, bridge.api.stream, sessionId);
+  const facts = useSessionFacts(head, view.status, loading);
+  const session = facts?.session;
+
+  const [givenTitle, setGivenTitle] = useState<string>();
+  const attributes = facts ? session?.attributes : { name: head.name };
+  const titleNow = sessionName(attributes, facts?.distillate, head.title);
+  const title = givenTitle ?? titleNow;
+  useTabTitle({ title, agent: head.agent ?? undefined });
+
+  const writes = useMemo(() => steer(api, sessionId), [api, sessionId]);
+  /** The thread shows what a write did as soon as it can, also when it was refused. */
+  const act = useCallback(
+    async <Answer,>(write: Promise<Answer>, action: Parameters<typeof steerError>[1]) => {
+      try {
+        return await write;
+      } catch (cause) {
+        throw new Error(steerError(cause, action), { cause });
+      } finally {
+        refresh();
+      }
+    },
+    [refresh],
+  );
+
+  const agent = state.agent ?? head.agent;
+  const isNative = head.kind === "native";
+  const runState = runStateShown(view.status, session && runStateOf(session, now));
+  const reach = live && isNative ? "queue" : (session?.reach ?? head.reach);
+  const reachFacts: ReachFacts = {
+    sessionKind: head.kind,
+    agentName: agentIdentity(agent).name,
+    reach,
+    steerable: session?.steerable === true,
+    terminal: session?.terminal === true,
+    waitsFor: session?.waitsFor,
+    wakeOn: reach === "none" ? head.wakeOn : undefined,
+    ownerName: head.startedBy,
+  };
+  const participants = session?.participants ?? [];
+  const starter = participants.find(({ role }) => role === "starter");
+  const starterName = starter?.name ?? head.startedBy;
+  const openSession = (id: string) => navigate({ kind: "session", id });
+
+  return (
+    <AttachmentLoaderContext value={composer.loadImage}>
+      <ConversationView
+        view={view}
+        sessionId={sessionId}
+        root={state.root ?? head.cwd}
+        agent={agent}
+        agentName={reachFacts.agentName}
+        meId={me?.id}
+        nameOf={nameOf}
+        humanName={head.startedBy}
+        loading={loading}
+        error={thread.error}
+        hasOlder={thread.hasOlder}
+        loadingOlder={thread.loadingOlder}
+        onLoadOlder={() => void thread.loadOlder()}
+        loadSessionFiles={async () =>
+          (await api.query("sessions.changes", { sessionId, view: "turns" })).files
+        }
+        onSend={(text, target?: MessageTarget) => act(writes.send(text, target), "send")}
+        onInterrupt={(confirmed) => act(writes.interrupt(confirmed), "interrupt")}
+        onStop={isNative ? () => act(writes.stop(), "stop") : undefined}
+        onStopBackground={
+          isNative ? (jobs) => act(writes.stopBackground(jobs), "stop_jobs") : undefined
+        }
+        onAnswerPermission={(...answer) => act(writes.answerPermission(...answer), "answer")}
+        neverStarted={
+          facts?.neverStarted
+            ? {
+                workedIn: facts.workedIn
+                  ? {
+                      sessionId: facts.workedIn.sessionId,
+                      title: facts.workedIn.title ?? "the session that did the work",
+                    }
+                  : undefined,
+              }
+            : undefined
+        }
+        onOpenSession={openSession}
+        title={title}
+        renameTitle={{
+          named: Boolean((givenTitle ?? attributes?.name)?.trim()),
+          automatic: sessionName(undefined, facts?.distillate, head.title),
+          rename: (name) => api.mutate("sessions.rename", { sessionId, name }),
+          onRenamed: setGivenTitle,
+        }}
+        composer={{
+          attach: composer.attach,
+          dictation: composer.dictation,
+          harness: head.agent ?? undefined,
+          draftKey: `session:${sessionId}`,
+        }}
+        activity={activity}
+        steering={{
+          captured: !isNative,
+          deliversAt: thread.deliversAt,
+          ownerName: head.startedBy,
+          wakeOn: head.reach === "none" && !live ? head.wakeOn : undefined,
+        }}
+        focusEventId={route.kind === "session" ? route.event : undefined}
+        onFocused={() => navigate({ kind: "session", id: head.sessionId }, { replace: true })}
+        onFork={async (atEventId) => {
+          const { intoSessionId } = await act(
+            api.mutate("sessions.fork", { sessionId, ...(atEventId && { atEventId }) }),
+            "fork",
+          );
+          navigate.open({ kind: "session", id: intoSessionId });
+        }}
+        page={{
+          runState,
+          pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[runState],
+          starter: starterName
+            ? { name: starterName, kind: starter?.kind, principalId: starter?.principalId }
+            : null,
+          others: participants
+            .filter((person) => person !== starter)
+            .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
+          reach: reachFacts,
+          notes: state.run.mode && (
+            <p>
+              {state.run.mode.fallback ?? `Mode: ${state.run.mode.label}. ${state.run.mode.line}.`}
+            </p>
+          ),
+        }}
+        rail={(open) => (
+          <SessionDetailsRail
+            open={open}
+            runState={runState}
+            elapsed={
+              session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined
+            }
+            sentence={session && stateSentence(session, now)}
+            live={runState === "running"}
+            work={session?.work.primary}
+            alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
+            harness={reachFacts.agentName}
+            repository={state.run.repository ?? session?.run?.repository?.fullName}
+            startedAt={session?.startedAt}
+            kind={head.kind}
+          />
+        )}
+      />
+    </AttachmentLoaderContext>
+  );
+}
+
+/** What the backend knows beside the thread, which comes first. */
+function useSessionFacts(head: SessionHead, status: ConversationStatus, loading: boolean) {
+  const { sessionId, entityId } = head;
+  const api = useApi();
+  const load =
+    loading || !entityId ? undefined : () => api.query("sessions.detail", { sessionId, entityId });
+  const isRunning = status === "working" || status === "needs_input";
+  const { data, reload } = useScreenData(load, `session:${sessionId}`, {
+    pace: isRunning ? RUNNING_PACE_MS : undefined,
+  });
+  useEffect(() => void reload(), [status, reload]);
+  return data;
+}
+
+function runStateShown(status: ConversationStatus, told: RunState | undefined): RunState {
+  if (status === "working" || status === "needs_input" || status === "background") return "running";
+  return told ?? (status === "ended" ? "ended" : "left-open");
+}

@@ -1,0 +1,54 @@
+import type { ConversationItem } from "@quillmere/ui/conversation/item.ts";
+import { useCallback, useEffect, useMemo, useState } from "react";
+import type { DesktopApi } from "../../lib/procedures.ts";
+
+/** Everybody that a thread names, in the order in which they first appear. */
+function actorsOf(items: readonly ConversationItem[]): string[] {
+  return [...new Set(items.flatMap((item) => actorOf(item) ?? []))];
+}
+
+function actorOf(item: ConversationItem): string | null | undefined {
+  switch (item.kind) {
+    case "message":
+    case "notice":
+      return item.actorPrincipalId;
+    case "question":
+      return item.answeredBy;
+    case "permission":
+      return item.answer?.actorPrincipalId;
+    case "activity":
+    case "plan":
+      return undefined;
+  }
+}
+
+const NOBODY: ReadonlyMap<string, string> = new Map();
+
+/** Looks up the names of a thread, each once. The reader is "You". */
+export function useNames(
+  api: DesktopApi,
+  items: readonly ConversationItem[],
+  meId: string | undefined,
+): (id: string) => string | undefined {
+  const [names, setNames] = useState(NOBODY);
+  const wanted = useMemo(() => actorsOf(items).filter((id) => !names.has(id)), [items, names]);
+  const key = wanted.join(",");
+  useEffect(() => {
+    if (key === "") return;
+    const ids = key.split(",");
+    let isWanted = true;
+    api.query("terminal.names", { ids }).then(
+      (found) => {
+        if (!isWanted) return;
+        const named = ids.map((id): [string, string] => [id, found[id] ?? "Someone"]);
+        setNames((known) => new Map([...known, ...named]));
+      },
+      // The same names are asked for again once the thread names somebody else.
+      () => {},
+    );
+    return () => {
+      isWanted = false;
+    };
+  }, [api, key]);
+  return useCallback((id) => (id === meId ? "You" : names.get(id)), [names, meId]);
+}
