@@ -10,7 +10,7 @@ import type { DesktopApi } from "../../lib/procedures.ts";
 
 const ACTIVITY_RECONNECT_MS = 2_000;
 
-export interface ActivitySource {
+interface ActivitySource {
   api: Pick<DesktopApi, "mutate">;
   stream: Bridge["api"]["stream"];
   sessionId: string;
