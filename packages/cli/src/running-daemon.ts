@@ -1,4 +1,4 @@
-import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
+import { daemonAnswers, PATIENT_PROBE_MS } from "@quillmere/daemon/ensure-daemon.ts";
 import {
   commandLineOf,
   DAEMON_COMMAND,
@@ -30,7 +30,9 @@ export async function endDaemon({
   const answers = await daemonAnswers(env);
   const copy = await runningDaemon({ env, platform });
   if (!answers && !copy) return false;
-  if (!answers && copy && seemsStuck(copy, now())) await endStuckCopy(copy, platform);
+  const isStuck =
+    !answers && copy && seemsStuck(copy, now()) && !(await daemonAnswers(env, PATIENT_PROBE_MS));
+  if (isStuck) await endStuckCopy(copy, platform);
   else await stopDaemon(env);
   return true;
 }

@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
@@ -21,6 +22,8 @@ import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
 
 const HEARTBEAT_MS = 5_000;
+/** How soon capture begins after the first repository was enabled. */
+const CAPTURE_LOOK_MS = 2_000;
 /** Agents leave while a message waits for them. */
 const MESSAGES_MS = 60_000;
 /** For stores to finish their writes. */
@@ -47,10 +50,14 @@ export class Daemon {
   /** By workspace: what teammates' computers told last. */
   readonly #teammates = new Map<string, AttentionPresence[]>();
   readonly #ended = Promise.withResolvers<void>();
-  /** They start once the socket answers. */
-  #capture: ServiceThread | undefined;
+  /** It starts once there is something to capture. */
+  #captureThread: ServiceThread | undefined;
+  /** It starts once the socket answers. */
   #jobs: ServiceThread | undefined;
   #heartbeat: NodeJS.Timeout | undefined;
+  #captureLook: NodeJS.Timeout | undefined;
+  /** Somebody asked something since the last heartbeat. */
+  #wasAsked = false;
   #messageLook: NodeJS.Timeout | undefined;
   #stopping: Promise<void> | undefined;
 
@@ -83,6 +90,7 @@ export class Daemon {
     this.#server = new SocketServer({
       socket: localPaths(env).socket,
       procedures: async (request, response) => {
+        this.#wasAsked = true;
         await handler(request, response);
         if (request.url?.includes(".postMessage")) this.#lookForMessages();
       },
@@ -129,11 +137,22 @@ export class Daemon {
     this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
     await this.#jobs.call("isReady");
     this.#openStores();
-    this.#capture = this.#thread("Capture", threadEntry("capture"));
+    this.#captureLook = setInterval(() => this.#lookForRepositories(), CAPTURE_LOOK_MS);
+    this.#lookForRepositories();
     this.#messageLook = setInterval(() => this.#lookForMessages(), MESSAGES_MS);
     this.#lookForMessages();
     this.#server.open();
     this.#log.line(`Quillmere Local ${this.#copy.version} started.`);
+  }
+
+  #lookForRepositories(): void {
+    if (readEnabledRoots(this.#env).length > 0) void this.#capture;
+  }
+
+  get #capture(): ServiceThread {
+    clearInterval(this.#captureLook);
+    this.#captureThread ??= this.#thread("Capture", threadEntry("capture"));
+    return this.#captureThread;
   }
 
   #thread(name: string, entry: URL): ServiceThread {
@@ -175,9 +194,9 @@ export class Daemon {
     }
     const families = {
       capture: {
-        hook: ({ body }: ActionRequest) => this.#capture?.call("hook", HookPost.parse(body)),
+        hook: ({ body }: ActionRequest) => this.#capture.call("hook", HookPost.parse(body)),
         handed: async ({ body }: ActionRequest) => {
-          await this.#capture?.call("handed", HandedPost.parse(body));
+          await this.#capture.call("handed", HandedPost.parse(body));
           this.#lookForMessages();
         },
       },
@@ -196,7 +215,9 @@ export class Daemon {
   /** Without its folder or its socket nobody finds it: the next start then makes both anew. */
   #lookAfterItself(): void {
     if (this.#lock.isInPlace() && this.#server.isInPlace()) {
-      this.#beat();
+      // At rest nothing is written. Whoever doubts a silent daemon asks it first.
+      if (this.#wasAsked) this.#beat();
+      this.#wasAsked = false;
     } else {
       this.#log.line("Quillmere Local ends: its folder or its socket was removed.");
       void this.stop();
@@ -216,9 +237,10 @@ export class Daemon {
   async #stop(): Promise<void> {
     clearInterval(this.#heartbeat);
     clearInterval(this.#messageLook);
+    clearInterval(this.#captureLook);
     const isInPlace = this.#lock.isInPlace();
     await this.#server.close();
-    await Promise.all([this.#capture?.stop(), this.#jobs?.stop()]);
+    await Promise.all([this.#captureThread?.stop(), this.#jobs?.stop()]);
     // A store that does not close loses nothing: what it answered is on disk.
     const closed = this.#backend.close().catch((error) => this.#log.fault(error, "closing"));
     await Promise.race([closed, sleep(FAREWELL_MS, undefined, { ref: false })]);

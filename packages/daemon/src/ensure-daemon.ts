@@ -6,6 +6,8 @@ import { type Environment, homeFolder } from "@quillmere/auth-client/environment
 import { DAEMON_COMMAND } from "./running-copy.ts";
 
 const PROBE_MS = 500;
+/** A copy at rest tells nothing by itself, and one that was swapped out needs a moment to wake. */
+export const PATIENT_PROBE_MS = 5_000;
 const START_MS = 10_000;
 const PAUSE_MS = 50;
 
@@ -29,10 +31,10 @@ export async function ensureDaemon(env: Environment, tool: ToolCommand): Promise
   throw new Error("Quillmere Local did not start. The reason is in ~/.quillmere/local/daemon.log.");
 }
 
-export async function daemonAnswers(env: Environment): Promise<boolean> {
+export async function daemonAnswers(env: Environment, withinMs = PROBE_MS): Promise<boolean> {
   const ask = socketFetch(localPaths(env).socket);
   try {
-    const signal = AbortSignal.timeout(PROBE_MS);
+    const signal = AbortSignal.timeout(withinMs);
     return (await ask(`${LOCAL_API_URL}/trpc/health.ping`, { signal })).ok;
   } catch {
     return false;

@@ -12,7 +12,7 @@ import { z } from "zod";
 /** The command that runs the daemon; its processes are known by it. */
 export const DAEMON_COMMAND = "capture-tailer";
 
-/** A daemon whose event loop is stuck does not renew its heartbeat. */
+/** A daemon whose event loop is stuck does not renew its heartbeat, nor does one that nobody asks. */
 const STUCK_AFTER_MS = 30_000;
 
 const RunningCopy = z.object({
@@ -41,7 +41,10 @@ export function writeRunningCopy(copy: RunningCopy, env: Environment): void {
   renameOver(temporary, path);
 }
 
-/** Also true after the clock was set, or the computer woke: ask the copy itself before it is ended. */
+/**
+ * Also true of a copy at rest, and after the clock was set or the computer woke: ask the copy itself
+ * before it is ended.
+ */
 export function seemsStuck({ heartbeatAt }: RunningCopy, now: number): boolean {
   return Math.abs(now - Date.parse(heartbeatAt)) > STUCK_AFTER_MS;
 }

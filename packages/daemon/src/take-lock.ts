@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { daemonAnswers } from "./ensure-daemon.ts";
+import { daemonAnswers, PATIENT_PROBE_MS } from "./ensure-daemon.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
 import { endStuckCopy, readRunningCopy, seemsStuck } from "./running-copy.ts";
 
@@ -24,7 +24,7 @@ export async function takeLock({
   const lock = DaemonLock.take(path);
   const running = lock ? undefined : readRunningCopy(env);
   if (lock || !running || !seemsStuck(running, now())) return lock;
-  if (await daemonAnswers(env)) return undefined;
+  if (await daemonAnswers(env, PATIENT_PROBE_MS)) return undefined;
   await endStuckCopy(running, platform);
   const tooLate = AbortSignal.timeout(TAKE_OVER_MS);
   while (!tooLate.aborted) {

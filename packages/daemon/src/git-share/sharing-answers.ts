@@ -17,16 +17,21 @@ type SharingFile = z.infer<typeof SharingFile>;
 
 /** Whether the person shares a repository's sessions with its team; nothing until they answered. */
 export function sharingAnswer(root: string, env: Environment): boolean | undefined {
-  return answerFor(root, env)?.on;
+  return answers(env)[root]?.on;
 }
 
 /** The team key to which the person agreed, when it took the place of another one. */
 export function agreedKey(root: string, env: Environment): string | undefined {
-  return answerFor(root, env)?.key;
+  return answers(env)[root]?.key;
 }
 
-function answerFor(root: string, env: Environment) {
-  return SharingFile.safeParse(readJsonFile(sharingPath(env))).data?.repositories[root];
+/** Whether the person was ever asked. Until then nothing was shared from here. */
+export function hasSharingAnswers(env: Environment): boolean {
+  return Object.keys(answers(env)).length > 0;
+}
+
+function answers(env: Environment): SharingFile["repositories"] {
+  return SharingFile.safeParse(readJsonFile(sharingPath(env))).data?.repositories ?? {};
 }
 
 export function saveSharingAnswer(

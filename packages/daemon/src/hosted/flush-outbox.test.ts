@@ -44,12 +44,12 @@ test("what was captured while the service was away arrives once, and nobody else
   wait("two");
 
   service.faults.add({ on: "log.append", status: 500 });
-  await flushHostedOutbox(env);
+  await flushHostedOutbox(outbox, env);
   expect(outbox.pending()).toBe(5);
   service.faults.clear();
   service.faults.add({ on: "log.append", drop: true, times: 1 });
-  await flushHostedOutbox(env);
-  await flushHostedOutbox(env);
+  await flushHostedOutbox(outbox, env);
+  await flushHostedOutbox(outbox, env);
   expect(outbox.pending()).toBe(1);
   expect(outbox.quarantined()).toHaveLength(1);
   expect(await outbox.parked(ana.userId)).toMatchObject([{ owner: "user_ben", count: 1 }]);

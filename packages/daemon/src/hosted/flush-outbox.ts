@@ -2,7 +2,7 @@ import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
 import type { CoalesceStep, SendOutcome } from "@quillmere/api-client/outbox/flush.ts";
-import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import type { Outbox } from "@quillmere/api-client/outbox.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
@@ -21,12 +21,12 @@ const AppendInput = z.object({ events: z.array(z.unknown()), from: z.literal("ca
 
 /** Sends what waits for the hosted service, as the person who is signed in. */
 export async function flushHostedOutbox(
+  outbox: Outbox,
   env: Environment,
   now: () => number = Date.now,
 ): Promise<void> {
-  const outbox = createOutbox({ dir: defaultOutboxDir(env) });
   const userId = signedInUser(env);
-  if (!userId || !hostedApiUrl(env) || outbox.pending() === 0) return;
+  if (!userId || !hostedApiUrl(env)) return;
   await outbox.flush((entry) => send(entry, { userId, env, now }), { coalesce: mergeAppends });
 }
 

@@ -1,19 +1,20 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { z } from "zod";
 import type { ActionRequest } from "../actions/action.ts";
 import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions/answer-action.ts";
-import { SessionPublisher } from "../git-share/publish-sessions.ts";
-import { flushHostedOutbox } from "../hosted/flush-outbox.ts";
+import type { SessionPublisher } from "../git-share/publish-sessions.ts";
+import { hasSharingAnswers } from "../git-share/sharing-answers.ts";
 import { Linear } from "../linear/linear.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
 import { moveRandomPrincipals } from "../team/principals.ts";
 import { teamActions } from "../team/team-actions.ts";
 import { TeamLayers } from "../team/team-layers.ts";
-import { copyMovedRepositories } from "../team-copies/copy-repositories.ts";
+import { readCopyOrders } from "../team-copies/orders.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import { AppPresence } from "./app-presence.ts";
 import { Schedule } from "./schedule.ts";
@@ -36,7 +37,10 @@ export interface JobsOptions {
   log(line: string): void;
 }
 
-/** What the daemon does beside answering: with teams, trackers and the hosted service. */
+/**
+ * What the daemon does beside answering: with teams, trackers and the hosted service. The code of a
+ * job is loaded once there is something to do.
+ */
 export class Jobs {
   readonly #options: JobsOptions;
   readonly #schedule: Schedule;
@@ -89,15 +93,23 @@ export class Jobs {
     const isLocal = () => readDeviceConfig(env) !== undefined;
     this.#schedule.every(SIGN_IN_LOOK_MS, "Sign-in", () => this.#lookAtAccount());
     this.#schedule.every(MEMBERS_MS, "Team members", () => this.#refreshMembers());
-    this.#schedule.every(OUTBOX_MS, "Waiting writes", () => flushHostedOutbox(env));
-    this.#schedule.every(COPIES_MS, "Copies for teams", async () => {
-      if (isLocal() && this.#presence.mayWork()) {
-        await copyMovedRepositories({ ...this.#options, signal });
-      }
+    const outbox = createOutbox({ dir: defaultOutboxDir(env) });
+    this.#schedule.every(OUTBOX_MS, "Waiting writes", async () => {
+      if (outbox.pending() === 0) return;
+      const { flushHostedOutbox } = await import("../hosted/flush-outbox.ts");
+      await flushHostedOutbox(outbox, env);
     });
-    const publisher = new SessionPublisher({ ...this.#options, signal });
+    this.#schedule.every(COPIES_MS, "Copies for teams", async () => {
+      if (readCopyOrders(env).length === 0 || !isLocal() || !this.#presence.mayWork()) return;
+      const { copyMovedRepositories } = await import("../team-copies/copy-repositories.ts");
+      await copyMovedRepositories({ ...this.#options, signal });
+    });
+    let publisher: SessionPublisher | undefined;
     this.#schedule.every(PUBLISH_MS, "Sharing", async () => {
-      if (isLocal() && this.#presence.mayWork()) await publisher.publish();
+      if (!hasSharingAnswers(env) || !isLocal() || !this.#presence.mayWork()) return;
+      const { SessionPublisher } = await import("../git-share/publish-sessions.ts");
+      publisher ??= new SessionPublisher({ ...this.#options, signal });
+      await publisher.publish();
     });
     this.#schedule.every(LINEAR_LOOK_MS, "Linear", async () => {
       if (isLocal() && this.#presence.mayWork()) {

@@ -11,7 +11,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { ActionError } from "../actions/action.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
-import { TeamLayer } from "./team-layer.ts";
+import type { TeamLayer } from "./team-layer.ts";
 import { teamsOf } from "./team-people.ts";
 
 export interface TeamLayersOptions {
@@ -32,6 +32,7 @@ export class TeamLayers {
   readonly #layers = new Map<string, TeamLayer>();
   /** Whom the layers are for, and the key with which their computer shows itself. */
   #account = "";
+  #hasStopped = false;
 
   constructor(options: TeamLayersOptions) {
     this.#options = options;
@@ -44,6 +45,10 @@ export class TeamLayers {
   /** Starts and stops what the person's files say now. */
   async refresh(): Promise<void> {
     const { env } = this.#options;
+    if (this.#layers.size === 0 && !signedInUser(env)) return;
+    // Most people have no team: its code is loaded once somebody does.
+    const { TeamLayer } = await import("./team-layer.ts");
+    if (this.#hasStopped) return;
     const signedIn = readCredentials(credentialsPath(env));
     const apiUrl = hostedApiUrl(env);
     const account = [signedIn?.userId, apiUrl, readRelayDevice(env)?.deviceId].join(" ");
@@ -88,6 +93,7 @@ export class TeamLayers {
   }
 
   async stop(): Promise<void> {
+    this.#hasStopped = true;
     const layers = this.all;
     this.#layers.clear();
     await Promise.all(layers.map((layer) => layer.stop()));
