@@ -1,4 +1,4 @@
-import { isRecord } from "./harness/json.ts";
+const DEEPEST = 100;
 
 /** Most texts hold nothing secret: one look decides. */
 const SUSPICIOUS =
@@ -43,13 +43,17 @@ export function redacted(text: string): string {
     .replace(ASSIGNMENT, hiddenValue);
 }
 
-/** Every text inside a value, names of fields left out. */
-export function redactedDeep(value: unknown): unknown {
+/**
+ * A value without the secrets in its texts; names of fields are left out. What is nested deeper than
+ * any agent's work goes: whoever walks through it later would run out of stack.
+ */
+export function redactedDeep(value: unknown, depth = 0): unknown {
   if (typeof value === "string") return redacted(value);
-  if (Array.isArray(value)) return value.map(redactedDeep);
-  if (!isRecord(value)) return value;
+  if (typeof value !== "object" || value === null) return value;
+  if (depth === DEEPEST) return null;
+  if (Array.isArray(value)) return value.map((inner) => redactedDeep(inner, depth + 1));
   return Object.fromEntries(
-    Object.entries(value).map(([name, inner]) => [name, redactedDeep(inner)]),
+    Object.entries(value).map(([name, inner]) => [name, redactedDeep(inner, depth + 1)]),
   );
 }
 

@@ -18,23 +18,11 @@ export function textOf(value: unknown): string | undefined {
   return typeof value === "string" && value.trim() !== "" ? value : undefined;
 }
 
-/** Far more than any agent writes, and less than the store's database can look into. */
-const DEEPEST = 200;
-
-/** Whether a value is nested so deeply that whoever walks through it would run out of stack. */
-export function isTooDeep(value: unknown, depth = 0): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  if (depth === DEEPEST) return true;
-  for (const inner of Object.values(value)) if (isTooDeep(inner, depth + 1)) return true;
-  return false;
-}
-
-/** A JSON text as its value; anything that does not parse, or is too deep, stays as it is. */
+/** A JSON text as its value; anything that does not parse stays as it is. */
 export function parsed(text: unknown): unknown {
   if (typeof text !== "string") return text;
   try {
-    const value: unknown = JSON.parse(text);
-    return isTooDeep(value) ? text : value;
+    return JSON.parse(text);
   } catch {
     return text;
   }

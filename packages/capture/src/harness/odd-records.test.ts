@@ -115,7 +115,7 @@ test("whatever stands in a record, its reader goes on and its events are sound",
   expect(check(opencode, openCodeRecords)).toBeGreaterThan(100);
 });
 
-test("a record that nobody can read costs only itself", async () => {
+test("odd names and endless nesting come in; a record that nobody can read costs only itself", async () => {
   const computer = new MadeComputer();
   const session = "955f8ceb-7809-4d0d-99b4-18a0293a8fb4";
   const line = (uuid: string, type: string, content: string) =>
@@ -129,11 +129,12 @@ test("a record that nobody can read costs only itself", async () => {
       line("u2", "assistant", call("constructor", "__proto__", '{"__proto__":1}')) +
       line("u3", "assistant", call("t2", "TodoWrite", deep)) +
       line("u4", "user", '[{"type":"tool_result","tool_use_id":"constructor","content":"ok"}]') +
-      line("u5", "user", '"Thanks"'),
+      line("u5", "assistant", call("t3", "Write", '{"file_path":{"toString":1}}')) +
+      line("u6", "user", '"Thanks"'),
   );
   await computer.capture();
   const told = computer.log.payloads("quillmere.session.message_posted");
-  expect(told.map(({ messageId }) => messageId)).toEqual(["u1", "u2", "u4", "u5"]);
+  expect(told.map(({ messageId }) => messageId)).toEqual(["u1", "u2", "u3", "u4", "u6"]);
   expect(computer.log.refused).toEqual([]);
   expect(computer.lines).toEqual([expect.stringMatching(/cannot be read, at byte \d+\. Skipped/)]);
   computer.remove();
