@@ -62,7 +62,7 @@ const middleRow = () =>
   });
 
 test("the text moves as far as it is scrolled, and stays while both ends grow", async () => {
-  expect(new Set(await scrollUp(100))).toEqual(new Set([90]));
+  expect(new Set(await scrollUp(30))).toEqual(new Set([90]));
   const read = await middleRow();
   const before = await topOf(read);
   await press("New row");
@@ -71,6 +71,13 @@ test("the text moves as far as it is scrolled, and stays while both ends grow", 
   expect(await topOf(read)).toBe(before);
   await press("Follow");
   await expect.poll(left).toBe(0);
+});
+
+test("older rows come in front of the first while it is scrolled past, without a jump", async () => {
+  await press("Row 0");
+  await expect.poll(() => topOf(0)).toBeGreaterThan(0);
+  expect(new Set(await scrollUp(30))).toEqual(new Set([90]));
+  expect(await middleRow()).toBeLessThan(0);
 });
 
 test("a far row comes to the middle, and what was typed in it outlasts a look elsewhere", async () => {

@@ -34,6 +34,15 @@ export function Thread() {
     setRange({ from: from - older, to: to + newer });
     setRows([...lines(from - older, from), ...rows, ...lines(to, to + newer)]);
   };
+  const [isReading, setReading] = useState(false);
+  useEffect(() => {
+    if (!isReading) return;
+    const timer = setTimeout(() => {
+      grow(OLDER_ROWS, 0);
+      setReading(false);
+    }, 200);
+    return () => clearTimeout(timer);
+  });
   useEffect(() => {
     if (!isLive) return;
     const timer = setTimeout(() => grow(0, 1), 100);
@@ -50,13 +59,20 @@ export function Thread() {
           Live
         </SecondaryButton>
         <SecondaryButton onClick={() => reveal("row-50000")}>Row 50000</SecondaryButton>
+        <SecondaryButton onClick={() => reveal("row-0")}>Row 0</SecondaryButton>
         <SecondaryButton disabled={following} onClick={follow}>
           Follow
         </SecondaryButton>
       </Row>
       <Framed>
         <div style={{ display: "flex", height: 420 }}>
-          <ThreadList ref={list} label="A long thread" rows={rows} scroller={scrollRef}>
+          <ThreadList
+            ref={list}
+            label="A long thread"
+            rows={rows}
+            scroller={scrollRef}
+            onNearStart={() => setReading(true)}
+          >
             {(line) => <LineRow line={line} />}
           </ThreadList>
         </div>
