@@ -1,5 +1,13 @@
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { type Ref, useEffect, useImperativeHandle, useMemo, useRef, useState } from "react";
+import {
+  type ReactNode,
+  type Ref,
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { conversationDeliveries } from "./conversation-delivery.ts";
 import { ConversationRowView, type RowContext } from "./conversation-row.tsx";
 import type { ConversationViewProps, ThreadControls } from "./conversation-view.tsx";
@@ -14,7 +22,8 @@ import { useFollow } from "./use-follow.ts";
 /** So many characters of a growing draft count as new content. */
 const DRAFT_STEP = 80;
 
-export interface ConversationThreadProps extends ConversationViewProps {
+export interface ConversationThreadProps extends Omit<ConversationViewProps, "top"> {
+  top: ReactNode;
   ref: Ref<ThreadControls>;
   isWorking: boolean;
   isShown: boolean;

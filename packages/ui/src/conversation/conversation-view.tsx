@@ -88,7 +88,7 @@ export interface ConversationViewProps {
   title?: string;
   renameTitle?: SessionRename;
   /** Stands above the thread and above the other parts of the page. */
-  top?: ReactNode;
+  top?: (jump: (eventId: string) => void) => ReactNode;
   machineName?: (runtimeId: string) => string | undefined;
   composer?: ComposerExtras;
   activity?: ActivityView;
@@ -136,6 +136,7 @@ export function ConversationView(props: ConversationViewProps) {
     thread.current?.reveal(id);
     flash(id);
   };
+  const top = props.top?.(jump);
   const jumpToAnswer = () => {
     const [first] = view.needsInput;
     if (tab === "conversation") thread.current?.jumpToNeedsInput();
@@ -197,6 +198,7 @@ export function ConversationView(props: ConversationViewProps) {
                 <div className={styles.thread} data-hidden={tab !== "conversation"}>
                   <ConversationThread
                     {...props}
+                    top={top}
                     ref={thread}
                     isWorking={isWorking}
                     isShown={tab === "conversation"}
@@ -212,7 +214,7 @@ export function ConversationView(props: ConversationViewProps) {
                       className={styles.column}
                       data-wide={tab === "changes" && (rail && isRailOpen ? "beside" : true)}
                     >
-                      {props.top}
+                      {top}
                       {tab === "outcome" && props.outcome?.(jump)}
                       {tab === "changes" &&
                         (page.changes ?? (

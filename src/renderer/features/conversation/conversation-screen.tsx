@@ -11,8 +11,11 @@ import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { agentIdentity } from "@quillmere/ui/marks/agents.ts";
 import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
+import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
+import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import {
   useApi,
@@ -64,7 +67,7 @@ function OpenSession({ head }: { head: SessionHead }) {
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, state.items, me?.id);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
-  const facts = useSessionFacts(head, view.status, loading);
+  const { facts, changes } = useSessionFacts(head, view.status, loading);
   const session = facts?.session;
 
   const [givenTitle, setGivenTitle] = useState<string>();
@@ -106,6 +109,18 @@ function OpenSession({ head }: { head: SessionHead }) {
   const starter = participants.find(({ role }) => role === "starter");
   const starterName = starter?.name ?? head.startedBy;
   const openSession = (id: string) => navigate({ kind: "session", id });
+
+  const messages = useMemo(
+    () =>
+      new Map(
+        view.items.flatMap((item) => (item.kind === "message" ? [[item.id, item.text]] : [])),
+      ),
+    [view.items],
+  );
+  const resolve = (eventId: string) => messages.get(eventId);
+  const goal = session && sessionGoal({ ...session.attributes });
+  const stopped = runStoppedLine(session?.run);
+  const { mode } = state.run;
 
   return (
     <AttachmentLoaderContext value={composer.loadImage}>
@@ -185,12 +200,46 @@ function OpenSession({ head }: { head: SessionHead }) {
             .filter((person) => person !== starter)
             .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
           reach: reachFacts,
-          notes: state.run.mode && (
-            <p>
-              {state.run.mode.fallback ?? `Mode: ${state.run.mode.label}. ${state.run.mode.line}.`}
-            </p>
+          notes: (goal || mode || stopped) && (
+            <>
+              {goal && <p>{goal}</p>}
+              {mode && (
+                <p className={mode.fallback && styles.strong}>
+                  {mode.fallback ?? `Mode: ${mode.label}. ${mode.line}.`}
+                </p>
+              )}
+              {stopped && (
+                <p role="status" className={styles.failed}>
+                  {stopped}
+                </p>
+              )}
+            </>
           ),
         }}
+        top={(jump) =>
+          facts && (
+            <SessionProduced
+              digest={digestFromDetail(facts, changes)}
+              live={runState === "running"}
+              resolve={resolve}
+              onJump={jump}
+              onOpenIssue={({ entityId, url }) => {
+                if (entityId) navigate.open({ kind: "issue", id: entityId });
+                else if (url) void bridge.openExternal(url);
+              }}
+              onOpenUrl={(url) => void bridge.openExternal(url)}
+            />
+          )
+        }
+        outcome={(jump) => (
+          <SessionOutcome
+            distillate={facts?.distillate}
+            fallbackText={facts?.lastMessage?.text}
+            memories={facts?.decisions ?? []}
+            resolve={resolve}
+            onJump={jump}
+          />
+        )}
         rail={(open) => (
           <SessionDetailsRail
             open={open}
@@ -217,14 +266,30 @@ function OpenSession({ head }: { head: SessionHead }) {
 function useSessionFacts(head: SessionHead, status: ConversationStatus, loading: boolean) {
   const { sessionId, entityId } = head;
   const api = useApi();
-  const load =
-    loading || !entityId ? undefined : () => api.query("sessions.detail", { sessionId, entityId });
   const isRunning = status === "working" || status === "needs_input";
-  const { data, reload } = useScreenData(load, `session:${sessionId}`, {
-    pace: isRunning ? RUNNING_PACE_MS : undefined,
-  });
-  useEffect(() => void reload(), [status, reload]);
-  return data;
+  const pace = isRunning ? RUNNING_PACE_MS : undefined;
+  const detail = useScreenData(
+    loading || !entityId ? undefined : () => api.query("sessions.detail", { sessionId, entityId }),
+    `session:${sessionId}`,
+    { pace },
+  );
+  const changes = useScreenData(
+    loading ? undefined : () => api.query("sessions.changes", { sessionId }),
+    `session-changes:${sessionId}`,
+    { pace },
+  );
+  useReloadAfter(status, detail.reload);
+  useReloadAfter(status, changes.reload);
+  return { facts: detail.data, changes: changes.data };
+}
+
+/** Reads anew whenever the session has come to stand another way. */
+function useReloadAfter(status: ConversationStatus, reload: () => Promise<void>) {
+  const last = useRef(status);
+  useEffect(() => {
+    if (last.current !== status) void reload();
+    last.current = status;
+  }, [status, reload]);
 }
 
 function runStateShown(status: ConversationStatus, told: RunState | undefined): RunState {
