@@ -20,9 +20,13 @@ afterAll(async () => {
   await rm(folder, { recursive: true, maxRetries: 10 });
 });
 
-/** Dialogs whose boxes open in a page that the test can press keys in. */
-function start(changes: Partial<DialogsOptions> = {}) {
+/**
+ * Dialogs whose boxes open in a page that the test can press keys in. The pages of the first ones,
+ * as many as `lost`, begin before anybody could prepare them.
+ */
+function start(changes: Partial<DialogsOptions> = {}, lost = 0) {
   const windows = new FakeWindows("/app");
+  let opened = 0;
   const boxes: { title: string; page: Promise<TestPage>; heights: number[]; close(): void }[] = [];
   const dialogs = desktopDialogs({
     name: "Quillmere",
@@ -36,6 +40,11 @@ function start(changes: Partial<DialogsOptions> = {}) {
     log: () => {},
     open: ({ prepare, ...options }) => {
       const window = windows.create({ page: "", ...options });
+      opened += 1;
+      if (opened <= lost) {
+        void browser.openPage("", () => {}).then(({ page }) => prepare(page));
+        return { window, resize: () => {} };
+      }
       const page = browser.openPage("", prepare);
       const heights: number[] = [];
       boxes.push({ title: options.title, page, heights, close: () => window.close() });
@@ -49,7 +58,7 @@ function start(changes: Partial<DialogsOptions> = {}) {
     if (!box) throw new Error("No box is open.");
     return { ...box, page: await box.page };
   };
-  return { dialogs, nextBox };
+  return { dialogs, nextBox, windows };
 }
 
 const question: Parameters<Dialogs["ask"]>[0] = {
@@ -85,6 +94,14 @@ test("Escape and closing the window answer the closing button", async () => {
   const closed = dialogs.ask(question);
   (await nextBox()).close();
   expect(await closed).toBe(2);
+});
+
+test("a box that stays empty gives way to another one", async () => {
+  const { dialogs, nextBox, windows } = start({}, 1);
+  const asked = dialogs.ask(question);
+  await (await nextBox()).page.press("Enter");
+  expect(await asked).toBe(0);
+  expect(windows.all()).toEqual([]);
 });
 
 test("a box is as high as its text needs", async () => {

@@ -3,7 +3,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, startBrowser } from "./browser.ts";
 import { findBrowser } from "./find-browser.ts";
 import { PAGE_WORLD, PageSession } from "./page-session.ts";
-import { Targets } from "./targets.ts";
+import { type Target, Targets } from "./targets.ts";
 
 /** What the browser needs beside the name of a key to act on it. */
 const KEY_CODES: Record<string, number> = {
@@ -68,15 +68,17 @@ async function openPage(
     const body = Buffer.from(`<!doctype html><meta charset="utf-8">${html}`).toString("base64");
     browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200, body }).catch(() => {});
   });
-  const next = targets.next((info) => info.url === url);
+  const loaded = Promise.withResolvers<PageSession>();
+  const begin = ({ info, devtools }: Target) => {
+    const page = new PageSession(info.targetId, devtools);
+    devtools.on("Page.loadEventFired", () => loaded.resolve(page));
+    prepare(page);
+    page.resume();
+  };
+  void targets.next((info) => info.url === url, undefined, begin);
   const shape = { width: 800, height: 600, newWindow: true };
   await browser.send("Target.createTarget", { url, ...shape });
-  const target = await next;
-  const page = new PageSession(target.info.targetId, target.devtools);
-  const loaded = new Promise((resolve) => page.devtools.on("Page.loadEventFired", resolve));
-  prepare(page);
-  page.resume();
-  await loaded;
+  const page = await loaded.promise;
   off();
   const send = page.devtools.send.bind(page.devtools);
   // Until the first frame of a page is on screen, the browser drops its keys.
