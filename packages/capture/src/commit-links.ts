@@ -1,13 +1,23 @@
 import { messageOf } from "@quillmere/schema/words.ts";
-import { commitDrafts } from "./commits.ts";
+import { commitDrafts, headMoves } from "./commits.ts";
 import type { Draft } from "./draft.ts";
+import type { GitCommit, GitObjects } from "./git-objects.ts";
 import type { Fact } from "./harness/fact.ts";
-import type { Positions } from "./positions.ts";
+import { recordOf } from "./harness/json.ts";
+import type { Positions, SessionNotes } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import type { Worktrees } from "./worktree.ts";
 
 /** What `git commit` prints: `[main 5d0c9e1] Show the tides`. */
 const COMMITTED = /^\[[^\]\n]+ ([0-9a-f]{7,40})\] /gm;
+/** A command that commits, and may keep quiet about it. */
+const COMMITS = /\bgit\b[^\n;&|]*\bcommit\b/;
+/** How git tells that work was committed here, and not only brought from another place. */
+const MADE = /^commit(?! \(cherry-pick)/;
+/** Between an agent's clock and git's: agents note some times late. */
+const TOLERANCE_MS = 60_000;
+/** Git notes whole seconds. */
+const SECOND_MS = 1000;
 
 export interface CommitLinksOptions {
   positions: Positions;
@@ -17,9 +27,25 @@ export interface CommitLinksOptions {
   log(line: string): void;
 }
 
+interface Call {
+  at: string;
+  commits: boolean;
+}
+
+/** A command that ran, as far as it tells of commits. */
+interface Run {
+  session: string;
+  from: number;
+  to: number;
+  /** Hashes that it printed. */
+  printed: string[];
+}
+
 /** Links commits to the sessions whose commands made them. */
 export class CommitLinks {
   readonly #options: CommitLinksOptions;
+  /** Calls without a result so far. */
+  readonly #calls = new Map<string, Call>();
   /** Commits that were looked up, with their session: once is enough. */
   readonly #known = new Set<string>();
 
@@ -28,38 +54,85 @@ export class CommitLinks {
   }
 
   async link(facts: readonly Fact[]): Promise<void> {
-    for (const { session, sha } of commitsIn(facts)) {
-      const key = `${session} ${sha}`;
+    for (const run of this.#runsIn(facts)) {
+      const key = `${run.session} ${run.printed.join(" ") || run.from}`;
       if (this.#known.has(key)) continue;
-      await this.#linkOne(session, sha);
+      await this.#linkRun(run);
       this.#known.add(key);
     }
   }
 
-  async #linkOne(session: string, sha: string): Promise<void> {
+  #runsIn(facts: readonly Fact[]): Run[] {
+    const runs: Run[] = [];
+    for (const fact of facts) {
+      if (fact.kind !== "message") continue;
+      const { session, at } = fact;
+      for (const block of fact.blocks) {
+        if (block.kind === "thinking") continue;
+        const id = `${session} ${block.toolUseId}`;
+        if (block.kind === "tool_use") {
+          const command = commandIn(block.input);
+          if (command) this.#calls.set(id, { at, commits: COMMITS.test(command) });
+          continue;
+        }
+        const call = this.#calls.get(id);
+        this.#calls.delete(id);
+        if (block.isError) continue;
+        const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
+        if (printed.length === 0 && !call?.commits) continue;
+        runs.push({ session, from: Date.parse(call?.at ?? ""), to: Date.parse(at), printed });
+      }
+    }
+    return runs;
+  }
+
+  async #linkRun(run: Run): Promise<void> {
     const { positions, repositories, worktrees, append, log } = this.#options;
-    const notes = positions.notes(session);
+    const notes = positions.notes(run.session);
     if (!notes) return;
-    const { harness, root, repository, folder } = notes;
-    const remote = await repositories.remoteOf(repository);
-    const drafts = await worktrees
-      .optionsFor(folder)
-      .then((options) => commitDrafts(options, { session, harness, root }, sha, remote))
-      .catch((error) => {
-        log(`${repository}: a commit could not be linked to its session: ${messageOf(error)}`);
-        return [];
-      });
+    const { harness, root, repository } = notes;
+    const of = { session: run.session, harness, root };
+    const drafts: Draft[] = [];
+    try {
+      // A worktree may be gone long before its commits are.
+      const objects = await worktrees
+        .objectsOf(notes.folder)
+        .catch(() => worktrees.objectsOf(repository));
+      const remote = await repositories.remoteOf(repository);
+      for (const commit of await this.#commitsOf(run, notes, objects)) {
+        drafts.push(...(await commitDrafts(objects, of, commit, remote)));
+      }
+    } catch (error) {
+      log(`${repository}: a commit could not be linked to its session: ${messageOf(error)}`);
+    }
     await append(repository, drafts);
+  }
+
+  async #commitsOf(run: Run, notes: SessionNotes, objects: GitObjects): Promise<GitCommit[]> {
+    const { printed, from, to } = run;
+    const moves = () => headMoves({ folder: objects.root, env: this.#options.worktrees.env });
+    const names =
+      printed.length > 0
+        ? printed
+        : (await moves())
+            .filter(({ at, how }) => MADE.test(how) && at > from - SECOND_MS && at <= to)
+            .map(({ sha }) => sha);
+    const commits: GitCommit[] = [];
+    for (const name of names) {
+      const commit = await objects.commit(name);
+      // Another agent's output may be read, too.
+      if (!commit || commit.committedAt < from - TOLERANCE_MS) continue;
+      // Work that is older than the session was amended by it, or only moved to another place.
+      const isOlder = commit.authoredAt < Date.parse(notes.startedAt ?? "") - TOLERANCE_MS;
+      const move = isOlder && (await moves()).find(({ sha }) => sha === commit.sha);
+      if (!move || MADE.test(move.how)) commits.push(commit);
+    }
+    return commits;
   }
 }
 
-function commitsIn(facts: readonly Fact[]): { session: string; sha: string }[] {
-  return facts.flatMap((fact) => {
-    if (fact.kind !== "message") return [];
-    return fact.blocks.flatMap((block) => {
-      if (block.kind !== "tool_result" || block.isError) return [];
-      const found = block.content.matchAll(COMMITTED);
-      return Array.from(found, ([, sha = ""]) => ({ session: fact.session, sha }));
-    });
-  });
+function commandIn(input: unknown): string {
+  const { command, cmd } = recordOf(input);
+  const words = command ?? cmd;
+  return Array.isArray(words) ? words.join(" ") : String(words ?? "");
 }

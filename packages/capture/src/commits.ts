@@ -1,12 +1,18 @@
 import { basename } from "node:path";
-import { git, gitText } from "@quillmere/api-client/git/git.ts";
+import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { type Draft, draftOf } from "./draft.ts";
+import type { GitCommit, GitObjects } from "./git-objects.ts";
 import { redacted } from "./redact.ts";
-import { treeDiff } from "./tree-diff.ts";
+import { type TreeDiff, treeDiff } from "./tree-diff.ts";
 
-const MOST_COMMITS = 50;
+/** The tree without files, by the length of a repository's object ids. */
+const EMPTY_TREES = new Map([
+  [40, "4b825dc642cb6eb9a060e54bf8d69288fbee4904"],
+  [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
+]);
+const MOST_MOVES = 200;
 
 /** A session as its events name it. */
 export interface EventSession {
@@ -15,80 +21,70 @@ export interface EventSession {
   root: string;
 }
 
-/** The commits made between two heads, in a span of time: others were only fetched. */
-export async function newCommits(
-  options: GitOptions,
-  before: string | undefined,
-  after: string | undefined,
-  from: number,
-  to: number,
-): Promise<string[]> {
-  if (!after || before === after) return [];
-  const range = before ? [after, "--not", before] : [after];
-  const list = await gitText(
-    options,
-    "log",
-    "--format=%H %ct",
-    `--max-count=${MOST_COMMITS}`,
-    ...range,
-  );
-  return (list?.split("\n") ?? []).flatMap((line) => {
-    const [sha = "", seconds] = line.split(" ");
-    const at = Number(seconds) * 1000;
-    return at >= from - 1000 && at <= to + 1000 ? [sha] : [];
+/** One step of what a checkout stood at. */
+export interface HeadMove {
+  sha: string;
+  at: number;
+  /** Such as "commit", "commit (amend)", "cherry-pick" or "rebase (pick)". */
+  how: string;
+}
+
+/** How a folder's checkout came to its latest commits, the newest first. Git keeps it for some months. */
+export async function headMoves(options: GitOptions): Promise<HeadMove[]> {
+  const format = "--format=%H%x00%gd%x00%gs";
+  const most = `--max-count=${MOST_MOVES}`;
+  const list = await gitText(options, "log", "--walk-reflogs", "--date=unix", most, format, "HEAD");
+  return (list?.split("\n") ?? []).map((line) => {
+    const [sha = "", place = "", told = ""] = line.split("\0");
+    const seconds = /@\{(\d+)\}$/.exec(place)?.[1];
+    return { sha, at: Number(seconds) * 1000, how: told.split(":", 1)[0] ?? "" };
   });
 }
 
-/** Links a commit to its session, with what it changed. Nothing when git does not know it. */
+/** What a commit changed since its first parent. */
+export async function changesOfCommit(
+  objects: GitObjects,
+  { sha, tree, parent }: GitCommit,
+): Promise<TreeDiff & { baseTree: string }> {
+  const baseTree = parent ? (await objects.commit(parent))?.tree : EMPTY_TREES.get(sha.length);
+  // A shallow clone lacks some parents: nobody can tell then.
+  if (!baseTree) return { baseTree: tree, files: [], omitted: 0 };
+  return { baseTree, ...(await treeDiff(objects, baseTree, tree)) };
+}
+
+/** Links a commit to its session, with what it changed. */
 export async function commitDrafts(
-  options: GitOptions,
+  objects: GitObjects,
   of: EventSession,
-  named: string,
+  commit: GitCommit,
   remoteUrl: string | undefined,
 ): Promise<Draft[]> {
-  const format = "--format=%H%x00%P%x00%T%x00%ct%x00%s";
-  const facts = await gitText(
-    options,
-    "show",
-    "--no-patch",
-    format,
-    "--end-of-options",
-    `${named}^{commit}`,
-  );
-  const root = await gitText(options, "rev-parse", "--show-toplevel");
-  if (!facts || !root) return [];
-  const [sha = "", parents = "", headTree = "", seconds, subject = ""] = facts.split("\0");
-  const parent = parents.split(" ")[0] || undefined;
-  const ms = Number(seconds) * 1000;
-  const at = new Date(ms).toISOString();
+  const { root } = objects;
+  const { sha, tree, parent, subject, committedAt } = commit;
+  const at = new Date(committedAt).toISOString();
   const repo = repositoryIdentity(remoteUrl)?.fullName ?? basename(root);
-  const link = draftOf(of, "git.commit.session_linked", `${sha}:commit`, ms, {
+  const link = draftOf(of, "git.commit.session_linked", `${sha}:commit`, committedAt, {
     sha,
     repo,
     ...(remoteUrl && { remoteUrl }),
     agent: of.harness,
   });
-  const baseTree = await treeOf(options, parent);
-  const { files, omitted } = await treeDiff(options, root, baseTree, headTree);
+  const { baseTree, files, omitted } = await changesOfCommit(objects, commit);
   if (files.length === 0) return [link];
-  const changed = draftOf(of, "quillmere.session.files_changed", `${sha}:files`, ms, {
+  const changed = draftOf(of, "quillmere.session.files_changed", `${sha}:files`, committedAt, {
     root,
     startedAt: at,
     endedAt: at,
     baseTree,
-    headTree,
+    headTree: tree,
     files,
     ...(omitted > 0 && { omittedFiles: omitted }),
     span: "commit",
-    commit: { sha, ...(parent && { parent }), subject: redacted(subject).slice(0, 1000) },
+    commit: {
+      sha,
+      ...(parent && { parent }),
+      ...(subject && { subject: redacted(subject).slice(0, 1000) }),
+    },
   });
   return [link, changed];
-}
-
-/** The first commit of a repository began with nothing. */
-async function treeOf(options: GitOptions, commit: string | undefined): Promise<string> {
-  const answer = commit
-    ? git(options, "rev-parse", "--verify", `${commit}^{tree}`)
-    : git({ ...options, input: "" }, "hash-object", "-t", "tree", "-w", "--stdin");
-  return (await answer).toString().trim();
 }

@@ -16,17 +16,23 @@ import { LiveSessions } from "./live-sessions.ts";
 import { Outlet } from "./outlet.ts";
 import { Positions } from "./positions.ts";
 import type { AgentProcess } from "./processes.ts";
+import { Pulse } from "./pulse.ts";
 import { Readings } from "./readings.ts";
 import { Repositories } from "./repositories.ts";
+import { SettingsWatch } from "./settings-watch.ts";
 import type { Source } from "./source.ts";
 import { Turns } from "./turns.ts";
 import { Worktrees } from "./worktree.ts";
 
 const IMPORTED_MS = 30 * 24 * 60 * 60 * 1000;
 const LIVE_LOOK_MS = 1000;
-const REPOSITORIES_LOOK_MS = 10_000;
+const REPOSITORIES_LOOK_MS = 3000;
+/** One choice of the person changes several files. */
+const CHOICE_MS = 300;
 const REPORT_MS = 30_000;
+/** Watches miss things, but hardly any while nobody works. */
 const LIST_MS = 60_000;
+const QUIET_LIST_MS = 10 * 60_000;
 const RELIST_MS = 100;
 /** Between two old sessions, so that live ones keep their pace. */
 const PAUSE_MS = 2;
@@ -64,12 +70,24 @@ export class CaptureEngine {
   readonly #commits: CommitLinks;
   readonly #turns: Turns;
   readonly #live: LiveSessions;
+  readonly #worktrees: Worktrees;
   readonly #watch = new FolderWatch((path) => void this.#onChange(path));
+  readonly #settings: SettingsWatch;
   readonly #stopping = new AbortController();
+  /** Looks at what was written to lately. */
+  readonly #looks: Pulse;
+  readonly #reports: Pulse;
+  /** Looks whether a repository that has to wait can be read now. */
+  readonly #waits: Pulse;
+  /** Looks what the person chose just now. */
+  readonly #choices: Pulse;
   readonly #loops: Promise<void>[] = [];
   #isFollowing = false;
   #trouble = "";
   #isWatchless = false;
+  #hearsChoices = false;
+  /** The latest listing, until somebody reads it. */
+  #listed: Source[] | undefined;
   #backlog: Promise<void> | undefined;
   #hasNewFolders = false;
   #relisting: Promise<void> | undefined;
@@ -80,7 +98,7 @@ export class CaptureEngine {
     const { signal } = this.#stopping;
     const positions = new Positions(folder, now);
     const repositories = new Repositories({ env, roots });
-    const onTrouble = (error: unknown) => this.#goOn(error);
+    const onTrouble = this.#goOn;
     const held = new HeldRepositories({ folder, roots, logsOf, onTrouble, now });
     const outlet = new Outlet({ logsOf, positions, log, signal });
     const append = (repository: string, drafts: Draft[]) => outlet.append(repository, drafts);
@@ -88,7 +106,9 @@ export class CaptureEngine {
     const holds = (repository: string) => held.has(repository);
     const shared = { positions, repositories, worktrees, logsOf, holds, append, log, now };
     const turns = new Turns(shared);
-    const live = new LiveSessions({ ...shared, env, platform, host: hostname(), agents });
+    const onLife = () => this.#wakeReports();
+    const host = hostname();
+    const live = new LiveSessions({ ...shared, env, platform, host, agents, onLife });
     this.hooks = new Hooks({ ...shared, live, turns });
     this.#log = log;
     this.#now = now;
@@ -99,6 +119,17 @@ export class CaptureEngine {
     this.#commits = new CommitLinks(shared);
     this.#turns = turns;
     this.#live = live;
+    this.#worktrees = worktrees;
+    const pulse = (pauseMs: number, work: () => Promise<boolean>) =>
+      new Pulse({ pauseMs, signal, work, onTrouble });
+    this.#looks = pulse(LIVE_LOOK_MS, () => this.#lookAtLive());
+    this.#reports = pulse(REPORT_MS, () => live.report());
+    this.#waits = pulse(REPOSITORIES_LOOK_MS, () => this.#lookForRepositories());
+    this.#choices = pulse(CHOICE_MS, async () => {
+      if (await this.#lookForRepositories()) this.#waits.wake();
+      return false;
+    });
+    this.#settings = new SettingsWatch(env, () => this.#choices.wake());
     this.#readings = new Readings({
       log,
       now,
@@ -115,22 +146,23 @@ export class CaptureEngine {
   /** Follows all sessions until `stop`. */
   start(): void {
     this.#isFollowing = true;
-    this.#loops.push(
-      this.#every(LIST_MS, () => this.#list()),
-      this.#every(LIVE_LOOK_MS, () => this.#lookAtLive()),
-      this.#every(REPOSITORIES_LOOK_MS, () => this.#lookAtRepositories()),
-      this.#every(REPORT_MS, () => this.report()),
-    );
+    this.#hearsChoices = this.#settings.start();
+    this.#loops.push(this.#keepListing(), this.report().catch(this.#goOn));
   }
 
   /** Ends within moments: what was not handed over yet is read again at the next start. */
   async stop(): Promise<void> {
+    this.#settings.stop();
     const farewell = this.#isFollowing ? this.#live.stop() : Promise.resolve();
     await Promise.race([farewell, sleep(FAREWELL_MS)]).catch(() => undefined);
     this.#stopping.abort();
-    await Promise.allSettled([farewell, ...this.#loops, this.#backlog, this.#relisting]);
+    const pulses = [this.#looks, this.#reports, this.#waits, this.#choices];
+    const beating = pulses.map((pulse) => pulse.settled());
+    const loops = [...this.#loops, ...beating, this.#backlog, this.#relisting];
+    await Promise.allSettled([farewell, ...loops]);
     this.#watch.stop();
     await Promise.allSettled([this.#readings.settled(), this.#turns.settled()]);
+    await this.#worktrees.stop();
     this.#held.release();
     this.#positions.close();
   }
@@ -146,42 +178,56 @@ export class CaptureEngine {
 
   /** Tells the store now which sessions are alive. */
   async report(): Promise<void> {
-    await this.#live.report();
+    if (await this.#live.report()) this.#wakeReports();
   }
 
-  async #every(pauseMs: number, work: () => Promise<void>): Promise<void> {
+  #wakeReports(): void {
+    if (this.#isFollowing) this.#reports.wake();
+  }
+
+  async #keepListing(): Promise<void> {
     const { signal } = this.#stopping;
     while (!signal.aborted) {
-      await work().catch((error) => this.#goOn(error));
+      await this.#list().catch(this.#goOn);
+      const isQuiet = !this.#isWatchless && this.#readings.livePaths().length === 0;
+      const pauseMs = isQuiet ? QUIET_LIST_MS : LIST_MS;
       await sleep(pauseMs, undefined, { signal }).catch(() => undefined);
     }
   }
 
   /** The same trouble is told once, until it was another one. */
-  #goOn(error: unknown): void {
+  readonly #goOn = (error: unknown): void => {
     const trouble = messageOf(error);
     if (this.#stopping.signal.aborted || trouble === this.#trouble) return;
     this.#trouble = trouble;
     this.#log(`Capture goes on after: ${trouble}`);
-  }
+  };
 
-  async #lookAtRepositories(): Promise<void> {
-    if (!(await this.#held.look())) return;
+  /** Answers whether others can be read now. */
+  async #lookAtRepositories(): Promise<boolean> {
+    if (!(await this.#held.look())) return false;
     this.#positions.forgetForeign();
     this.#repositories.forget();
     this.#readings.forget();
+    return true;
+  }
+
+  /** Answers whether to look again soon. */
+  async #lookForRepositories(): Promise<boolean> {
+    if (await this.#lookAtRepositories()) await this.#list();
+    return this.#held.isWaiting || !this.#hearsChoices;
   }
 
   async #list(): Promise<void> {
     await this.#lookAtRepositories();
+    if (this.#held.isWaiting || !this.#hearsChoices) this.#waits.wake();
     this.#positions.forgetOld();
     this.#repositories.forget();
     this.#readings.reviveOrphans();
     const sources = await this.#find();
-    for (const source of sources) {
-      if (this.#readings.isLive(source)) void this.#readings.read(source);
-    }
-    this.#backlog ??= this.#readInTurn(sources).finally(() => {
+    for (const source of sources) if (this.#readings.isLive(source)) this.#read(source);
+    this.#listed = sources;
+    this.#backlog ??= this.#readBacklog().finally(() => {
       this.#backlog = undefined;
     });
   }
@@ -198,25 +244,37 @@ export class CaptureEngine {
       .sort((one, other) => other.changedAt - one.changedAt);
   }
 
-  async #readInTurn(sources: Source[]): Promise<void> {
-    for (const source of sources) {
-      if (this.#stopping.signal.aborted) return;
-      if (!this.#readings.isNew(source)) continue;
-      await this.#readings.read(source);
-      await sleep(PAUSE_MS);
+  /** One after the other. A newer listing takes the place of an older one. */
+  async #readBacklog(): Promise<void> {
+    while (this.#listed) {
+      const sources = this.#listed;
+      this.#listed = undefined;
+      for (const source of sources) {
+        if (this.#stopping.signal.aborted) return;
+        if (this.#listed) break;
+        if (!this.#readings.isNew(source)) continue;
+        await this.#readings.read(source);
+        await sleep(PAUSE_MS);
+      }
     }
   }
 
+  #read(source: Source): void {
+    void this.#readings.read(source);
+    this.#looks.wake();
+  }
+
   /** Watches miss things: what was written to lately is looked at again and again. */
-  async #lookAtLive(): Promise<void> {
-    for (const path of this.#readings.livePaths()) await this.#lookAt(path);
+  async #lookAtLive(): Promise<boolean> {
+    const paths = this.#readings.livePaths();
+    for (const path of paths) await this.#lookAt(path);
+    return paths.length > 0;
   }
 
   async #lookAt(path: string): Promise<boolean> {
     const found = await Promise.all(this.#agents.map((agent) => agent.at(path)));
     // A database that changed holds old sessions, too.
-    const recent = found.flat().filter((source) => this.#isRecent(source));
-    for (const source of recent) void this.#readings.read(source);
+    for (const source of found.flat()) if (this.#isRecent(source)) this.#read(source);
     return found.flat().length > 0;
   }
 
@@ -253,7 +311,7 @@ export class CaptureEngine {
     while (this.#hasNewFolders && !this.#stopping.signal.aborted) {
       await sleep(RELIST_MS);
       this.#hasNewFolders = false;
-      await this.#list().catch((error) => this.#goOn(error));
+      await this.#list().catch(this.#goOn);
     }
     this.#relisting = undefined;
   }
@@ -261,6 +319,8 @@ export class CaptureEngine {
   async #onNews(source: Source, facts: Fact[]): Promise<void> {
     if (facts.some(({ kind }) => kind === "spawn")) this.#readings.expectOrphans();
     await this.#commits.link(facts);
+    // The agent may still run, however old its last words are.
+    this.#wakeReports();
     if (!this.#isFollowing || !this.#readings.isLive(source)) return;
     await this.#live.heard(facts);
     this.hooks.heard(facts);

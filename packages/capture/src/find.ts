@@ -43,7 +43,7 @@ async function look(top: string, folder: string, pattern: RegExp, found: Found):
 
 export async function fileAt(path: string): Promise<FoundFile | undefined> {
   const facts = await stat(path).catch(() => undefined);
-  return facts && { path, size: facts.size, changedAt: facts.mtimeMs };
+  return facts?.isFile() ? { path, size: facts.size, changedAt: facts.mtimeMs } : undefined;
 }
 
 /** The folder itself, or the nearest one around it that is there. */

@@ -28,10 +28,15 @@ export class HeldRepositories {
     return this.#open.has(root);
   }
 
-  /** Looks again at the list and at the others. Answers whether the list is another one. */
+  /** Whether a repository waits: for another process, or for a log to write to. */
+  get isWaiting(): boolean {
+    return this.#roots.some((root) => !this.#open.has(root));
+  }
+
+  /** Looks again at the list and at the others. Answers whether others can be read now. */
   async look(): Promise<boolean> {
     const roots = [...this.#options.roots()];
-    const isChanged = roots.join("\n") !== this.#roots.join("\n");
+    const before = [this.#roots, this.#open];
     this.#roots = roots;
     for (const root of this.#locks.keys()) if (!roots.includes(root)) this.#release(root);
     const open = new Set<string>();
@@ -39,7 +44,8 @@ export class HeldRepositories {
       if (this.#hold(root) && (await this.#hasLog(root))) open.add(root);
     }
     this.#open = open;
-    return isChanged;
+    const [listed, opened] = before.map((some) => [...some].join("\n"));
+    return listed !== roots.join("\n") || opened !== [...open].join("\n");
   }
 
   release(): void {

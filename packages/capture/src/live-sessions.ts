@@ -25,6 +25,8 @@ export interface LiveSessionsOptions {
   now(): number;
   /** Asks the system which agents run. */
   agents?: () => Promise<AgentProcess[]>;
+  /** Hears whenever a session shows a sign of life. */
+  onLife?: () => void;
 }
 
 interface LiveSession {
@@ -89,8 +91,11 @@ export class LiveSessions {
     await this.#tell(repository);
   }
 
-  /** Tells the store which sessions are alive and which have lost their process. */
-  async report(): Promise<void> {
+  /**
+   * Tells the store which sessions are alive and which have lost their process. Answers whether some
+   * are left that want another report.
+   */
+  async report(): Promise<boolean> {
     await this.#findProcesses();
     const now = this.#options.now();
     for (const [session, live] of this.#sessions) {
@@ -104,6 +109,7 @@ export class LiveSessions {
     for (const repository of new Set([...this.#sessions.values()].map((live) => live.repository))) {
       await this.#tell(repository);
     }
+    return this.#sessions.size > 0;
   }
 
   /** Nobody follows these sessions from now on. */
@@ -115,6 +121,7 @@ export class LiveSessions {
     const heardAt = this.#options.now();
     const live = { ...this.#sessions.get(session), repository, heardAt, hasEnded: false };
     this.#sessions.set(session, live);
+    this.#options.onLife?.();
     return live;
   }
 

@@ -72,6 +72,7 @@ function reading<Answer>(path: string, read: (database: DatabaseSync) => Answer)
 
 async function writtenAt(path: string): Promise<string> {
   const facts = await stat(path).catch(() => undefined);
+  if (facts && !facts.isFile()) throw new Error("This is not a regular file.");
   return `${facts?.mtimeMs} ${facts?.size}`;
 }
 

@@ -1,7 +1,8 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isRecord, parsed } from "./harness/json.ts";
 import { changeTime, type OpenCodeChange, type OpenCodeStore } from "./opencode-store.ts";
+import { readText } from "./regular-file.ts";
 
 /** So many sessions are asked whether they were written to without being marked as changed. */
 const RECENT = 5;
@@ -82,7 +83,7 @@ async function recordsIn(
   const changes: OpenCodeChange[] = [];
   for (const { id, at } of await filesIn(folder)) {
     if (at < since || (only !== undefined && id !== only)) continue;
-    const record = parsed(await readFile(join(folder, `${id}.json`), "utf8").catch(() => ""));
+    const record = parsed(await readText(join(folder, `${id}.json`)).catch(() => ""));
     // Half a file is read again: its end changes it once more.
     if (isRecord(record)) changes.push({ at, record: { ...record, kind, id } });
   }

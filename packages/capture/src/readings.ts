@@ -1,10 +1,13 @@
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { FewAtOnce } from "./few-at-once.ts";
 import type { Followed } from "./follow.ts";
 import type { Source } from "./source.ts";
 
 /** How long after a change a source counts as being written to. */
 const LIVE_MS = 2 * 60 * 1000;
+/** Each holds some megabytes, and hundreds of files may come at the same moment. */
+const MOST_AT_ONCE = 4;
 
 export interface ReadingsOptions {
   follow(source: Source): Promise<Followed>;
@@ -25,6 +28,7 @@ export class Readings {
   /** Subagents that wait for the call that started them. */
   readonly #orphans = new Set<string>();
   #hasNewCalls = false;
+  readonly #few = new FewAtOnce(MOST_AT_ONCE);
   readonly #reported = new Set<string>();
 
   constructor(options: ReadingsOptions) {
@@ -83,7 +87,9 @@ export class Readings {
   }
 
   async #readOn(key: string): Promise<void> {
-    for (let source = this.#take(key); source; source = this.#take(key)) await this.#follow(source);
+    for (let source = this.#take(key); source; source = this.#take(key)) {
+      await this.#few.run(() => this.#follow(source));
+    }
     this.#running.delete(key);
   }
 

@@ -1,10 +1,10 @@
 import { hash } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { type FileHandle, open } from "node:fs/promises";
+import type { FileHandle } from "node:fs/promises";
 import { pipeline } from "node:stream";
 import { createZstdDecompress } from "node:zlib";
 import { isRecord, type Json } from "./harness/json.ts";
 import { shortened } from "./long-strings.ts";
+import { openFile } from "./regular-file.ts";
 
 /** Where reading stopped, and how to tell that the file still goes on there. */
 export interface Position {
@@ -41,7 +41,7 @@ const CLOSING_BRACE = 0x7d;
 /** Whether a file still has what was read of it; if not, it is read again from the start. */
 export async function goesOn(path: string, position: Position): Promise<boolean> {
   if (isPacked(path)) return true;
-  const file = await open(path);
+  const file = await openFile(path);
   try {
     const { size, ino } = await file.stat();
     if (size < position.offset || ino !== position.inode) return false;
@@ -52,7 +52,7 @@ export async function goesOn(path: string, position: Position): Promise<boolean>
 }
 
 export async function positionAt(path: string, offset: number): Promise<Position> {
-  const file = await open(path);
+  const file = await openFile(path);
   try {
     const { ino } = await file.stat();
     const fingerprint = isPacked(path) ? "" : await fingerprintAt(file, offset);
@@ -119,18 +119,19 @@ async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
   if (!isPacked(path)) {
     let end = offset;
     const first = { start: offset, end: offset + FIRST_BYTES - 1, highWaterMark: FIRST_BYTES };
-    for await (const chunk of createReadStream(path, first)) {
+    for await (const chunk of (await openFile(path)).createReadStream(first)) {
       end += chunk.length;
       yield chunk;
     }
     // The file may have grown since its first bytes were read: go on right behind them.
-    yield* createReadStream(path, { start: end, highWaterMark: CHUNK_BYTES });
+    const rest = { start: end, highWaterMark: CHUNK_BYTES };
+    yield* (await openFile(path)).createReadStream(rest);
     return;
   }
   let skip = offset;
   const unpacked = createZstdDecompress();
   // Whatever goes wrong reaches the loop below.
-  pipeline(createReadStream(path), unpacked, () => undefined);
+  pipeline((await openFile(path)).createReadStream(), unpacked, () => undefined);
   for await (const chunk of unpacked) {
     if (skip < chunk.length) yield chunk.subarray(skip);
     skip = Math.max(0, skip - chunk.length);

@@ -3,11 +3,10 @@ import { TOO_LATE } from "@quillmere/api-client/git/run-git.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { commitDrafts, type EventSession, newCommits } from "./commits.ts";
+import type { EventSession } from "./commits.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
 import type { Positions, SessionNotes } from "./positions.ts";
-import type { Repositories } from "./repositories.ts";
 import { MOST_FILES, treeDiff } from "./tree-diff.ts";
 import type { Snapshot, Worktrees } from "./worktree.ts";
 
@@ -18,7 +17,6 @@ const PAST_MS = 2 * 60 * 1000;
 
 export interface TurnsOptions {
   positions: Positions;
-  repositories: Repositories;
   worktrees: Worktrees;
   /** Whether this process is the one that reads the repository. */
   holds(repository: string): boolean;
@@ -101,22 +99,17 @@ export class Turns {
 
   async #changes(
     session: string,
-    { harness, root, repository }: SessionNotes,
+    { harness, root }: SessionNotes,
     before: NonNullable<SessionNotes["tree"]>,
     after: NonNullable<SessionNotes["tree"]>,
   ): Promise<Draft[]> {
     if (before.root !== after.root) return [];
     const of: EventSession = { session, harness, root };
-    const options = await this.#options.worktrees.optionsFor(after.root);
     const [from, to] = [Date.parse(before.at), Date.parse(after.at)];
-    const isTurn = before.edge === "start";
-    const shas = isTurn ? await newCommits(options, before.head, after.head, from, to) : [];
-    const remote = await this.#options.repositories.remoteOf(repository);
-    const commits: Draft[] = [];
-    for (const sha of shas) commits.push(...(await commitDrafts(options, of, sha, remote)));
-    const { files, omitted } = await treeDiff(options, after.root, before.tree, after.tree);
+    const objects = await this.#options.worktrees.objectsOf(after.root);
+    const { files, omitted } = await treeDiff(objects, before.tree, after.tree);
     const all = [...files, ...largeChanges(before, after)];
-    if (all.length === 0) return commits;
+    if (all.length === 0) return [];
     // The time belongs to the key: the same work can be done, undone and done again.
     const key = `${before.tree}-${after.tree}-${from}:files`;
     const omittedFiles = omitted + Math.max(0, all.length - MOST_FILES);
@@ -128,9 +121,9 @@ export class Turns {
       headTree: after.tree,
       files: all.slice(0, MOST_FILES),
       ...(omittedFiles > 0 && { omittedFiles }),
-      span: isTurn ? "turn" : "between_turns",
+      span: before.edge === "start" ? "turn" : "between_turns",
     });
-    return [...commits, changed];
+    return [changed];
   }
 }
 

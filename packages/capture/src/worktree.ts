@@ -5,6 +5,7 @@ import { git, gitText } from "@quillmere/api-client/git/git.ts";
 import type { GitSettings } from "@quillmere/api-client/git/harmless.ts";
 import { type GitOptions, runHarmless } from "@quillmere/api-client/git/run-git.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { GitObjects } from "./git-objects.ts";
 
 const LARGE_BYTES = 5 * 1024 * 1024;
 
@@ -16,22 +17,22 @@ export interface Snapshot {
   /** The worktree's own top level. */
   root: string;
   tree: string;
-  /** The commit checked out; none before the first one. */
-  head?: string;
   /** New files too large to keep, with their size and time. */
   large: Record<string, { size: number; changedAt: number }>;
 }
 
 /** Takes pictures of working trees. Neither the person's repository nor its index changes. */
 export class Worktrees {
-  readonly #env: Environment;
+  readonly env: Environment;
   readonly #folder: string;
+  /** By the folder that was asked for. */
+  readonly #objects = new Map<string, Promise<GitObjects>>();
   #count = 0;
   #making?: Promise<void>;
 
   /** `folder` keeps the objects of all pictures. */
   constructor(env: Environment, folder: string) {
-    this.#env = env;
+    this.env = env;
     this.#folder = join(folder, "git");
   }
 
@@ -42,7 +43,7 @@ export class Worktrees {
       this.#making = undefined;
     });
     await this.#making;
-    const plain = { folder, env: this.#env };
+    const plain = { folder, env: this.env };
     const where = ["--path-format=absolute", "--git-path", "objects"];
     const objects = await gitText(plain, "rev-parse", ...where);
     return {
@@ -54,9 +55,25 @@ export class Worktrees {
     };
   }
 
+  /** What git holds of a folder's repository, together with our pictures. Rejects outside git. */
+  objectsOf(folder: string): Promise<GitObjects> {
+    const objects = this.#objects.get(folder) ?? this.#openObjects(folder);
+    this.#objects.set(folder, objects);
+    // It may become a repository later.
+    objects.catch(() => this.#objects.delete(folder));
+    return objects;
+  }
+
+  /** Ends what still runs. */
+  async stop(): Promise<void> {
+    const all = await Promise.allSettled(this.#objects.values());
+    for (const one of all) if (one.status === "fulfilled") one.value.stop();
+    this.#objects.clear();
+  }
+
   /** Rejects outside git, and when git takes longer than 10 s. */
   async snapshot(folder: string): Promise<Snapshot> {
-    const plain = { folder, env: this.#env };
+    const plain = { folder, env: this.env };
     const where = ["--path-format=absolute", "--show-toplevel", "--absolute-git-dir"];
     const places = await git(plain, "rev-parse", ...where, "--git-path", "index");
     const [root = "", gitFolder = "", index = ""] = places.toString().split("\n");
@@ -78,8 +95,7 @@ export class Worktrees {
         gitFolder,
         added.filter((path) => !large[path]),
       );
-      const head = await gitText(plain, "rev-parse", "--verify", "--quiet", "HEAD");
-      return { root, tree, head, large };
+      return { root, tree, large };
     } finally {
       await rm(ownIndex, { force: true });
       await rm(`${ownIndex}.lock`, { force: true });
@@ -117,10 +133,16 @@ export class Worktrees {
     return (await ask(["write-tree"])).toString().trim();
   }
 
+  async #openObjects(folder: string): Promise<GitObjects> {
+    const top = await git({ folder, env: this.env }, "rev-parse", "--show-toplevel");
+    const root = top.toString().trim();
+    return new GitObjects(await this.optionsFor(root), root);
+  }
+
   async #makeObjects(): Promise<void> {
     if (await stat(join(this.#folder, "HEAD")).catch(() => undefined)) return;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
-    await git({ folder: this.#folder, env: this.#env }, "init", "--bare", "--quiet");
+    await git({ folder: this.#folder, env: this.env }, "init", "--bare", "--quiet");
   }
 }
 

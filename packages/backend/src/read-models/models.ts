@@ -19,6 +19,7 @@ import { sessionRows } from "./session-rows.ts";
 import { sessionTallies } from "./session-tallies.ts";
 import { settings } from "./settings.ts";
 import { treeRecords } from "./tree-records.ts";
+import { writtenFiles } from "./written-files.ts";
 
 const MODELS: Record<string, ReadModel> = {
   asks,
@@ -39,6 +40,7 @@ const MODELS: Record<string, ReadModel> = {
   sessionTallies,
   settings,
   treeRecords,
+  writtenFiles,
 };
 
 /** In the order of folding: each after those that it reads. */

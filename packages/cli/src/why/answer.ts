@@ -14,6 +14,7 @@ import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { NOTHING_SAVED } from "../words.ts";
 import { type Commit, commitsAtHost, commitsOf, type TargetCommits } from "./commits.ts";
+import { sessionsBehind } from "./sessions-behind.ts";
 import { namedRepository, whyTarget } from "./target.ts";
 
 /** A session behind a commit. */
@@ -52,9 +53,7 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
     })),
     sessions,
     notes: {
-      ...(isUnknown && {
-        noHook: "No session was being saved in this repository when this commit was made.",
-      }),
+      ...(isUnknown && { noHook: "No saved session is linked to this commit." }),
       sessions: {},
     },
     ...(note && { teammatesNote: note }),
@@ -99,17 +98,16 @@ async function ownSessions(
 ): Promise<FoundSession[]> {
   if (!readDeviceConfig(env) || commits.length === 0) return [];
   const local = await openLocal(env);
+  const stores = localRoutesFor(env, root, () => root).map(({ orgId }) => ({
+    workspace: orgId,
+    calls: local.machine(orgId),
+  }));
   const shas = commits.map(({ sha }) => sha);
-  const found: FoundSession[] = [];
-  for (const { orgId } of localRoutesFor(env, root, () => root)) {
-    for (const link of await local.machine(orgId).query("commits.sessions", { shas })) {
-      const { sha, sessionId, title, agent, committedAt } = link;
-      if (found.some((one) => one.sessionId === sessionId && one.atCommit === sha)) continue;
-      const facts = { sessionId, title, agent, committedAt, workspace: orgId };
-      found.push({ ...facts, state: "yours", atCommit: sha });
-    }
-  }
-  return found;
+  const links = await sessionsBehind(shas, { root, env, stores });
+  return links.map(({ sha, workspace, sessionId, title, agent, committedAt }) => {
+    const facts = { sessionId, title, agent, committedAt, workspace };
+    return { ...facts, state: "yours", atCommit: sha };
+  });
 }
 
 /** What is here already is enough, unless a commit has nobody behind it. */

@@ -53,7 +53,7 @@ test("a commit, a line and a pull request lead to the session behind them, which
     prTitle: "The moon",
     commits: [{ subject }, { subject: "Draw the moon" }],
     notes: {
-      noHook: "No session was being saved in this repository when this commit was made.",
+      noHook: "No saved session is linked to this commit.",
     },
   });
 

@@ -11,8 +11,29 @@ export interface CommitSession {
   committedAt: string;
 }
 
+/** A commit that no session is known to have made, by what it changed. */
+const ChangingCommit = z.object({
+  sha: z.string().min(7).max(64),
+  /** A rewritten commit keeps the time at which its change was written. */
+  authoredAt: z.iso.datetime(),
+  committedAt: z.iso.datetime(),
+  /** Whether the person of this computer wrote it, as git has it. */
+  isOwn: z.boolean(),
+  files: z.array(z.object({ path: z.string(), marks: z.array(z.string()).max(2) })).max(500),
+});
+export type ChangingCommit = z.infer<typeof ChangingCommit>;
+
 export const commitProcedures = {
   "commits.sessions": query(
     z.object({ shas: z.array(z.string().min(7).max(64)).max(200) }),
+  ).answers<CommitSession[]>(),
+  /** The sessions that wrote what stands in commits which they did not make themselves. */
+  "commits.writers": query(
+    z.object({
+      /** As its sessions name it, and the folders of its worktrees. */
+      repository: z.string().nullable(),
+      roots: z.array(z.string()).max(200),
+      commits: z.array(ChangingCommit).max(200),
+    }),
   ).answers<CommitSession[]>(),
 };

@@ -1,0 +1,105 @@
+import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import { LastingGit } from "./lasting-git.ts";
+
+const DIFF = ["diff-tree", "--stdin", "-r", "-M", "--no-color", "--no-ext-diff", "--no-textconv"];
+const MISSING = (line: string) => `${line} missing\n`;
+const SAME = (line: string) => `${line}\n`;
+
+export interface GitCommit {
+  sha: string;
+  tree: string;
+  parent?: string;
+  isMerge: boolean;
+  subject: string;
+  authorEmail: string;
+  /** When its change was written, in milliseconds. A rewritten commit keeps it. */
+  authoredAt: number;
+  committedAt: number;
+}
+
+/** What stands in a repository: commits, texts, and what changed between trees. */
+export class GitObjects {
+  /** The worktree's own top level. */
+  readonly root: string;
+  readonly #sizes: LastingGit;
+  readonly #contents: LastingGit;
+  readonly #changes: LastingGit;
+  readonly #patches: LastingGit;
+
+  constructor(options: GitOptions, root: string) {
+    this.root = root;
+    this.#sizes = new LastingGit(options, ["cat-file", "--batch-check"], MISSING);
+    this.#contents = new LastingGit(options, ["cat-file", "--batch"], MISSING);
+    this.#changes = new LastingGit(options, [...DIFF, "-z", "--raw", "--numstat"], SAME);
+    this.#patches = new LastingGit(options, [...DIFF, "-p"], SAME);
+  }
+
+  stop(): void {
+    for (const git of [this.#sizes, this.#contents, this.#changes, this.#patches]) git.stop();
+  }
+
+  /** Sizes in bytes of those that are there. */
+  async sizes(blobs: readonly string[]): Promise<Map<string, number>> {
+    if (blobs.length === 0) return new Map();
+    const lines = (await this.#sizes.ask(blobs.join("\n"))).toString().split("\n");
+    const known = lines.map((line) => line.split(" ")).filter(([, kind]) => kind === "blob");
+    return new Map(known.map(([blob = "", , size]) => [blob, Number(size)]));
+  }
+
+  /** Texts by object id, for objects of any kind that are there. */
+  async texts(names: readonly string[]): Promise<Map<string, string>> {
+    const texts = new Map<string, string>();
+    if (names.length === 0) return texts;
+    const answer = await this.#contents.ask(names.join("\n"));
+    for (let at = 0; at < answer.length; ) {
+      const head = answer.indexOf("\n", at);
+      const [id = "", , size] = answer.toString("latin1", at, head).split(" ");
+      // "… missing" and "… ambiguous" have no size, and nothing below them.
+      const end = size === undefined ? head : head + 1 + Number(size);
+      if (size !== undefined) texts.set(id, answer.toString("utf8", head + 1, end));
+      at = end + 1;
+    }
+    return texts;
+  }
+
+  /** Nothing when the repository does not know it. */
+  async commit(name: string): Promise<GitCommit | undefined> {
+    const [found] = await this.texts([`${name}^{commit}`]);
+    return found && commitOf(...found);
+  }
+
+  /** Each changed file with its facts, then with its counts, all parted by zero bytes. */
+  async changes(before: string, after: string): Promise<string> {
+    return withoutHead(await this.#changes.ask(`${before} ${after}`));
+  }
+
+  async patches(before: string, after: string): Promise<string> {
+    return withoutHead(await this.#patches.ask(`${before} ${after}`));
+  }
+}
+
+/** Git repeats the names of the two trees first. */
+function withoutHead(answer: Buffer): string {
+  return answer.subarray(answer.indexOf("\n") + 1).toString();
+}
+
+function commitOf(sha: string, text: string): GitCommit {
+  const end = text.indexOf("\n\n");
+  const head = text.slice(0, end);
+  const fact = (name: string) => new RegExp(`^${name} (.*)$`, "m").exec(head)?.[1];
+  const timeOf = (name: string) => Number(fact(name)?.split(" ").at(-2)) * 1000;
+  const [subject = ""] = text
+    .slice(end + 2)
+    .trimStart()
+    .split(/\n\s*\n/, 1);
+  return {
+    sha,
+    tree: fact("tree") ?? "",
+    parent: fact("parent"),
+    isMerge: (head.match(/^parent /gm)?.length ?? 0) > 1,
+    subject: subject.trim().replaceAll(/\s*\n\s*/g, " "),
+    authorEmail: /<([^>]*)>/.exec(fact("author") ?? "")?.[1] ?? "",
+    authoredAt: timeOf("author"),
+    committedAt: timeOf("committer"),
+  };
+}
