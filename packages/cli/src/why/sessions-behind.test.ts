@@ -50,10 +50,10 @@ class Desk {
     this.#commits = new CommitLinks(shared);
     this.write("tides.txt", TIDES);
     this.git("config", "user.email", "sam@example.com");
-    // The cases share a store: only its folder tells a repository from the others.
+    // The cases share a store: their repositories differ by folder and first commit alone.
     this.git("remote", "remove", "origin");
     this.git("add", "--all");
-    this.git("commit", "--message", "Begin");
+    this.git("commit", "--message", `Begin ${randomUUID()}`);
   }
 
   git(...args: string[]): string {
