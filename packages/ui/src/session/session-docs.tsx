@@ -1,0 +1,122 @@
+import type { SessionDocMode } from "@quillmere/schema/events/docs.ts";
+import type { SessionDocRow } from "@quillmere/schema/procedures/session-records.ts";
+import { FileText, Plus, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { QuietButton } from "../controls/button.tsx";
+import { IconButton } from "../controls/icon-button.tsx";
+import { DOC_MODES } from "../docs/doc-modes.ts";
+import { docHref } from "../links/hrefs.ts";
+import { UiLink } from "../links/link.tsx";
+import { type DocChoice, DocPicker } from "./doc-picker.tsx";
+import styles from "./session-docs.module.css";
+
+const UNREACHABLE = "Quillmere could not be reached. Try again in a moment.";
+
+type Answer<Data> = { ok: true; data: Data } | { ok: false; error: string };
+
+/** How a panel reads and changes the docs of one session. */
+export interface SessionDocsClient {
+  list(): Promise<readonly SessionDocRow[]>;
+  /** `delivery`: "now" when the running agent was sent the doc. */
+  attach(
+    docEntityId: string,
+    mode: SessionDocMode,
+  ): Promise<Answer<{ docs: readonly SessionDocRow[]; delivery: string }>>;
+  detach(docEntityId: string): Promise<Answer<readonly SessionDocRow[]>>;
+  allDocs(): Promise<readonly DocChoice[]>;
+}
+
+/** The docs that a session's agent works from. */
+export function SessionDocs({ client }: { client: SessionDocsClient }) {
+  const [docs, setDocs] = useState<readonly SessionDocRow[]>();
+  const [isPicking, setPicking] = useState(false);
+  const [status, setStatus] = useState<string>();
+  const [error, setError] = useState<string>();
+
+  useEffect(() => {
+    let isShown = true;
+    client.list().then(
+      (listed) => isShown && setDocs(listed),
+      () => isShown && setError("Couldn't load this session's docs."),
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [client]);
+
+  const attach = async ({ entityId, title }: DocChoice, mode: SessionDocMode) => {
+    setError(undefined);
+    const answer = await client.attach(entityId, mode).catch(unreachable);
+    if (!answer.ok) return setError(answer.error);
+    setDocs(answer.data.docs);
+    setPicking(false);
+    setStatus(
+      answer.data.delivery === "now"
+        ? `The agent was sent ${title}.`
+        : `${title} will be in the agent's context when the session next starts.`,
+    );
+  };
+  const detach = async (docEntityId: string) => {
+    setError(undefined);
+    const answer = await client.detach(docEntityId).catch(unreachable);
+    if (!answer.ok) return setError(answer.error);
+    setDocs(answer.data);
+    setStatus(undefined);
+  };
+
+  return (
+    <section>
+      <header className={styles.head}>
+        <h2>Docs</h2>
+        {!isPicking && (
+          <QuietButton size="small" onClick={() => setPicking(true)}>
+            <Plus size={13} aria-hidden />
+            Attach
+          </QuietButton>
+        )}
+      </header>
+      {docs?.length === 0 && !isPicking && (
+        <p className={styles.note}>
+          No docs. Attach one to give the agent the team’s conventions, a runbook or a design.
+        </p>
+      )}
+      <ul>
+        {docs?.map(({ docEntityId, title, mode }) => (
+          <li key={docEntityId} className={styles.doc}>
+            <FileText size={14} aria-hidden />
+            <UiLink href={docHref({ entityId: docEntityId })}>{title}</UiLink>
+            <em title={DOC_MODES[mode].hint}>{DOC_MODES[mode].short}</em>
+            <IconButton
+              size="small"
+              className={styles.detach}
+              label={`Detach ${title}`}
+              onClick={() => void detach(docEntityId)}
+            >
+              <X />
+            </IconButton>
+          </li>
+        ))}
+      </ul>
+      {isPicking && (
+        <DocPicker
+          exclude={new Set(docs?.map(({ docEntityId }) => docEntityId))}
+          loadDocs={client.allDocs}
+          onPick={(doc, mode) => void attach(doc, mode)}
+          onCancel={() => setPicking(false)}
+        />
+      )}
+      {status && (
+        <p role="status" className={styles.note}>
+          {status}
+        </p>
+      )}
+      {error && (
+        <p role="alert" className={`${styles.note} ${styles.error}`}>
+          {error}
+        </p>
+      )}
+    </section>
+  );
+}
+
+const unreachable = () => ({ ok: false as const, error: UNREACHABLE });
