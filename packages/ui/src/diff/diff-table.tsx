@@ -38,6 +38,7 @@ export interface DiffTableProps {
 export function DiffTable(props: DiffTableProps) {
   const { hunks, path, mode, firstPage = PAGE, bare = false, lineNumbers = true } = props;
   const [limit, setLimit] = useState(firstPage);
+  const [side, setSide] = useState<Side>();
   const drawn = useDeferredValue(limit, Math.min(firstPage, FIRST_PAINT));
   const sections = useMemo(() => diffSections(hunks), [hunks]);
   const total = lineCount(hunks);
@@ -45,7 +46,14 @@ export function DiffTable(props: DiffTableProps) {
   const layout = whole ? "whole" : mode;
   const digits: CSSProperties & { "--digits": number } = { "--digits": numberDigits(hunks) };
   return (
-    <div className={styles.diff} data-bare={bare} data-whole={whole} style={digits}>
+    <div
+      className={styles.diff}
+      data-bare={bare}
+      data-whole={whole}
+      data-side={layout === "split" ? side : undefined}
+      style={digits}
+      onPointerDown={({ target }) => setSide(sideOf(target))}
+    >
       {whole && (
         <div className={styles.header}>
           <span className={styles.badge}>{whole === "created" ? "New file" : "Deleted file"}</span>
@@ -72,4 +80,12 @@ export function DiffTable(props: DiffTableProps) {
       )}
     </div>
   );
+}
+
+/** The half of a split diff in which a selection begins: only its code is copied. */
+type Side = "old" | "new";
+
+function sideOf(target: EventTarget): Side | undefined {
+  const cell = target instanceof Element ? target.closest("td") : null;
+  return cell ? (cell.cellIndex < 2 ? "old" : "new") : undefined;
 }

@@ -26,6 +26,19 @@ test("code that is wider than its block is reached and scrolled by keys", async 
   await expect.poll(() => code.evaluate((element) => element.scrollLeft)).toBeGreaterThan(0);
 });
 
+test("what is selected in one half of a split diff is that half's code, with its blank lines", async () => {
+  await page.getByRole("radio", { name: "Split" }).click();
+  const rows = page.locator("table").last().locator("tr");
+  const newCode = (row: number) => rows.nth(row).locator("td").nth(3);
+  await newCode(3).scrollIntoViewIfNeeded();
+  await newCode(3).hover({ position: { x: 20, y: 9 } });
+  await page.mouse.down();
+  await newCode(6).hover({ position: { x: 150, y: 9 } });
+  await page.mouse.up();
+  const selected = await page.evaluate(() => getSelection()?.toString());
+  expect(selected).toMatch(/^ *cents: number; \/\/ never a fraction\n}\n\nexport function/);
+});
+
 test("a chooser's list opens beside its button, in a dialog too, and Escape closes it alone", async () => {
   await page.getByRole("button", { name: "Dialog", exact: true }).click();
   const chip = page.getByRole("dialog").getByRole("button", { name: /^Model:/ });
