@@ -194,13 +194,21 @@ test("to-dos that are written one by one are told as whole lists", () => {
   ]);
 });
 
-test("several answers to one question are all told", () => {
+test("several answers to one question are all told, with what the person wrote beside them", () => {
   const questions = [{ question: "Which?", header: "Boats", multiSelect: true }];
   const records = [
     agent(call("q", "AskUserQuestion", { questions })),
-    { ...result("q", "Answered."), toolUseResult: { answers: { "Which?": ["Wren", "Gull"] } } },
+    {
+      ...result("q", "Answered."),
+      toolUseResult: {
+        answers: { "Which?": ["Wren", "Gull"] },
+        annotations: { "Which?": { notes: "not on Sundays" } },
+      },
+    },
   ];
-  expect(said(factsOf(claudeCode, records)).at(-1)).toEqual(["ok: Boats: Wren, Gull"]);
+  expect(said(factsOf(claudeCode, records)).at(-1)).toEqual([
+    "ok: Boats: Wren, Gull (not on Sundays)",
+  ]);
 });
 
 test("a command that the program answers itself leaves no turn open", () => {

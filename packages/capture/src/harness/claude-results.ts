@@ -65,6 +65,8 @@ function answerOf(open: OpenCall | undefined, content: string, isError: boolean,
   return answerLines(open.asks, ({ question }) => {
     const answer = answers[question];
     const picks = Array.isArray(answer) ? answer.join(", ") : answer;
-    return textOf(picks) ?? quotedAnswer(content, question);
+    const { notes } = recordOf(recordOf(details.annotations)[question]);
+    const chosen = textOf(picks) ?? quotedAnswer(content, question);
+    return chosen && textOf(notes) ? `${chosen} (${notes})` : chosen;
   });
 }

@@ -45,6 +45,12 @@ test("the person's words come once, from the best place that a file has", () => 
   ).toEqual(["user: Fix it", "assistant: Done", "user: Thanks"]);
 });
 
+test("a picture alone is a message, too", () => {
+  expect(
+    read(event("user_message", { message: "", images: [], local_images: ["/a.png"] })),
+  ).toEqual(["user: (image)"]);
+});
+
 test.each([
   [
     "# Context from my IDE setup:\n\n## Active file: src/day.js\n\n## My request for Codex:\nFix it\n",

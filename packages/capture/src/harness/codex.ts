@@ -80,7 +80,7 @@ function event(state: Thread, payload: Json, id: string): Reading<Thread> {
   const done = recordOf(payload.item);
   switch (payload.type) {
     case "user_message":
-      return words(state, id, "event", payload.message, payload.images);
+      return words(state, id, "event", payload.message, [payload.images, payload.local_images]);
     case "item_completed":
       if (done.type === "UserMessage") return words(state, id, "item", contentText(done.content));
       // Why a patch was not applied stands in the output of its call only.
@@ -111,7 +111,7 @@ function words(
   id: string,
   form: string,
   text: unknown,
-  images?: unknown,
+  images: unknown[] = [],
 ): Reading<Thread> {
   const { lastWords } = state;
   if (lastWords && lastWords.form !== form && lastWords.text === text) {
@@ -127,7 +127,7 @@ function words(
     thought: "",
   };
   const facts = personsMessage(state, { id, at: state.at, text: said });
-  const hasImage = Array.isArray(images) && images.length > 0;
+  const hasImage = images.some((list) => Array.isArray(list) && list.length > 0);
   return facts.length === 0 && hasImage
     ? { state: next, facts: personsMessage(state, { id, at: state.at, text: "(image)" }) }
     : { state: next, facts };
