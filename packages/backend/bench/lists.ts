@@ -5,7 +5,7 @@ import { madeBackend } from "@quillmere/backend/made-transcript.ts";
 export const name = "sessions, queue, search and people with 5,000 sessions, the slowest";
 export const goal = 3;
 
-const ROUNDS = 5;
+const ROUNDS = 15;
 const CALLS_A_ROUND = 20;
 
 type Call = (backend: Backend, admission: Admission) => Promise<unknown>;

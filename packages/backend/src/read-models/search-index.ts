@@ -9,8 +9,12 @@ import { sessionRows } from "./session-rows.ts";
 
 type IndexedKind = "session" | "issue" | "decision";
 
-/** Common beginnings match nearly every row: only the newest of those are ranked. */
-const RANKED = 500;
+/**
+ * Common beginnings match nearly every row, which is slow to rank: the newest come first, and older
+ * ones only for a reader who may open too few of those.
+ */
+const RANKED_TOGETHER = 300;
+const MOST_RANKED = 10_000;
 
 /** What is kept of a person's words in one session: each word once, and so all of nearly any. */
 const MOST_SAID = 16_000;
@@ -18,7 +22,7 @@ const LONGEST_ANSWER = 4000;
 
 /** Titles and texts of everything that can be found by its words. */
 export const searchIndex: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE VIRTUAL TABLE search_index USING fts5 (
       kind UNINDEXED, object_id UNINDEXED, title, words, said, answer,
@@ -62,8 +66,9 @@ export interface IndexMatch {
 }
 
 /**
- * What holds all words, the best first; the last word counts as a beginning. Texts of conversations
- * hold nearly any word, so titles are asked for apart: an old one is found beside many newer texts.
+ * What holds all words, the best of the newest first; the last word counts as a beginning. Texts of
+ * conversations hold nearly any word, so titles are asked for apart: an old one is found beside many
+ * newer texts.
  */
 export function* searchMatches(
   sql: Sql,
@@ -74,12 +79,27 @@ export function* searchMatches(
   const terms = words.map((word) => `"${word.replaceAll('"', '""')}"`);
   const columns = within === "titles" ? "title words" : "title words said answer";
   const query = `{${columns}} : (${terms.join(" ")}*)`;
-  const oldest = sql.get<{ place: number }>`
-    SELECT rowid AS place FROM search_index WHERE search_index MATCH ${query}
-    ORDER BY rowid DESC LIMIT 1 OFFSET ${RANKED}`;
+  let newest = Number.MAX_SAFE_INTEGER;
+  for (let ranked = 0; newest > 0 && ranked < MOST_RANKED; ranked += RANKED_TOGETHER) {
+    const next = sql.get<{ place: number }>`
+      SELECT rowid AS place FROM search_index
+      WHERE search_index MATCH ${query} AND rowid <= ${newest}
+      ORDER BY rowid DESC LIMIT 1 OFFSET ${RANKED_TOGETHER}`;
+    const oldest = next?.place ?? 0;
+    yield* rankedMatches(sql, query, oldest, newest);
+    newest = oldest;
+  }
+}
+
+function* rankedMatches(
+  sql: Sql,
+  query: string,
+  after: number,
+  upTo: number,
+): Iterable<IndexMatch> {
   const ranked = sql.each<{ place: number; score: number }>`
     SELECT rowid AS place, -bm25(search_index, 0, 0, 10, 2, 1, 1) AS score FROM search_index
-    WHERE search_index MATCH ${query} AND rowid > ${oldest?.place ?? 0}
+    WHERE search_index MATCH ${query} AND rowid > ${after} AND rowid <= ${upTo}
     ORDER BY score DESC`;
   for (const { place, score } of ranked) {
     const found = sql.get<Omit<IndexMatch, "score">>`
@@ -102,12 +122,19 @@ function tellsOfSession(event: StoredEvent): boolean {
   }
 }
 
-/** A session is found by its titles, by what people said in it, and by the agent's last answer. */
+/**
+ * A session is found by its titles, by what people said in it, and by the agent's last answer. A
+ * subagent's is no find of its own: it shows inside its parent.
+ */
 function indexSession(sql: Sql, sessionId: string, events: readonly StoredEvent[]): void {
-  const found = sql.get<{ row: string; answer_id: string | null }>`
-    SELECT row, state ->> '$.transcript.answer.id' AS answer_id
+  const found = sql.get<{ row: string; answer_id: string | null; root_id: string | null }>`
+    SELECT row, state ->> '$.transcript.answer.id' AS answer_id, root_id
     FROM session_rows WHERE session_id = ${sessionId}`;
   if (!found) return;
+  if (found.root_id) {
+    save(sql, "session", sessionId, { title: "", words: "" });
+    return;
+  }
   const { idle }: StoredRow = JSON.parse(found.row);
   const { title, goal } = idle.attributes;
   let { said = "", answer = "" } = textsOf(sql, "session", sessionId) ?? {};

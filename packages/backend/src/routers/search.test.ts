@@ -27,17 +27,18 @@ async function titlesFor(query: string, who = home.dana): Promise<string[]> {
   return hits.map(({ title }) => title);
 }
 
-test("what a reader may not open takes no place among the best matches", async () => {
-  for (let number = 0; number < 12; number += 1) {
-    const sessionId = await session("Zebra");
-    const restricted = { sessionId, scope: "restricted" } as const;
-    await home.backend.call("sessions.setVisibility", restricted, home.dana);
-  }
+test("what a reader may not open takes no place among the matches, however much there is of it", async () => {
+  const { backend, dana, lee } = home;
   await session("A walk to see the last zebra of the harbor zoo");
+  for (let batch = 0; batch < 2; batch += 1) {
+    const events = Array.from({ length: 200 }, () => randomUUID()).flatMap((sessionId) => [
+      captured(dana, "quillmere.session.created", { sessionId, title: "Zebra" }),
+      captured(dana, "quillmere.session.visibility_set", { sessionId, scope: "restricted" }),
+    ]);
+    await backend.call("log.append", { events, from: "capture" }, dana);
+  }
   expect(await titlesFor("zebra")).toEqual(["Zebra", "Zebra"]);
-  expect(await titlesFor("zebra", home.lee)).toEqual([
-    "A walk to see the last zebra of the harbor zoo",
-  ]);
+  expect(await titlesFor("zebra", lee)).toEqual(["A walk to see the last zebra of the harbor zoo"]);
 });
 
 test("only what lists and pages show is found", async () => {

@@ -17,7 +17,7 @@ export interface Sql {
   run(text: TemplateStringsArray, ...values: SqlValue[]): Written;
 }
 
-export type SqlValue = SQLInputValue | SqlPart;
+type SqlValue = SQLInputValue | SqlPart;
 
 /** Words that several statements share, with their own values. */
 export interface SqlPart {
