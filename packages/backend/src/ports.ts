@@ -2,6 +2,8 @@ import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
 import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, Workspace } from "./context.ts";
+import type { ModelKeys } from "./model/model-keys.ts";
+import type { ModelPort } from "./model/model-port.ts";
 import { hostedOnly } from "./refusal.ts";
 import type { Procedures } from "./routers/procedures.ts";
 
@@ -34,6 +36,9 @@ export interface Ports {
   signIn?: CliConfig;
   /** Who belongs where; only a hosted service knows. */
   memberships?: Memberships;
+  /** A language model, on the person's own key. */
+  model?: ModelPort;
+  modelKeys?: ModelKeys;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;
   /** What the computers of a workspace's other members last told of their sessions. */

@@ -13,6 +13,7 @@ import { type ActionAnswer, answerAction } from "./actions/answer-action.ts";
 import { Doorkeeper } from "./doorkeeper.ts";
 import type { DaemonLock } from "./lock.ts";
 import { DaemonLog } from "./log.ts";
+import { modelKeysPort, modelPort } from "./model/model-ports.ts";
 import { repositoryBlob } from "./repository-blob.ts";
 import { type RunningCopy, runningCopyPath, writeRunningCopy } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
@@ -73,6 +74,8 @@ export class Daemon {
       ports: {
         clock: now,
         readBlob: (root, objectId) => repositoryBlob(root, objectId, env),
+        model: modelPort(this.#askJobs),
+        modelKeys: modelKeysPort(this.#askJobs),
         teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
       },
       threadEntry: threadEntry("store"),
@@ -145,6 +148,11 @@ export class Daemon {
     this.#log.line(`Quillmere Local ${this.#copy.version} started.`);
   }
 
+  readonly #askJobs = <Answer>(name: string, ...given: unknown[]): Promise<Answer> => {
+    if (!this.#jobs) throw new Error("The daemon has not started yet.");
+    return this.#jobs.call(name, ...given);
+  };
+
   #lookForRepositories(): void {
     if (readEnabledRoots(this.#env).length > 0) void this.#capture;
   }
@@ -189,8 +197,7 @@ export class Daemon {
   ): Promise<ActionAnswer> {
     const [family] = name;
     if (family === "team" || family === "integrations") {
-      if (!this.#jobs) throw new Error("The daemon has not started yet.");
-      return this.#jobs.call("action", name, request);
+      return this.#askJobs("action", name, request);
     }
     const families = {
       capture: {

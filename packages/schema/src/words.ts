@@ -15,6 +15,15 @@ export function firstName(name: string): string {
   return name.trim().split(/\s+/, 1)[0] ?? "";
 }
 
+/** Text in one line, cut to a length. */
+export function oneLine(text: string, length: number): string {
+  const line = text
+    .slice(0, length * 4)
+    .replace(/\s+/g, " ")
+    .trim();
+  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
+}
+
 /** A failure's own words, whatever was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);

@@ -8,12 +8,12 @@ import type {
 } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
+import { oneLine } from "@quillmere/schema/words.ts";
 import type { MainContext } from "../context.ts";
 import { openAsks } from "../read-models/asks.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { touchedFiles } from "../read-models/touched-files.ts";
-import { oneLine } from "../read-models/transcript-facts.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { LiveWork } from "./collisions.ts";
 

@@ -8,11 +8,11 @@ import type {
 } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionUpdate, WaitingFor } from "@quillmere/schema/session-status.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
+import { oneLine } from "@quillmere/schema/words.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import { lastEnding } from "./session-endings.ts";
 import type { SessionState } from "./session-state.ts";
 import { idleStatus, liveStatus, whatItWaitsFor } from "./session-status.ts";
-import { oneLine } from "./transcript-facts.ts";
 
 const TITLE_LENGTH = 300;
 

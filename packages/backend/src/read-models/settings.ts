@@ -4,7 +4,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The latest word on each fact of the workspace: its names, its picture, its set-up. */
 export const settings: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE settings (
       name TEXT PRIMARY KEY,
@@ -56,6 +56,8 @@ function settingIn(event: StoredEvent): [name: string, value: unknown] | undefin
       return [`skipped:${event.payload.step}`, true];
     case "quillmere.workspace.setup_done":
       return ["setup-done", true];
+    case "quillmere.model.spend_limit_set":
+      return ["notes-daily-limit", event.payload.usd];
     default:
       return undefined;
   }

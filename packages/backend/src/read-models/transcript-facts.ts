@@ -1,6 +1,7 @@
 import { toolActivity } from "@quillmere/changes/tool-activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
+import { oneLine } from "@quillmere/schema/words.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import { type Latest, latest } from "./latest.ts";
 import type { SessionState } from "./session-state.ts";
@@ -56,15 +57,6 @@ export function foldMessage(state: SessionState, event: Posted): void {
     addStep(transcript, { id: `${event.id}.${String(place).padStart(4, "0")}`, failure });
     if (!block.isError) addPullRequest(state, block.content, event.id);
   }
-}
-
-/** Text in one line, cut to a length. */
-export function oneLine(text: string, length: number): string {
-  const line = text
-    .slice(0, length * 4)
-    .replace(/\s+/g, " ")
-    .trim();
-  return line.length > length ? `${line.slice(0, length - 1)}…` : line;
 }
 
 function tipOf(

@@ -8,6 +8,8 @@ import { devicesRouter } from "./devices.ts";
 import { healthRouter } from "./health.ts";
 import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
+import { modelKeysRouter } from "./model-keys.ts";
+import { notesRouter } from "./notes.ts";
 import { peopleRouter } from "./people.ts";
 import { principalsRouter } from "./principals.ts";
 import { realtimeRouter } from "./realtime.ts";
@@ -32,6 +34,8 @@ const ROUTERS: Router[] = [
   healthRouter,
   localTeamsRouter,
   logRouter,
+  modelKeysRouter,
+  notesRouter,
   peopleRouter,
   principalsRouter,
   realtimeRouter,

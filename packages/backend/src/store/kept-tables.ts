@@ -18,6 +18,14 @@ export const KEPT_TABLES = `
     basis_event_id TEXT
   ) STRICT;
 
+  CREATE TABLE model_uses (
+    request_id TEXT PRIMARY KEY,
+    purpose TEXT NOT NULL,
+    used_at INTEGER NOT NULL,
+    cost_pico_usd INTEGER NOT NULL
+  ) STRICT;
+  CREATE INDEX model_uses_by_purpose ON model_uses (purpose, used_at);
+
   CREATE TABLE taken_messages (
     event_id TEXT PRIMARY KEY,
     until INTEGER NOT NULL

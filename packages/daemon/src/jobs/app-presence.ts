@@ -8,19 +8,26 @@ export class AppPresence {
   readonly #now: () => number;
   #heardAt = 0;
   #onBattery = false;
+  #isIdle = false;
   #waitsSince: number | undefined;
 
   constructor(now: () => number) {
     this.#now = now;
   }
 
-  heard({ onBattery }: { idle: boolean; onBattery: boolean }): void {
+  heard({ idle, onBattery }: { idle: boolean; onBattery: boolean }): void {
     this.#heardAt = this.#now();
     this.#onBattery = onBattery;
+    this.#isIdle = idle;
   }
 
   get isOpen(): boolean {
     return this.#now() - this.#heardAt < HEARD_MS;
+  }
+
+  /** Whether nobody sits at this computer, as far as the app can tell. */
+  get isAway(): boolean {
+    return !this.isOpen || this.#isIdle;
   }
 
   /** Whether work that can wait may be done now. */

@@ -10,6 +10,11 @@ import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions
 import type { SessionPublisher } from "../git-share/publish-sessions.ts";
 import { hasSharingAnswers } from "../git-share/sharing-answers.ts";
 import { Linear } from "../linear/linear.ts";
+import { readKeptKey } from "../model/kept-key.ts";
+import { accessInEnvironment } from "../model/model-access.ts";
+import type { NoteWriter } from "../model/note-writer.ts";
+import type { OwnModel } from "../model/own-model.ts";
+import { mayUseSubscription } from "../model/subscription.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
 import { moveRandomPrincipals } from "../team/principals.ts";
 import { teamActions } from "../team/team-actions.ts";
@@ -25,6 +30,7 @@ const OUTBOX_MS = 30_000;
 const COPIES_MS = 5_000;
 const PUBLISH_MS = 60_000;
 const LINEAR_LOOK_MS = 10_000;
+const NOTES_MS = 60_000;
 
 const AppOpen = z.object({ idle: z.boolean(), onBattery: z.boolean() });
 
@@ -50,6 +56,7 @@ export class Jobs {
   readonly #families: ActionFamilies;
   /** Who is signed in and shares with which team, as it was looked at last. */
   #account = "";
+  #model: Promise<OwnModel> | undefined;
 
   constructor(options: JobsOptions) {
     const { env, now, log } = options;
@@ -111,11 +118,27 @@ export class Jobs {
       publisher ??= new SessionPublisher({ ...this.#options, signal });
       await publisher.publish();
     });
+    let notes: NoteWriter | undefined;
+    this.#schedule.every(NOTES_MS, "Notes", async () => {
+      if (!hasModel(env) || !isLocal() || !this.#presence.mayWork()) return;
+      const { NoteWriter } = await import("../model/note-writer.ts");
+      const mayUsePlan = () => mayUseSubscription(env) && this.#presence.isAway;
+      notes ??= new NoteWriter({ ...this.#options, model: await this.model(), mayUsePlan, signal });
+      await notes.write();
+    });
     this.#schedule.every(LINEAR_LOOK_MS, "Linear", async () => {
       if (isLocal() && this.#presence.mayWork()) {
         await this.#linear.syncWhenDue(this.#presence.isOpen);
       }
     });
+  }
+
+  /** Of the person's own. */
+  model(): Promise<OwnModel> {
+    this.#model ??= import("../model/own-model.ts").then(
+      ({ OwnModel }) => new OwnModel(this.#options),
+    );
+    return this.#model;
   }
 
   async stop(): Promise<void> {
@@ -144,4 +167,12 @@ export class Jobs {
     const { env, now, log } = this.#options;
     return refreshMembersFiles(env, now, log);
   }
+}
+
+function hasModel(env: Environment): boolean {
+  return (
+    accessInEnvironment(env) !== undefined ||
+    readKeptKey(env) !== undefined ||
+    mayUseSubscription(env)
+  );
 }

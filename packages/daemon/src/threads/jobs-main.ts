@@ -1,4 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
+import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import type { ActionRequest } from "../actions/action.ts";
 import { Jobs } from "../jobs/jobs.ts";
 import { localStores } from "./local-stores.ts";
@@ -10,6 +11,11 @@ const daemon = new ThreadCalls(parentPort, {
   /** Answered once the teams' people are in order. */
   isReady: () => true,
   action: (name: [string, string], request: ActionRequest) => jobs.answer(name, request),
+  modelInUse: async () => (await jobs.model()).inUse(),
+  modelAccess: async () => (await jobs.model()).access(),
+  addModelKey: async (provider: LocalModelProvider, key: string) =>
+    (await jobs.model()).add(provider, key),
+  removeModelKey: async (provider: LocalModelProvider) => (await jobs.model()).remove(provider),
   stop: () => jobs.stop(),
 });
 const jobs = new Jobs({

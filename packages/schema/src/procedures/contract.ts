@@ -9,7 +9,9 @@ import { captureProcedures } from "./machine/capture.ts";
 import { commitProcedures } from "./machine/commits.ts";
 import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
+import { noteProcedures } from "./machine/notes.ts";
 import { machineRuntimeProcedures } from "./machine/runtimes.ts";
+import { modelKeyProcedures } from "./model-keys.ts";
 import { peopleProcedures } from "./people.ts";
 import { principalProcedures } from "./principals.ts";
 import type { Procedure } from "./procedure.ts";
@@ -29,6 +31,7 @@ export const contract = {
   ...authProcedures,
   ...deviceProcedures,
   ...healthProcedures,
+  ...modelKeyProcedures,
   ...peopleProcedures,
   ...principalProcedures,
   ...realtimeProcedures,
@@ -47,6 +50,7 @@ export const machineContract = {
   ...localTeamProcedures,
   ...logProcedures,
   ...machineRuntimeProcedures,
+  ...noteProcedures,
 };
 
 export type Contract = typeof contract;

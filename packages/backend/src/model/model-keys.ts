@@ -1,0 +1,29 @@
+import type { LocalModelKey, LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
+
+/** Where model keys are kept. No key ever comes back out of it. */
+export interface ModelKeys {
+  inUse(): Promise<ModelInUse>;
+  /** Tries a key and keeps it. One that is not taken comes back with the sentence why. */
+  add(provider: LocalModelProvider, key: string): Promise<StoredModelKey | { refusal: string }>;
+  /** Nothing when no key of this provider was kept. */
+  remove(provider: LocalModelProvider): Promise<{ credentialRef: string } | undefined>;
+}
+
+export interface ModelInUse {
+  key?: LocalModelKey;
+  addedAt?: string;
+  /** The status of the provider's refusal, when it does not take the key any more. */
+  rejected?: number;
+  /** The model that writes notes; none while nothing may write them. */
+  notesModel?: string;
+  /** Whether the person pays for each call. */
+  isBilled: boolean;
+}
+
+export interface StoredModelKey {
+  /** A handle, for the log. */
+  credentialRef: string;
+  /** The last four characters. */
+  hint: string;
+  replaced: boolean;
+}

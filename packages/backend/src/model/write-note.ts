@@ -1,0 +1,52 @@
+import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts";
+import type { ModelUse, SessionNote } from "@quillmere/schema/procedures/machine/notes.ts";
+import type { WriteContext } from "../context.ts";
+import { startedByCaller } from "../read-models/session-access.ts";
+import { refreshSessionRow } from "../read-models/session-rows.ts";
+import { notFound } from "../refusal.ts";
+import { eventWithId } from "../store/event-log.ts";
+
+/** Keeps what a model wrote about a session of the caller, for all who may read that session. */
+export function writeNote(context: WriteContext, note: SessionNote): null {
+  const { sql } = context;
+  const { sessionId, distillate, update, basisEventId } = note;
+  if (!startedByCaller(context, sessionId)) throw notFound();
+  const isIn = (eventId: string) => eventWithId(sql, eventId)?.sessionId === sessionId;
+  const line = update && isIn(update.eventId) ? JSON.stringify(update) : null;
+  sql.run`
+    INSERT OR REPLACE INTO conclusions (session_id, distillate, update_line, basis_event_id)
+    VALUES (${sessionId}, ${JSON.stringify(citing(distillate, isIn))}, ${line}, ${basisEventId})`;
+  refreshSessionRow(sql, sessionId);
+  return null;
+}
+
+/** Only claims that rest on the session's own messages: without such an outcome it concludes nothing. */
+function citing(distillate: Distillate, isIn: (eventId: string) => boolean): Distillate {
+  if (distillate.status === "abstain") return distillate;
+  const cited = (claim: DistilledClaim) => {
+    const citations = claim.citations.filter(isIn);
+    return citations.length > 0 ? [{ ...claim, citations }] : [];
+  };
+  const [outcome] = cited(distillate.outcome);
+  if (!outcome) return { status: "abstain", reason: "The outcome cites no message." };
+  const { goal, decisions, openQuestions, deadEnds } = distillate;
+  return {
+    ...distillate,
+    goal: goal && cited(goal)[0],
+    outcome,
+    decisions: decisions.flatMap(cited),
+    openQuestions: openQuestions.flatMap(cited),
+    deadEnds: deadEnds.flatMap(cited),
+  };
+}
+
+/** Notes a call of a model, once, with what it was for: the log's record does not say that. */
+export function noteModelUse(context: WriteContext, { purpose, ...usage }: ModelUse): null {
+  const { sql, now } = context;
+  const { requestId, costPicoUsd } = usage;
+  const known = sql.get`SELECT 1 FROM model_uses WHERE request_id = ${requestId}`;
+  if (known) return null;
+  sql.run`INSERT INTO model_uses VALUES (${requestId}, ${purpose}, ${now}, ${costPicoUsd})`;
+  context.append("quillmere.model.used", usage);
+  return null;
+}

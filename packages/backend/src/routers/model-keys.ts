@@ -1,0 +1,111 @@
+import type {
+  LocalModelProvider,
+  ModelKeyStatus,
+} from "@quillmere/schema/procedures/model-keys.ts";
+import type { MainContext } from "../context.ts";
+import type { ModelInUse, ModelKeys } from "../model/model-keys.ts";
+import { noteSpend } from "../model/note-spend.ts";
+import { Refusal } from "../refusal.ts";
+import type { Router } from "./router.ts";
+
+export const modelKeysRouter: Router = {
+  main: {
+    "modelKeys.status": keyStatus,
+    "modelKeys.add": addKey,
+    "modelKeys.remove": removeKey,
+  },
+  writer: {
+    "modelKeys.setMemoryDailyLimit": (context, { usd }) => {
+      needManager(context);
+      context.append("quillmere.model.spend_limit_set", { usd });
+      return null;
+    },
+  },
+};
+
+async function keyStatus(context: MainContext): Promise<ModelKeyStatus> {
+  const inUse = await context.ports.modelKeys?.inUse();
+  const status: ModelKeyStatus = {
+    hostedRuns: false,
+    platformWorkspace: false,
+    claudeCodeOnPlatformKey: false,
+    canManage: mayManage(context),
+    anthropic: entryOf("anthropic", inUse),
+  };
+  if (!inUse) return status;
+  const { key, notesModel, isBilled } = inUse;
+  return {
+    ...status,
+    openai: entryOf("openai", inUse),
+    ...(key && { local: key }),
+    ...(notesModel && { memoryModel: notesModel }),
+    memorySpend: { billed: isBilled, ...noteSpend(context) },
+  };
+}
+
+function entryOf(provider: LocalModelProvider, inUse: ModelInUse | undefined) {
+  const isConnected = inUse?.key?.provider === provider;
+  if (!isConnected) return { connected: false, hint: null, addedBy: null, addedAt: null };
+  const { key, addedAt = null, rejected } = inUse;
+  const hint = key?.hint ?? null;
+  return {
+    connected: true,
+    hint,
+    addedBy: null,
+    addedAt,
+    ...(rejected && { rejected: { status: rejected } }),
+  };
+}
+
+async function addKey(
+  context: MainContext,
+  { provider, key }: { provider: LocalModelProvider; key: string },
+): Promise<{ hint: string }> {
+  needManager(context);
+  const stored = await keysOf(context).add(provider, key);
+  if ("refusal" in stored) throw new Refusal("BAD_REQUEST", stored.refusal);
+  const { credentialRef, hint, replaced } = stored;
+  await context.append("quillmere.model.credential_stored", {
+    provider,
+    credentialRef,
+    credentialHint: hint,
+    replaced,
+  });
+  return { hint };
+}
+
+async function removeKey(
+  context: MainContext,
+  { provider }: { provider: LocalModelProvider },
+): Promise<null> {
+  needManager(context);
+  const keys = keysOf(context);
+  const { key } = await keys.inUse();
+  if (key?.source === "environment" && key.provider === provider) {
+    const name = key.variable ?? "an environment variable";
+    throw new Refusal(
+      "PRECONDITION_FAILED",
+      `This key is set by ${name}. Remove it there, then start Quillmere again.`,
+    );
+  }
+  const removed = await keys.remove(provider);
+  if (removed) {
+    await context.append("quillmere.model.credential_removed", { provider, ...removed });
+  }
+  return null;
+}
+
+function keysOf({ ports }: MainContext): ModelKeys {
+  if (ports.modelKeys) return ports.modelKeys;
+  throw new Refusal("PRECONDITION_FAILED", "Model keys cannot be kept here.");
+}
+
+/** A key on somebody's own computer is theirs, whoever leads their team. */
+function mayManage({ workspace, caller }: Pick<MainContext, "workspace" | "caller">): boolean {
+  return workspace.side === "local" || caller.isAdmin;
+}
+
+function needManager(context: Pick<MainContext, "workspace" | "caller">): void {
+  if (mayManage(context)) return;
+  throw new Refusal("FORBIDDEN", "Only an admin can change the workspace's model keys.");
+}

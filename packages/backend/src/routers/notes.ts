@@ -1,0 +1,14 @@
+import { sessionWords, unreadSessions } from "../model/session-words.ts";
+import { noteModelUse, writeNote } from "../model/write-note.ts";
+import type { Router } from "./router.ts";
+
+export const notesRouter: Router = {
+  reader: {
+    "notes.unread": unreadSessions,
+    "notes.words": sessionWords,
+  },
+  writer: {
+    "notes.write": writeNote,
+    "notes.modelUsed": noteModelUse,
+  },
+};

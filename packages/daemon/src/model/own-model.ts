@@ -1,0 +1,117 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { ModelInUse, ModelKeys, StoredModelKey } from "@quillmere/backend/model/model-keys.ts";
+import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
+import { SERVICES } from "./answer.ts";
+import { forgetKey, keepKey, readKeptKey, readSecretOf } from "./kept-key.ts";
+import { accessInEnvironment, accessWith, MAKERS, type ModelAccess } from "./model-access.ts";
+
+const TRY_MS = 15_000;
+/** A keyring may be locked until its person has signed in to their desktop. */
+const UNREAD_MS = 10 * 60_000;
+/** What a header can carry. */
+const KEY = /^[\x21-\x7e]+$/;
+
+export interface OwnModelOptions {
+  env: Environment;
+  now(): number;
+}
+
+/**
+ * The model that the person gave this computer: set where Quillmere started, or with a key that they
+ * saved. Asking a keystore holds up its thread for seconds, so the key then stays in memory.
+ */
+export class OwnModel implements ModelKeys {
+  readonly #options: OwnModelOptions;
+  #read: { credentialRef: string; key: string | undefined; at: number } | undefined;
+  /** The provider's refusal of a key that it took before. */
+  #rejected: { key: string; status: number } | undefined;
+
+  constructor(options: OwnModelOptions) {
+    this.#options = options;
+  }
+
+  /** Nothing without a model, or while its provider refuses the key. */
+  access(): ModelAccess | undefined {
+    const access = this.#access();
+    return access && access.key === this.#rejected?.key ? undefined : access;
+  }
+
+  /** Its provider does not take a key any more: it is not used until there is another one. */
+  noteRejected({ key }: ModelAccess, status: number): void {
+    this.#rejected = { key, status };
+  }
+
+  async inUse(): Promise<ModelInUse> {
+    const { env } = this.#options;
+    const given = accessInEnvironment(env);
+    const kept = given ? undefined : readKeptKey(env);
+    const shown =
+      kept && ({ provider: kept.provider, hint: kept.hint, source: "settings" } as const);
+    const key = given?.shown ?? shown;
+    const access = this.access();
+    const isRejected = this.#rejected && this.#rejected.key === this.#access()?.key;
+    return {
+      ...(key && { key }),
+      ...(kept && { addedAt: kept.addedAt }),
+      ...(isRejected && { rejected: this.#rejected?.status }),
+      ...(access && { notesModel: access.model }),
+      isBilled: key !== undefined && key.provider !== "endpoint",
+    };
+  }
+
+  async add(
+    provider: LocalModelProvider,
+    key: string,
+  ): Promise<StoredModelKey | { refusal: string }> {
+    const { env, now } = this.#options;
+    const { label } = MAKERS[provider];
+    const refused = { refusal: `${label} did not accept this key. Check it and try again.` };
+    if (!KEY.test(key)) return refused;
+    const status = await tryKey(accessWith(provider, key, env));
+    if (status === 401 || status === 403) return refused;
+    if (status !== 200) {
+      return { refusal: `${label} could not be asked about this key. Try again in a moment.` };
+    }
+    const replaced = readKeptKey(env) !== undefined;
+    const { credentialRef, hint } = keepKey(provider, key, env, now());
+    this.#read = { credentialRef, key, at: now() };
+    this.#rejected = undefined;
+    return { credentialRef, hint, replaced };
+  }
+
+  async remove(provider: LocalModelProvider): Promise<{ credentialRef: string } | undefined> {
+    const kept = readKeptKey(this.#options.env);
+    if (kept?.provider !== provider) return undefined;
+    forgetKey(kept, this.#options.env);
+    this.#read = undefined;
+    return { credentialRef: kept.credentialRef };
+  }
+
+  #access(): ModelAccess | undefined {
+    const { env, now } = this.#options;
+    const given = accessInEnvironment(env);
+    if (given) return given.access;
+    const kept = readKeptKey(env);
+    if (!kept) return undefined;
+    const { credentialRef, provider } = kept;
+    const read = this.#read?.credentialRef === credentialRef ? this.#read : undefined;
+    const isDue = !read || (!read.key && Math.abs(now() - read.at) >= UNREAD_MS);
+    const known = isDue ? { credentialRef, key: readSecretOf(kept, env), at: now() } : read;
+    this.#read = known;
+    return known.key ? accessWith(provider, known.key, env) : undefined;
+  }
+}
+
+/** The list of models is free. Answers its status; 0 when nothing answered. */
+async function tryKey({ provider, key, url }: ModelAccess): Promise<number> {
+  try {
+    const response = await fetch(`${url}/models`, {
+      headers: SERVICES[provider].headers(key),
+      signal: AbortSignal.timeout(TRY_MS),
+    });
+    await response.body?.cancel();
+    return response.status;
+  } catch {
+    return 0;
+  }
+}

@@ -1,0 +1,69 @@
+import { z } from "zod";
+import type { ModelCredentialProvider } from "../events/models.ts";
+import { harmlessTwice, mutation, NoInput, query, typedText } from "./procedure.ts";
+
+/** Whose key a person may give a computer. */
+export const LocalModelProvider = z.enum(["anthropic", "openai"]);
+export type LocalModelProvider = z.infer<typeof LocalModelProvider>;
+
+/** The model key that a computer uses now. */
+export interface LocalModelKey {
+  /** "endpoint": a model of one's own, which takes no key. */
+  provider: LocalModelProvider | "endpoint";
+  /** The last four characters. */
+  hint: string | null;
+  source: "settings" | "environment";
+  /** The variable that names it. */
+  variable?: string;
+}
+
+/** What notes on sessions cost. */
+export interface MemorySpend {
+  /** Whether the person pays for each call. */
+  billed: boolean;
+  todayUsd: number;
+  monthUsd: number;
+  /** For one day. */
+  limitUsd: number;
+  /** Today's limit is reached. */
+  paused: boolean;
+}
+
+export interface ModelKeyEntry {
+  connected: boolean;
+  hint: string | null;
+  addedBy: { name?: string } | null;
+  addedAt: string | null;
+  /** The provider's last answer to this key. */
+  rejected?: { status: number };
+}
+
+type OtherProvider = Exclude<ModelCredentialProvider, "anthropic">;
+
+export interface ModelKeyStatus extends Partial<Record<OtherProvider, ModelKeyEntry>> {
+  anthropic: ModelKeyEntry;
+  hostedRuns: boolean;
+  platformWorkspace: boolean;
+  claudeCodeOnPlatformKey: boolean;
+  canManage?: boolean;
+  local?: LocalModelKey;
+  memorySpend?: MemorySpend;
+  /** The model that writes notes. */
+  memoryModel?: string;
+}
+
+const ofProvider = { provider: LocalModelProvider };
+
+export const modelKeyProcedures = {
+  "modelKeys.status": query(NoInput).answers<ModelKeyStatus>(),
+  /** Kept once the provider has taken it. Only its last four characters come back. */
+  "modelKeys.add": harmlessTwice(
+    mutation(z.object({ ...ofProvider, key: typedText(500, "The key") })).answers<{
+      hint: string;
+    }>(),
+  ),
+  "modelKeys.remove": harmlessTwice(mutation(z.object(ofProvider)).answers<null>()),
+  "modelKeys.setMemoryDailyLimit": mutation(
+    z.object({ usd: z.number().min(0).max(1000) }),
+  ).answers<null>(),
+};
