@@ -42,7 +42,7 @@ function withCall(before: Calls, call: Json): Calls {
   const input = lacksPlan ? { ...given, plan: before.plan } : given;
   const startsAgent = name === "Task" || name === "Agent";
   const tasks = tasksAfter(before.tasks, name, input);
-  const told = tasks ? { name: "TodoWrite", input: todosOf(tasks) } : asCommand(name, input);
+  const told = tasks ? { name: "TodoWrite", input: todosOf(tasks) } : inPlainWords(name, input);
   return {
     tasks: tasks ?? before.tasks,
     open: opened(before.open, toolUseId, name, input),
@@ -52,9 +52,13 @@ function withCall(before: Calls, call: Json): Calls {
   };
 }
 
-function asCommand(name: string, input: Json): { name: string; input: Json } {
+/** A call under the name of what it does for the person, where Claude Code has another. */
+function inPlainWords(name: string, input: Json): { name: string; input: Json } {
   const description = LATER_LOOKS.get(name);
-  return description ? { name: "Bash", input: { description, ...input } } : { name, input };
+  if (description) return { name: "Bash", input: { description, ...input } };
+  // The person reads the plan once it asks for their approval. It is no file of their repository.
+  const isPlan = (name === "Write" || name === "Edit") && isPlanFile(input);
+  return { name: isPlan ? "TodoWrite" : name, input };
 }
 
 function opened(
@@ -70,10 +74,14 @@ function opened(
 
 /** Newer versions write the plan to a file of theirs, and the call that asks for it stays empty. */
 function planAfter(plan: string | undefined, name: string, input: Json): string | undefined {
-  if (!/[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/.test(String(input.file_path))) return plan;
+  if (!isPlanFile(input)) return plan;
   if (name === "Write") return textOf(input.content);
   const old = textOf(input.old_string);
   return name === "Edit" && old ? plan?.replace(old, () => String(input.new_string)) : plan;
+}
+
+function isPlanFile({ file_path }: Json): boolean {
+  return /[\\/]\.claude[\\/]plans[\\/][^\\/]+\.md$/.test(textOf(file_path) ?? "");
 }
 
 function spawn(toolUseId: string, input: Json): Calls["spawns"][number] {

@@ -25,6 +25,7 @@ test.each([
     "/review src",
   ],
   ["<bash-input>npm test</bash-input>", "npm test"],
+  ["<user-memory-input>Use metres</user-memory-input>", "Use metres"],
   ["Is <b> a tag?<system-reminder>Be brief.</system-reminder>", "Is <b> a tag?"],
   [
     [
@@ -134,6 +135,12 @@ test.each([
   expect(said(factsOf(claudeCode, records)).at(-1)).toEqual([`failed: ${told}`]);
 });
 
+test("an error of the model's service is told in its words", () => {
+  const error = '{"type":"error","error":{"type":"overloaded_error","message":"Overloaded"}}';
+  const records = [agent({ type: "text", text: `API Error: 529 ${error}` })];
+  expect(said(factsOf(claudeCode, records))).toEqual(["assistant: API Error: 529 Overloaded"]);
+});
+
 test("what the agent writes to itself is no message", () => {
   const records = [
     user("A summary", { isCompactSummary: true }),
@@ -162,11 +169,11 @@ test("questions and plans get the answers that the person chose", () => {
     agent(call("p2", "ExitPlanMode", { plan: "2. Test" })),
     result("p2", "User has approved your plan."),
   ];
-  expect(
-    said(factsOf(claudeCode, records)).filter((one) => !/PLAN|plans/.test(String(one))),
-  ).toEqual([
+  expect(said(factsOf(claudeCode, records))).toEqual([
     ["(Ask)", expect.stringContaining("AskUserQuestion")],
     ['ok: Place: On top\nWhy?: Because of "tides"'],
+    [expect.stringMatching(/^TodoWrite .*tides\.md/)],
+    [expect.stringMatching(/^TodoWrite .*tides\.md/)],
     ['ExitPlanMode {"plan":"1. Write"}'],
     ["failed: Changes requested: Test it"],
     ['ExitPlanMode {"plan":"2. Test"}'],

@@ -1,4 +1,4 @@
-import { type Json, recordsOf, textOf } from "./json.ts";
+import { type Json, parsed, recordOf, recordsOf, textOf } from "./json.ts";
 
 /** What Claude Code writes into the conversation on its own, under the person's name. */
 const INJECTED = [
@@ -20,6 +20,9 @@ const INJECTED = [
   "<bash-stdout",
   "<bash-stderr",
 ];
+
+/** The person's own words in a mode of their own: a shell command, and something to remember. */
+const TYPED = ["bash-input", "user-memory-input"];
 
 /** How a message begins that our own hook handed over. */
 const HANDED_OVER = /\[Quillmere message \S+ from [^\n]*\]/;
@@ -49,7 +52,15 @@ const FILLERS = ["(no content)", "No response requested."];
 export function agentsWords(content: unknown): string {
   return textsOf(content)
     .filter((text) => !FILLERS.includes(text.trim()))
+    .map((text) => (text.startsWith("API Error: ") ? readableError(text) : text))
     .join("\n");
+}
+
+/** `API Error: 529 {"type":"error","error":{"message":"Overloaded"}}` as "API Error: 529 Overloaded". */
+function readableError(text: string): string {
+  return text.replace(/\{.*\}/s, (json) => {
+    return textOf(recordOf(recordOf(parsed(json)).error).message) ?? json;
+  });
 }
 
 export function textsOf(content: unknown): string[] {
@@ -63,7 +74,8 @@ function typedText(text: string): string | undefined {
   const command = elementOf(text, "command-name");
   if (command) return `${command} ${elementOf(text, "command-args") ?? ""}`.trim();
   const start = text.trimStart();
-  if (start.startsWith("<bash-input>")) return elementOf(text, "bash-input");
+  const typed = TYPED.find((name) => start.startsWith(`<${name}>`));
+  if (typed) return elementOf(text, typed);
   if (INJECTED.some((beginning) => start.startsWith(beginning))) return undefined;
   if (INTERRUPTED.test(text.trim()) || isHandedOver(start)) return undefined;
   return textOf(text.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, "").trim());

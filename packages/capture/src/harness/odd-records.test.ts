@@ -129,7 +129,7 @@ test("odd names and endless nesting come in; a record that nobody can read costs
       line("u2", "assistant", call("constructor", "__proto__", '{"__proto__":1}')) +
       line("u3", "assistant", call("t2", "TodoWrite", deep)) +
       line("u4", "user", '[{"type":"tool_result","tool_use_id":"constructor","content":"ok"}]') +
-      line("u5", "assistant", call("t3", "Write", '{"file_path":{"toString":1}}')) +
+      line("u5", "user", '[{"type":"tool_result","tool_use_id":{"toString":1}}]') +
       line("u6", "user", '"Thanks"'),
   );
   await computer.capture();
