@@ -13,6 +13,7 @@ import { participants } from "./participants.ts";
 import type { ReadModel } from "./read-model.ts";
 import { restoredInputs } from "./restored-inputs.ts";
 import { searchIndex } from "./search-index.ts";
+import { searchTexts } from "./search-texts.ts";
 import { sessionDocs } from "./session-docs.ts";
 import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
@@ -34,6 +35,7 @@ const MODELS: Record<string, ReadModel> = {
   participants,
   restoredInputs,
   searchIndex,
+  searchTexts,
   sessionDocs,
   sessionReaders,
   sessionRows,

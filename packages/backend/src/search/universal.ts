@@ -6,6 +6,7 @@ import { memoryAt } from "../read-models/memories.ts";
 import { namesIn } from "../read-models/names.ts";
 import { agentId, harnessesIn, harnessLabel } from "../read-models/rosters.ts";
 import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
+import { sessionsTelling } from "../read-models/search-texts.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 
 const QUERY_LENGTH = 200;
@@ -21,12 +22,13 @@ export function universalSearch(
 ): SearchHit[] {
   const text = query.slice(0, QUERY_LENGTH).trim();
   const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const titled = openHits(context, searchMatches(context.sql, words, "titles"), limit);
-  const telling =
-    titled.length < limit
-      ? openHits(context, searchMatches(context.sql, words, "texts"), limit)
-      : [];
-  const hits = [...issueWithKey(context, text), ...titled, ...telling, ...nameHits(context, words)];
+  const titled = openHits(context, searchMatches(context.sql, words), limit);
+  const hits = [
+    ...issueWithKey(context, text),
+    ...titled,
+    ...tellingHits(context, words, limit - titled.length),
+    ...nameHits(context, words),
+  ];
   const first = new Map<string, SearchHit>();
   for (const hit of hits.sort((a, b) => b.score - a.score)) {
     const key = `${hit.type}:${hit.id}`;
@@ -52,6 +54,17 @@ function openHits(context: ReadContext, matches: Iterable<IndexMatch>, limit: nu
   return hits;
 }
 
+/** Sessions that tell of it without having it in their title come last. */
+function tellingHits(context: ReadContext, words: readonly string[], limit: number): SearchHit[] {
+  const hits: SearchHit[] = [];
+  if (limit <= 0) return hits;
+  for (const id of sessionsTelling(context.sql, words)) {
+    const hit = sessionHit(context, id, 0);
+    if (hit && hits.push(hit) >= limit) break;
+  }
+  return hits;
+}
+
 function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
   const { kind, object_id: id, title, score } = match;
   switch (kind) {
@@ -59,10 +72,8 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
       const ref = itemLink(context, id)?.ref;
       return ref ? { type: "issue", id, title, ref, score } : undefined;
     }
-    case "session": {
-      const session = listedSession(context, id);
-      return session && { type: "session", id, ...session, sessionId: id, score };
-    }
+    case "session":
+      return sessionHit(context, id, score);
     case "decision": {
       const memory = memoryAt(context.sql, id);
       const sessionId = memory?.session_id ?? undefined;
@@ -73,14 +84,24 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
 }
 
 /** Subagents' sessions show inside their parent, and those of a Local team in that team. */
-function listedSession(
+function sessionHit(
   { sql, caller }: ReadContext,
-  sessionId: string,
-): Pick<SearchHit, "title" | "subtitle"> | undefined {
+  id: string,
+  score: number,
+): SearchHit | undefined {
   const row = sql.get<{ title: string | null; agent: string | null }>`
     SELECT row ->> '$.idle.displayTitle' AS title, row ->> '$.idle.attributes.agent' AS agent
-    FROM session_rows WHERE session_id = ${sessionId} AND listed = 1 AND ${visibleTo(caller)}`;
-  return row && { title: row.title ?? "Untitled session", subtitle: row.agent ?? undefined };
+    FROM session_rows WHERE session_id = ${id} AND listed = 1 AND ${visibleTo(caller)}`;
+  if (!row) return undefined;
+  const { title, agent: subtitle } = row;
+  return {
+    type: "session",
+    id,
+    title: title ?? "Untitled session",
+    subtitle: subtitle ?? undefined,
+    sessionId: id,
+    score,
+  };
 }
 
 function nameHits(context: ReadContext, words: readonly string[]): SearchHit[] {
