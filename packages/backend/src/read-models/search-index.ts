@@ -44,9 +44,10 @@ export interface IndexMatch {
   score: number;
 }
 
-/** Words as a text index takes them: all must be there, and the last counts as a beginning. */
-export function matchOf(words: readonly string[]): string {
-  return `${words.map((word) => `"${word.replaceAll('"', '""')}"`).join(" ")}*`;
+/** All words must be there. The last counts as a beginning, unless it is shorter than that. */
+export function matchOf(words: readonly string[], shortestBeginning = 1): string {
+  const all = words.map((word) => `"${word.replaceAll('"', '""')}"`).join(" ");
+  return (words.at(-1) ?? "").length < shortestBeginning ? all : `${all}*`;
 }
 
 /** What holds all words, the best of the newest first. */

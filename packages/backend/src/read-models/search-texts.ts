@@ -10,7 +10,7 @@ type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>
 const MOST_SAID = 16_000;
 const LONGEST_ANSWER = 4000;
 
-/** A shorter beginning of a word is in every conversation. */
+/** A shorter beginning of a word is in every conversation: such a word must be there as it is. */
 const SHORTEST_BEGINNING = 3;
 
 /**
@@ -33,11 +33,9 @@ export const searchTexts: ReadModel = {
 
 /** Sessions whose title and texts hold all words together, the newest first. */
 export function* sessionsTelling(sql: Sql, words: readonly string[]): Iterable<string> {
-  const isShort = (words.at(-1) ?? "").length < SHORTEST_BEGINNING;
-  const telling = isShort ? words.slice(0, -1) : words;
-  if (telling.length === 0) return;
+  if (words.length === 0) return;
   const sessions = sql.each<{ session_id: string }>`
-    SELECT session_id FROM search_texts WHERE search_texts MATCH ${matchOf(telling)}
+    SELECT session_id FROM search_texts WHERE search_texts MATCH ${matchOf(words, SHORTEST_BEGINNING)}
     ORDER BY rowid DESC`;
   for (const { session_id } of sessions) yield session_id;
 }
