@@ -89,23 +89,29 @@ test("without git's records the agent's own edits are told, and failed ones chan
   expect(answer).toMatchObject({ gitRecords: 0, failedEdits: 1, added: 2, removed: 1 });
 });
 
-test("a file too large to record is read from the repository by its stored ids", async () => {
+test("each edit too large to record is read from the repository by its own stored ids", async () => {
+  const large = (oldBlob: string, newBlob: string): WorktreeFileChange => ({
+    path: "/app/big.json",
+    status: "modified",
+    added: 9,
+    removed: 9,
+    truncated: true,
+    oldBlob,
+    newBlob,
+  });
   const sessionId = await sessionWith((id) => [
-    turn(id, "09:00", [
-      {
-        path: "/app/big.json",
-        status: "modified",
-        added: 9,
-        removed: 9,
-        truncated: true,
-        oldBlob: TREE,
-        newBlob: BLOB,
-      },
-    ]),
+    turn(id, "09:00", [large(TREE, BLOB)]),
+    turn(id, "09:10", [large(BLOB, TREE)]),
   ]);
-  const file = { sessionId, path: "big.json" };
-  const answer = await home.backend.call("sessions.fileFromRepository", file, home.dana);
-  expect(answer.change).toMatchObject({ fidelity: "full", old: "/app aa", new: "/app bb" });
+  const file = { sessionId, path: "big.json", view: "turns" as const };
+  const { file: told } = await home.backend.call("sessions.fileChanges", file, home.dana);
+  const read = (toolUseId?: string) =>
+    home.backend.call("sessions.fileFromRepository", { ...file, toolUseId }, home.dana);
+  const [first, second] = told?.changes ?? [];
+  expect((await read()).change).toMatchObject({ fidelity: "full", old: "/app aa", new: "/app bb" });
+  expect((await read(first?.toolUseId)).change).toMatchObject({ old: "/app aa", new: "/app bb" });
+  expect((await read(second?.toolUseId)).change).toMatchObject({ old: "/app bb", new: "/app aa" });
+  expect(await read("another")).toEqual({ ok: false });
 });
 
 test("a net change is read from the repository only when git has both of its sides", async () => {

@@ -6,6 +6,8 @@ interface FileOfSession {
   path: string;
   view?: "net" | "turns";
   commit?: string;
+  /** Of the change to read; else the first that has its sides in git. */
+  toolUseId?: string;
 }
 
 /**
@@ -14,12 +16,14 @@ interface FileOfSession {
  */
 export async function fileFromRepository(
   context: MainContext,
-  file: FileOfSession,
+  { toolUseId, ...file }: FileOfSession,
 ): Promise<{ ok: boolean; change?: FileChange }> {
   const { readBlob } = context.ports;
   if (!readBlob) return { ok: false };
   const { file: found } = await context.call("sessions.fileChanges", file);
-  const change = found?.changes.find(({ blobs }) => blobs);
+  const change = found?.changes.find(
+    (one) => one.blobs && (toolUseId === undefined || one.toolUseId === toolUseId),
+  );
   if (!change?.blobs) return { ok: false };
   const { root, old: oldId, new: newId } = change.blobs;
   const [before, after] = await Promise.all(

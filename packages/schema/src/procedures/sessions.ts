@@ -82,7 +82,12 @@ export const sessionProcedures = {
   }>(),
   "sessions.docs": query(SessionInput).answers<SessionDocRow[]>(),
   "sessions.fileChanges": query(FileOfSession).answers<{ file: FileSummary | null }>(),
-  "sessions.fileFromRepository": query(FileOfSession).answers<{
+  "sessions.fileFromRepository": query(
+    FileOfSession.extend({
+      /** Which of the file's edits, since each turn may have one that was too large to record. */
+      toolUseId: z.string().optional(),
+    }),
+  ).answers<{
     ok: boolean;
     change?: FileChange;
   }>(),

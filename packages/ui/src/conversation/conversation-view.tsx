@@ -7,6 +7,7 @@ import { DiffPanel } from "../diff/diff-panel.tsx";
 import { FullDiffOpener } from "../diff/full-diff.tsx";
 import { useNow } from "../format/time.tsx";
 import type { RunState } from "../live/run-state.ts";
+import type { FileTarget } from "../session/changes/open-files.ts";
 import { SessionRootContext } from "../session/context.tsx";
 import {
   type ForkAgent,
@@ -51,7 +52,8 @@ export interface SessionPageFacts {
   sharing?: ReactNode;
   more?: ReactNode;
   notes?: ReactNode;
-  changes?: ReactNode;
+  /** What the session changed, opened at the file whose link led there. */
+  changes?: (openAt: FileTarget | undefined) => ReactNode;
   reach?: ReachFacts;
 }
 
@@ -101,6 +103,11 @@ export interface ConversationViewProps {
   outcome?: (jump: (eventId: string) => void) => ReactNode;
 }
 
+interface Place {
+  tab: SessionPageView;
+  openAt?: FileTarget;
+}
+
 /** A session's page: what was said and done, what waits for the person, and the way to steer. */
 export function ConversationView(props: ConversationViewProps) {
   const {
@@ -114,7 +121,7 @@ export function ConversationView(props: ConversationViewProps) {
     rail,
     onFork,
   } = props;
-  const [tab, setTab] = useState<SessionPageView>("conversation");
+  const [{ tab, openAt }, setPlace] = useState<Place>({ tab: "conversation" });
   const [isRailOpen, setRailOpen] = useState(readRailOpen);
   const [target, setTarget] = useState<MessageTarget>("agent");
   const [fork, setFork] = useState<{ isOpen: boolean; atEventId?: string }>({ isOpen: false });
@@ -130,8 +137,9 @@ export function ConversationView(props: ConversationViewProps) {
   const stream = streamState(props, isLive);
 
   const forkFrom = useCallback((atEventId: string) => setFork({ isOpen: true, atEventId }), []);
+  const showTab = (shown: SessionPageView) => setPlace({ tab: shown });
   const jump = (id: string) => {
-    setTab("conversation");
+    showTab("conversation");
     if (!view.items.some((item) => item.id === id)) return;
     thread.current?.reveal(id);
     flash(id);
@@ -146,7 +154,12 @@ export function ConversationView(props: ConversationViewProps) {
     setRailOpen(!isRailOpen);
     writeRailOpen(!isRailOpen);
   };
-  const showChanges = useCallback(() => setTab("changes"), []);
+  const showChanges = useCallback(
+    (path?: string) =>
+      setPlace({ tab: "changes", openAt: path === undefined ? undefined : { path } }),
+    [],
+  );
+  const reviewChanges = useCallback(() => showChanges(), [showChanges]);
 
   return (
     <SessionRootContext value={props.root ?? null}>
@@ -189,7 +202,7 @@ export function ConversationView(props: ConversationViewProps) {
           />
           <div className={styles.body}>
             <div className={styles.main}>
-              <SectionTabs label="Session view" value={tab} tabs={TABS} onChange={setTab}>
+              <SectionTabs label="Session view" value={tab} tabs={TABS} onChange={showTab}>
                 <span className={styles.stream} data-live={isLive && stream === "streaming"}>
                   {STREAM_LABELS[stream]}
                 </span>
@@ -204,7 +217,7 @@ export function ConversationView(props: ConversationViewProps) {
                     isShown={tab === "conversation"}
                     highlighted={flashed}
                     onFound={flash}
-                    onReview={showChanges}
+                    onReview={reviewChanges}
                     onForkFrom={onFork && forkFrom}
                   />
                 </div>
@@ -217,18 +230,19 @@ export function ConversationView(props: ConversationViewProps) {
                       {top}
                       {tab === "outcome" && props.outcome?.(jump)}
                       {tab === "changes" &&
-                        (page.changes ?? (
+                        (page.changes?.(openAt) ?? (
                           <DiffPanel
                             files={view.files}
+                            selected={openAt?.path}
                             unrecorded={view.unrecorded}
-                            onClose={() => setTab("conversation")}
+                            onClose={() => showTab("conversation")}
                           />
                         ))}
                     </div>
                   </div>
                 )}
               </div>
-              <div className={styles.composer}>
+              <div className={styles.composer} data-wide={tab === "changes"}>
                 <PageComposer
                   {...props}
                   isWorking={isWorking}

@@ -5,6 +5,7 @@ import { QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { Spoken } from "../controls/spoken.tsx";
+import { useStoredChoice } from "../live/use-stored-choice.ts";
 import { useSessionRoot } from "../session/context.tsx";
 import { firstChangedLine, repoRelative } from "../why/file-target.ts";
 import { useWhyOpener } from "../why/why-opener.tsx";
@@ -13,7 +14,6 @@ import { Counts } from "./counts.tsx";
 import styles from "./diff-panel.module.css";
 import { type PanelFile, panelFile, panelRoom } from "./diff-panel-model.ts";
 import { displayPath } from "./display-path.ts";
-import { readStoredMode, storeMode } from "./stored-mode.ts";
 import { useWidth } from "./use-width.ts";
 
 export interface DiffPanelProps {
@@ -26,6 +26,7 @@ export interface DiffPanelProps {
   unrecorded: ReadonlySet<string>;
 }
 
+const MODE_KEY = "quillmere.conversation.diffMode";
 const LAYOUTS = [
   { value: "unified", label: "Unified" },
   { value: "split", label: "Split" },
@@ -35,7 +36,7 @@ const LAYOUTS = [
 export function DiffPanel(props: DiffPanelProps) {
   const { files, selected, onSelect, onClose, unrecorded } = props;
   const [choice, setChoice] = useState({ selected, path: selected });
-  const [mode, setMode] = useState(readStoredMode);
+  const [mode, setMode] = useStoredChoice(MODE_KEY, ["unified", "split"]);
   const [ref, width] = useWidth();
   const root = useSessionRoot();
   const { isWide, showsFolder } = panelRoom(width);
@@ -60,15 +61,7 @@ export function DiffPanel(props: DiffPanelProps) {
         )}
         <span className={styles.gap} />
         {isWide && (
-          <Segmented
-            label="Diff layout"
-            value={mode}
-            options={LAYOUTS}
-            onChange={(chosen) => {
-              setMode(chosen);
-              storeMode(chosen);
-            }}
-          />
+          <Segmented label="Diff layout" value={mode} options={LAYOUTS} onChange={setMode} />
         )}
         <IconButton label="Close changes" onClick={onClose}>
           <X />

@@ -12,7 +12,8 @@ const OpenerContext = createContext<OpenFullDiff | null>(null);
 export const FullDiffAddressContext = createContext<((path?: string) => string) | null>(null);
 
 interface FullDiffOpenerProps {
-  onOpen: OpenFullDiff;
+  /** Null takes the links away. */
+  onOpen: OpenFullDiff | null;
   children: ReactNode;
 }
 

@@ -10,6 +10,8 @@ import { RUN_LABEL, type RunState } from "@quillmere/ui/live/run-state.ts";
 import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { agentIdentity } from "@quillmere/ui/marks/agents.ts";
+import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-client.ts";
+import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.tsx";
 import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
 import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
@@ -26,6 +28,7 @@ import {
   useTabTitle,
 } from "../../shell/shell-context.ts";
 import { useSessionActivity } from "./activity-stream.ts";
+import { changesClient } from "./changes-client.ts";
 import styles from "./conversation-screen.module.css";
 import { sessionSource, steer, steerError } from "./steering.ts";
 import { useNames } from "./use-names.ts";
@@ -67,7 +70,8 @@ function OpenSession({ head }: { head: SessionHead }) {
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, state.items, me?.id);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
-  const { facts, changes } = useSessionFacts(head, view.status, loading);
+  const { facts, changes, changesReadAt } = useSessionFacts(head, view.status, loading);
+  const readChanges = useMemo(() => changesClient(api), [api]);
   const session = facts?.session;
 
   const [givenTitle, setGivenTitle] = useState<string>();
@@ -200,6 +204,15 @@ function OpenSession({ head }: { head: SessionHead }) {
             .filter((person) => person !== starter)
             .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
           reach: reachFacts,
+          changes: (openAt) => (
+            <ChangesClientProvider value={readChanges}>
+              <SessionChanges
+                sessionId={sessionId}
+                refreshKey={changesReadAt + view.files.length}
+                openAt={openAt}
+              />
+            </ChangesClientProvider>
+          ),
           notes: (goal || mode || stopped) && (
             <>
               {goal && <p>{goal}</p>}
@@ -280,7 +293,8 @@ function useSessionFacts(head: SessionHead, status: ConversationStatus, loading:
   );
   useReloadAfter(status, detail.reload);
   useReloadAfter(status, changes.reload);
-  return { facts: detail.data, changes: changes.data };
+  const { readAt: changesReadAt = 0 } = changes.reading;
+  return { facts: detail.data, changes: changes.data, changesReadAt };
 }
 
 /** Reads anew whenever the session has come to stand another way. */

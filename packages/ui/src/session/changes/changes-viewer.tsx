@@ -1,0 +1,149 @@
+import { lineCountState } from "@quillmere/changes/file-summaries.ts";
+import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { QuietButton } from "../../controls/button.tsx";
+import { Segmented } from "../../controls/segmented.tsx";
+import { fileTree } from "../../diff/file-tree.ts";
+import { TreeRows } from "../../diff/tree-rows.tsx";
+import { useWidth } from "../../diff/use-width.ts";
+import { useStoredChoice } from "../../live/use-stored-choice.ts";
+import { useSessionRoot } from "../context.tsx";
+import { ChangedFile } from "./changed-file.tsx";
+import type { ChangesView } from "./changes-client.ts";
+import styles from "./changes-viewer.module.css";
+import { unknownNote } from "./file-tallies.ts";
+import { LineCounts } from "./line-counts.tsx";
+import { type FileTarget, fileAt, firstOpen } from "./open-files.ts";
+import { type ShownPaths, shownPaths } from "./shown-paths.ts";
+
+export const MODE_KEY = "quillmere.diff.mode";
+/** From this width of the files' column on, in px, two sides fit beside each other. */
+const SPLIT_WIDTH = 840;
+
+export interface ChangesViewerProps {
+  files: readonly FileSummary[];
+  sessionId: string;
+  view?: ChangesView;
+  /** The files are those of this commit. */
+  commit?: string;
+  readsRepository?: boolean;
+  openAt?: FileTarget;
+}
+
+/** Changed files, each with its diffs behind a line, and the tree to find one in. */
+export function ChangesViewer(props: ChangesViewerProps) {
+  const { files, sessionId, view = "turns", commit, readsRepository, openAt } = props;
+  const root = useSessionRoot();
+  const shown = useMemo(() => shownPaths(files, root), [files, root]);
+  const [open, setOpen] = useState<ReadonlySet<string>>(() => firstOpen(files));
+  const [storedMode, setMode] = useStoredChoice(MODE_KEY, ["unified", "split"]);
+  const [column, width] = useWidth();
+  const list = useRef<HTMLUListElement>(null);
+  const hasRoomForSplit = width === undefined || width >= SPLIT_WIDTH;
+
+  const toggle = (path: string) =>
+    setOpen((last) => (last.has(path) ? without(last, path) : new Set(last).add(path)));
+  const show = (file: FileSummary | undefined, behavior: ScrollBehavior) => {
+    if (!file) return;
+    setOpen((last) => new Set(last).add(file.path));
+    list.current?.children[files.indexOf(file)]?.scrollIntoView({ block: "start", behavior });
+  };
+  const showTarget = useEffectEvent(
+    () => openAt && show(fileAt(files, openAt.path, root), "instant"),
+  );
+  useEffect(() => {
+    showTarget();
+  }, [openAt]);
+
+  return (
+    <div className={styles.viewer} data-tree={files.length > 1}>
+      {files.length > 1 && (
+        <FileTree files={files} shown={shown} onPick={(file) => show(file, "smooth")} />
+      )}
+      <div ref={column} className={styles.column}>
+        <div className={styles.tools}>
+          {hasRoomForSplit && (
+            <Segmented
+              label="Diff layout"
+              value={storedMode}
+              options={[
+                { value: "unified", label: "Unified" },
+                { value: "split", label: "Split" },
+              ]}
+              onChange={setMode}
+            />
+          )}
+          <span className={styles.gap} />
+          <QuietButton size="small" onClick={() => setOpen(new Set(files.map(({ path }) => path)))}>
+            Expand all
+          </QuietButton>
+          <QuietButton size="small" onClick={() => setOpen(new Set())}>
+            Collapse all
+          </QuietButton>
+        </div>
+        <ul ref={list} className={styles.files}>
+          {files.map((file) => (
+            <ChangedFile
+              key={file.path}
+              file={file}
+              shown={shown}
+              isOpen={open.has(file.path)}
+              onToggle={toggle}
+              mode={hasRoomForSplit ? storedMode : "unified"}
+              {...{ sessionId, view, commit, readsRepository }}
+            />
+          ))}
+        </ul>
+      </div>
+    </div>
+  );
+}
+
+interface FileTreeProps {
+  files: readonly FileSummary[];
+  shown: ShownPaths;
+  onPick: (file: FileSummary | undefined) => void;
+}
+
+function FileTree({ files, shown, onPick }: FileTreeProps) {
+  const byPath = useMemo(
+    () => new Map(files.map((file) => [shown(file.path).text, file])),
+    [files, shown],
+  );
+  const nodes = useMemo(
+    () =>
+      fileTree(
+        [...byPath].map(([path, file]) => ({
+          path,
+          added: file.added,
+          removed: file.removed,
+          lines: lineCountState(file),
+          unknownNote: unknownNote(file),
+        })),
+      ),
+    [byPath],
+  );
+  return (
+    <TreeRows
+      className={styles.tree}
+      nodes={nodes}
+      inset={6}
+      onPick={(path) => onPick(byPath.get(path))}
+      fileOf={({ path, added, removed, lines = "known", unknownNote: note = "truncated" }) => ({
+        title: path,
+        end:
+          lines === "unknown" ? (
+            <span className={styles.unknown}>{note}</span>
+          ) : (
+            <LineCounts added={added} removed={removed} state={lines} />
+          ),
+      })}
+    />
+  );
+}
+
+function without(paths: ReadonlySet<string>, path: string): Set<string> {
+  const rest = new Set(paths);
+  rest.delete(path);
+  return rest;
+}
