@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Admission, Backend } from "@quillmere/backend/backend.ts";
 import { madeBackend } from "@quillmere/backend/made-transcript.ts";
 
-export const name = "sessions, queue, search and people with 5,000 sessions, the slowest";
+export const name = "the slowest of four lists with 5,000 sessions";
 export const goal = 3;
 
 const ROUNDS = 15;
