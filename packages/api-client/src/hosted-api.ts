@@ -1,17 +1,16 @@
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
+import { normalizeApiUrl } from "@quillmere/auth-client/client-config.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
 import { z } from "zod";
+import { hostedApiUrl } from "./api-url.ts";
 import type { RetryPolicy } from "./authed-fetch.ts";
 import { type ApiClient, createApiClient } from "./client.ts";
 import { clientHeaderValue } from "./client-identity.ts";
 import { applyClientVerdict } from "./client-verdict.ts";
-import { LOCAL_API_URL, localModeActive } from "./local-device.ts";
-import { RELEASE, type ReleaseRecord } from "./release.ts";
 import type { Fetch } from "./socket-fetch.ts";
 import {
   type RootFinder,
@@ -31,23 +30,6 @@ const CliConfigAnswer = z.object({
     }),
   }),
 });
-
-/** The API that this computer's clients talk to for work. */
-export function configuredApiUrl(
-  env: Environment,
-  release: ReleaseRecord | undefined = RELEASE,
-): string | undefined {
-  return localModeActive(env) ? LOCAL_API_URL : hostedApiUrl(env, release);
-}
-
-/** The hosted API that this computer signs in to, whatever backend holds its work. */
-export function hostedApiUrl(
-  env: Environment,
-  release: ReleaseRecord | undefined = RELEASE,
-): string | undefined {
-  const given = env.QUILLMERE_API_URL?.trim();
-  return given ? normalizeApiUrl(given) : (readClientConfig(env)?.apiUrl ?? release?.apiUrl);
-}
 
 /** The workspace of a folder for the person who is signed in here. */
 export function workspaceRouteFor(

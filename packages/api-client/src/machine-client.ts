@@ -4,8 +4,8 @@ import {
   staticTokenSource,
 } from "@quillmere/auth-client/token-source.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { hostedApiUrl } from "./api-url.ts";
 import { type ApiClient, createApiClient } from "./client.ts";
-import { hostedApiUrl } from "./hosted-api.ts";
 import { LOCAL_API_URL, localModeActive, localPaths, localToken } from "./local-device.ts";
 import { socketFetch } from "./socket-fetch.ts";
 

@@ -27,7 +27,7 @@ export function unreadSessions(
   const sessions = sql.all<{ sessionId: string; harness: string | null }>`
     SELECT session_id AS sessionId, harness FROM session_rows LEFT JOIN conclusions USING (session_id)
     WHERE listed = 1 AND through_git = 0 AND starter_id = ${caller.principalId}
-      AND sort_at > ${recent} AND (ended = 1 OR sort_at < ${quiet})
+      AND sort_at > max(${recent}, coalesce(read_until, '')) AND (ended = 1 OR sort_at < ${quiet})
       AND (${harnesses ? 0 : 1}
         OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))
       AND state ->> '$.transcript.answer.id' > coalesce(basis_event_id, '')
@@ -41,11 +41,14 @@ export function sessionWords(
 ): SessionWords {
   const { sql } = context;
   const state = sessionState(sql, sessionId);
-  if (!state || !startedByCaller(context, sessionId)) throw notFound();
+  const row = sql.get<{ until: string }>`
+    SELECT sort_at AS until FROM session_rows WHERE session_id = ${sessionId}`;
+  if (!state || !row || !startedByCaller(context, sessionId)) throw notFound();
   const places = messagePlaces(sql, sessionId);
   const end = read(context, places.toReversed(), MOST_OF_END);
   const start = read(context, places.slice(0, places.length - end.read), MOST_OF_START);
-  return { title: titleOf(state), messages: [...start.messages, ...end.messages.toReversed()] };
+  const messages = [...start.messages, ...end.messages.toReversed()];
+  return { title: titleOf(state), until: row.until, messages };
 }
 
 /** Messages in the order of their places, until they are long enough. */

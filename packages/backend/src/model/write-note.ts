@@ -9,13 +9,13 @@ import { eventWithId } from "../store/event-log.ts";
 /** Keeps what a model wrote about a session of the caller, for all who may read that session. */
 export function writeNote(context: WriteContext, note: SessionNote): null {
   const { sql } = context;
-  const { sessionId, distillate, update, basisEventId } = note;
+  const { sessionId, distillate, update, basisEventId, until } = note;
   if (!startedByCaller(context, sessionId)) throw notFound();
   const isIn = (eventId: string) => eventWithId(sql, eventId)?.sessionId === sessionId;
   const line = update && isIn(update.eventId) ? JSON.stringify(update) : null;
   sql.run`
-    INSERT OR REPLACE INTO conclusions (session_id, distillate, update_line, basis_event_id)
-    VALUES (${sessionId}, ${JSON.stringify(citing(distillate, isIn))}, ${line}, ${basisEventId})`;
+    INSERT OR REPLACE INTO conclusions VALUES (
+      ${sessionId}, ${JSON.stringify(citing(distillate, isIn))}, ${line}, ${basisEventId}, ${until})`;
   refreshSessionRow(sql, sessionId);
   return null;
 }

@@ -3,8 +3,10 @@ import { noteModelUse, writeNote } from "../model/write-note.ts";
 import type { Router } from "./router.ts";
 
 export const notesRouter: Router = {
-  reader: {
+  main: {
     "notes.unread": unreadSessions,
+  },
+  reader: {
     "notes.words": sessionWords,
   },
   writer: {

@@ -1,6 +1,7 @@
+import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
 import { recheckTeamLayer } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
-import { fetchCliAuthConfig, hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
+import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
 import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { runLogin } from "@quillmere/auth-client/login.ts";
 import { readArguments } from "../arguments.ts";

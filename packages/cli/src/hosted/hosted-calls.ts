@@ -1,6 +1,6 @@
+import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
 import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-errors.ts";
-import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";

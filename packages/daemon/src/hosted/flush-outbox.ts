@@ -1,4 +1,5 @@
-import { hostedApiUrl, openHostedApi } from "@quillmere/api-client/hosted-api.ts";
+import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
+import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
 import type { CoalesceStep, SendOutcome } from "@quillmere/api-client/outbox/flush.ts";

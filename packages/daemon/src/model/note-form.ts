@@ -48,7 +48,7 @@ export function noteIn(
   answer: string,
   words: SessionWords,
   model: string,
-): Omit<SessionNote, "sessionId" | "basisEventId"> {
+): Pick<SessionNote, "distillate" | "update"> {
   const form = formIn(answer);
   const newest = words.messages.at(-1);
   if (!form) return { distillate: abstain("The model's answer could not be read."), update: null };

@@ -86,7 +86,7 @@ export class NoteWriter {
       ? this.#askModel(writer.access, words, store, signal)
       : this.#askAgent(harness, words, signal));
     if (this.#options.signal.aborted) return;
-    await store.mutate("notes.write", { sessionId, basisEventId, ...note });
+    await store.mutate("notes.write", { sessionId, basisEventId, until: words.until, ...note });
   }
 
   async #askModel(

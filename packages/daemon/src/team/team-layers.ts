@@ -1,5 +1,4 @@
-import { readRelayDevice } from "@quillmere/api-client/device-key.ts";
-import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
+import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import {
@@ -45,8 +44,10 @@ export class TeamLayers {
   /** Starts and stops what the person's files say now. */
   async refresh(): Promise<void> {
     const { env } = this.#options;
-    if (this.#layers.size === 0 && !signedInUser(env)) return;
+    const userId = signedInUser(env);
     // Most people have no team: its code is loaded once somebody does.
+    if (this.#layers.size === 0 && (!userId || teamsOf(env, userId).length === 0)) return;
+    const { readRelayDevice } = await import("@quillmere/api-client/device-key.ts");
     const { TeamLayer } = await import("./team-layer.ts");
     if (this.#hasStopped) return;
     const signedIn = readCredentials(credentialsPath(env));

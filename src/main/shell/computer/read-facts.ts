@@ -1,6 +1,6 @@
+import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
 import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
 import { shouldAskMoveAtSignIn } from "@quillmere/api-client/capture-moves.ts";
-import { hostedApiUrl } from "@quillmere/api-client/hosted-api.ts";
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { RELEASE } from "@quillmere/api-client/release.ts";

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { Distillate } from "../../distillate.ts";
+import { IsoDateTime } from "../../events/envelope.ts";
 import { ModelUsagePayload } from "../../events/models.ts";
 import { SessionUpdate } from "../../session-status.ts";
 import { harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
@@ -14,6 +15,8 @@ export interface UnreadSessions {
 /** What was said in a session, as far as a model needs it. */
 export interface SessionWords {
   title: string | null;
+  /** When something happened in it last. */
+  until: string;
   /** Oldest first. Of a long session the middle is left out. */
   messages: { eventId: string; at: string; role: "person" | "agent"; text: string }[];
 }
@@ -21,8 +24,9 @@ export interface SessionWords {
 const Note = SessionInput.extend({
   distillate: Distillate,
   update: SessionUpdate.nullable(),
-  /** The newest message that was read. */
+  /** The newest message that was read, and when something had happened last. */
   basisEventId: z.string().min(1).max(64),
+  until: IsoDateTime,
 });
 export type SessionNote = z.infer<typeof Note>;
 
