@@ -1,7 +1,7 @@
 import { changeHunks, WORKTREE_TOOL_NAME } from "@quillmere/changes/change-hunks.ts";
 import { countChangedLines, type LineCounts } from "@quillmere/changes/line-diff.ts";
 import { harnessKey } from "@quillmere/schema/agent-stamp.ts";
-import type { FileChange } from "@quillmere/schema/file-changes.ts";
+import type { FileChange, FileChangeKind } from "@quillmere/schema/file-changes.ts";
 
 /** Every sentence that a person reads about a single change. */
 
@@ -29,6 +29,14 @@ export function countsFor(change: FileChange): LineCounts | undefined {
     (change.fidelity === "result_only" && change.new !== undefined);
   return isKnown ? countChangedLines(hunks) : undefined;
 }
+
+/** What happened to a file, beside its path. */
+export const KIND_BADGE: Readonly<Partial<Record<FileChangeKind, string>>> = {
+  created: "Created",
+  deleted: "Deleted",
+  renamed: "Renamed",
+  written: "Written",
+};
 
 /** What happened to which file, in one line. */
 export function changeSummaryLabel({

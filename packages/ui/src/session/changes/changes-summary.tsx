@@ -2,7 +2,7 @@ import { sessionLineTotals } from "@quillmere/changes/file-summaries.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import type { ReactNode } from "react";
-import { FullDiffLink } from "../../diff/full-diff.tsx";
+import { LineCounts } from "../../diff/line-counts.tsx";
 import type { ChangesAnswer, ChangesView } from "./changes-client.ts";
 import styles from "./changes-summary.module.css";
 import {
@@ -12,7 +12,6 @@ import {
   truncatedNote,
   uncountedEdits,
 } from "./changes-words.ts";
-import { LineCounts } from "./line-counts.tsx";
 
 /** An answer whose files have every tally. */
 export interface CountedAnswer extends Omit<ChangesAnswer, "files"> {
@@ -23,10 +22,12 @@ export interface ChangesSummaryProps {
   answer: CountedAnswer;
   view: ChangesView;
   viewSwitch?: ReactNode;
+  /** Ends the line of totals. */
+  children?: ReactNode;
 }
 
 /** How much changed, where that was read from, and all that the counts leave out. */
-export function ChangesSummary({ answer, view, viewSwitch }: ChangesSummaryProps) {
+export function ChangesSummary({ answer, view, viewSwitch, children }: ChangesSummaryProps) {
   const { totalFiles, truncatedEdits } = answer;
   const source = sourceNote(answer, view);
   const warnings = [outcomeNote(answer), truncatedNote(truncatedEdits), omittedNote(answer)];
@@ -37,7 +38,7 @@ export function ChangesSummary({ answer, view, viewSwitch }: ChangesSummaryProps
           <b>{plural(totalFiles, "file")} changed</b>
           <Lines answer={answer} />
         </p>
-        <FullDiffLink label="Open full view" />
+        {children}
         {viewSwitch && <div className={styles.switch}>{viewSwitch}</div>}
       </div>
       {source && <p>{source}</p>}

@@ -3,20 +3,20 @@ import type { FileSummary } from "@quillmere/schema/procedures/session-changes.t
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { QuietButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
+import { bringToTop } from "../../diff/bring-to-top.ts";
 import { fileTree } from "../../diff/file-tree.ts";
+import { LineCounts } from "../../diff/line-counts.tsx";
+import { type ShownPaths, shownPaths } from "../../diff/shown-paths.ts";
 import { TreeRows } from "../../diff/tree-rows.tsx";
+import { useDiffMode } from "../../diff/use-diff-mode.ts";
 import { useWidth } from "../../diff/use-width.ts";
-import { useStoredChoice } from "../../live/use-stored-choice.ts";
 import { useSessionRoot } from "../context.tsx";
 import { ChangedFile } from "./changed-file.tsx";
 import type { ChangesView } from "./changes-client.ts";
 import styles from "./changes-viewer.module.css";
 import { unknownNote } from "./file-tallies.ts";
-import { LineCounts } from "./line-counts.tsx";
 import { type FileTarget, fileAt, firstOpen } from "./open-files.ts";
-import { type ShownPaths, shownPaths } from "./shown-paths.ts";
 
-export const MODE_KEY = "quillmere.diff.mode";
 /** From this width of the files' column on, in px, two sides fit beside each other. */
 const SPLIT_WIDTH = 840;
 
@@ -36,7 +36,7 @@ export function ChangesViewer(props: ChangesViewerProps) {
   const root = useSessionRoot();
   const shown = useMemo(() => shownPaths(files, root), [files, root]);
   const [open, setOpen] = useState<ReadonlySet<string>>(() => firstOpen(files));
-  const [storedMode, setMode] = useStoredChoice(MODE_KEY, ["unified", "split"]);
+  const [storedMode, setMode] = useDiffMode("unified");
   const [column, width] = useWidth();
   const list = useRef<HTMLUListElement>(null);
   const hasRoomForSplit = width === undefined || width >= SPLIT_WIDTH;
@@ -46,7 +46,7 @@ export function ChangesViewer(props: ChangesViewerProps) {
   const show = (file: FileSummary | undefined, behavior: ScrollBehavior) => {
     if (!file) return;
     setOpen((last) => new Set(last).add(file.path));
-    list.current?.children[files.indexOf(file)]?.scrollIntoView({ block: "start", behavior });
+    bringToTop(list.current?.children[files.indexOf(file)], behavior);
   };
   const showTarget = useEffectEvent(
     () => openAt && show(fileAt(files, openAt.path, root), "instant"),

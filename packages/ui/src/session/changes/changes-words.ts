@@ -1,19 +1,10 @@
 import { lineCountState } from "@quillmere/changes/file-summaries.ts";
-import type { FileChangeKind } from "@quillmere/schema/file-changes.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { agentLabel } from "../../diff/change-words.ts";
 import type { ChangesAnswer, ChangesView } from "./changes-client.ts";
 
 /** Every sentence that a person reads about all that a session changed. */
-
-/** What happened to a file, beside its path. */
-export const KIND_BADGE: Readonly<Partial<Record<FileChangeKind, string>>> = {
-  created: "Created",
-  deleted: "Deleted",
-  renamed: "Renamed",
-  written: "Written",
-};
 
 export const LOAD_FAILED = "Couldn’t load this session’s changes. The stream above is still live.";
 export const ALL_UNDONE =

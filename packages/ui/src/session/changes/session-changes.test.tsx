@@ -2,7 +2,7 @@
 import { accumulate } from "@quillmere/changes/file-summaries.ts";
 import { change } from "@quillmere/changes/test-change.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ChangesAnswer, type ChangesClient, ChangesClientProvider } from "./changes-client.ts";
 import { changesClientFromFiles } from "./files-client.ts";
@@ -177,7 +177,7 @@ test("a link opens its file and brings it into view; one commit shows its files 
     { openAt: { path: "11.ts" } },
   );
   expect(await screen.findByRole("button", { name: "Collapse 11.ts" })).toBeTruthy();
-  expect(scrolled).toHaveBeenCalled();
+  await waitFor(() => expect(scrolled).toHaveBeenCalled());
   fireEvent.click(screen.getByRole("button", { name: /^aaaaaaa/ }));
   expect(screen.getByRole("button", { name: "Collapse a.ts" })).toBeTruthy();
   fireEvent.click(screen.getByRole("button", { name: /^bbbbbbb/ }));

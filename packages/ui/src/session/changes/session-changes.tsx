@@ -1,5 +1,8 @@
-import { useCallback } from "react";
+import { useCallback, useState } from "react";
+import { QuietButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
+import { FilesChanged } from "../../diff/files-changed.tsx";
+import { FullDiffLink, FullDiffOpener } from "../../diff/full-diff.tsx";
 import { useStoredChoice } from "../../live/use-stored-choice.ts";
 import { SessionRootContext, useSessionRoot } from "../context.tsx";
 import { type ChangesView, useChangesClient } from "./changes-client.ts";
@@ -7,6 +10,7 @@ import { ChangesSummary } from "./changes-summary.tsx";
 import { ChangesViewer } from "./changes-viewer.tsx";
 import { ALL_UNDONE, LOAD_FAILED, nothingChangedNote } from "./changes-words.ts";
 import { Commits } from "./commits.tsx";
+import { FileBody } from "./file-body.tsx";
 import { withUnknownTally } from "./file-tallies.ts";
 import type { FileTarget } from "./open-files.ts";
 import styles from "./session-changes.module.css";
@@ -22,6 +26,8 @@ export interface SessionChangesProps {
   root?: string | null;
   /** The file to open at. Each new record opens again. */
   openAt?: FileTarget;
+  /** Shows the full view only: every file with its diffs, to read from top to bottom. */
+  page?: boolean;
 }
 
 /** What a session changed: its files, net or turn by turn, and its commits. */
@@ -34,9 +40,11 @@ export function SessionChanges({ root, ...props }: SessionChangesProps) {
   );
 }
 
-function ChangesBody({ sessionId, refreshKey = 0, openAt }: Omit<SessionChangesProps, "root">) {
+function ChangesBody(props: Omit<SessionChangesProps, "root">) {
+  const { sessionId, refreshKey = 0, openAt, page = false } = props;
   const client = useChangesClient();
   const [view, setView] = useStoredChoice<ChangesView>(VIEW_KEY, ["net", "turns"]);
+  const [isFull, setFull] = useState(false);
   const read = useCallback(async () => {
     const told = await client.changes({ sessionId, view });
     return { ...told, files: told.files.map(withUnknownTally) };
@@ -61,12 +69,45 @@ function ChangesBody({ sessionId, refreshKey = 0, openAt }: Omit<SessionChangesP
   const shown = answer.view ?? view;
   return (
     <div className={styles.changes}>
-      <ChangesSummary answer={answer} view={shown} viewSwitch={viewSwitch} />
-      {files.length > 0 && (
-        <ChangesViewer {...{ files, sessionId, readsRepository, openAt }} view={shown} />
-      )}
+      <ChangesSummary answer={answer} view={shown} viewSwitch={viewSwitch}>
+        {!page && <FullViewButton isFull={isFull} onChange={setFull} />}
+      </ChangesSummary>
+      {files.length > 0 &&
+        (page || isFull ? (
+          <FilesChanged
+            files={files}
+            sessionId={sessionId}
+            renderBody={(file, mode) => (
+              <FileBody
+                key={shown}
+                {...{ file, sessionId, mode, readsRepository }}
+                view={shown}
+                section
+              />
+            )}
+          />
+        ) : (
+          <ChangesViewer {...{ files, sessionId, readsRepository, openAt }} view={shown} />
+        ))}
       <Commits {...{ commits, sessionId, readsRepository }} />
     </div>
+  );
+}
+
+interface FullViewButtonProps {
+  isFull: boolean;
+  onChange: (isFull: boolean) => void;
+}
+
+function FullViewButton({ isFull, onChange }: FullViewButtonProps) {
+  return isFull ? (
+    <QuietButton size="small" onClick={() => onChange(false)}>
+      Close full view
+    </QuietButton>
+  ) : (
+    <FullDiffOpener onOpen={() => onChange(true)}>
+      <FullDiffLink label="Open full view" />
+    </FullDiffOpener>
   );
 }
 

@@ -1,4 +1,4 @@
-import { type DisplayPath, displayPath } from "../../diff/display-path.ts";
+import { type DisplayPath, displayPath } from "./display-path.ts";
 
 export type ShownPaths = (path: string) => DisplayPath;
 

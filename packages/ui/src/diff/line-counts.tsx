@@ -1,5 +1,5 @@
 import type { LineCountState } from "@quillmere/changes/file-summaries.ts";
-import { Counts } from "../../diff/counts.tsx";
+import { Counts } from "./counts.tsx";
 
 export interface LineCountsProps {
   added: number;
