@@ -121,6 +121,15 @@ export function desktopApiErrorCode(error: unknown): string | null {
   return null;
 }
 
+/**
+ * Why no backend answered: Local restarts, the service is out of reach, or this version is too old for
+ * it. Undefined when one did, and for failures of any other kind.
+ */
+export function noAnswerSentence(error: unknown): string | undefined {
+  const own = error instanceof TRPCClientError ? error.cause : error;
+  return own instanceof DesktopApiError && own.code === null ? own.message : undefined;
+}
+
 function errorOf(refusal: unknown): Error {
   return refusal instanceof Error ? refusal : new Error(String(refusal));
 }

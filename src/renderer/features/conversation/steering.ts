@@ -2,7 +2,7 @@ import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
 import type { MessageTarget } from "@quillmere/ui/conversation/composer-target.ts";
 import { type ConversationSource, tailSource } from "@quillmere/ui/conversation/source.ts";
 import type { ConfirmedInterrupt } from "@quillmere/ui/conversation/steering-composer.tsx";
-import { type DesktopApi, desktopApiErrorCode } from "../../lib/procedures.ts";
+import { type DesktopApi, desktopApiErrorCode, noAnswerSentence } from "../../lib/procedures.ts";
 
 export function sessionSource(api: DesktopApi, sessionId: string): ConversationSource {
   return tailSource({
@@ -64,5 +64,7 @@ export function steerError(error: unknown, action: SteerAction = "send"): string
   if (code === "BAD_REQUEST" && words) return words;
   if (code === "NOT_FOUND") return "This session is no longer available to you.";
   if (code === "FORBIDDEN") return "You cannot steer this session.";
-  return "Could not reach Quillmere. Check your connection and try again.";
+  return (
+    noAnswerSentence(error) ?? "Could not reach Quillmere. Check your connection and try again."
+  );
 }
