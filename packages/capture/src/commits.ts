@@ -44,10 +44,9 @@ export async function headMoves(options: GitOptions): Promise<HeadMove[]> {
 /** What a commit changed since its first parent. */
 export async function changesOfCommit(
   objects: GitObjects,
-  { sha, tree, parent }: GitCommit,
+  { sha, tree, parent, parentTree }: GitCommit,
 ): Promise<TreeDiff & { baseTree: string }> {
-  const baseTree = parent ? (await objects.commit(parent))?.tree : EMPTY_TREES.get(sha.length);
-  // A shallow clone lacks some parents: nobody can tell then.
+  const baseTree = parent ? parentTree : EMPTY_TREES.get(sha.length);
   if (!baseTree) return { baseTree: tree, files: [], omitted: 0 };
   return { baseTree, ...(await treeDiff(objects, baseTree, tree)) };
 }

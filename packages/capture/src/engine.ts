@@ -17,7 +17,7 @@ import { Outlet } from "./outlet.ts";
 import { Positions } from "./positions.ts";
 import type { AgentProcess } from "./processes.ts";
 import { Pulse } from "./pulse.ts";
-import { Readings } from "./readings.ts";
+import { MOST_AT_ONCE, Readings } from "./readings.ts";
 import { Repositories } from "./repositories.ts";
 import { SettingsWatch } from "./settings-watch.ts";
 import type { Source } from "./source.ts";
@@ -171,9 +171,8 @@ export class CaptureEngine {
   async readAll(): Promise<void> {
     await this.#lookAtRepositories();
     const sources = await this.#find();
-    do {
-      for (const source of sources) await this.#readings.read(source);
-    } while (this.#readings.reviveOrphans());
+    do await this.#readFew(sources);
+    while (this.#readings.reviveOrphans());
   }
 
   /** Tells the store now which sessions are alive. */
@@ -244,19 +243,27 @@ export class CaptureEngine {
       .sort((one, other) => other.changedAt - one.changedAt);
   }
 
-  /** One after the other. A newer listing takes the place of an older one. */
+  /** A newer listing takes the place of an older one. */
   async #readBacklog(): Promise<void> {
-    while (this.#listed) {
+    while (this.#listed && !this.#stopping.signal.aborted) {
       const sources = this.#listed;
       this.#listed = undefined;
-      for (const source of sources) {
-        if (this.#stopping.signal.aborted) return;
-        if (this.#listed) break;
+      await this.#readFew(sources);
+    }
+  }
+
+  /** In their order, a few at once, so that a live session always finds a place beside them. */
+  async #readFew(sources: Source[]): Promise<void> {
+    const waiting = sources.values();
+    const reader = async () => {
+      for (const source of waiting) {
+        if (this.#listed || this.#stopping.signal.aborted) return;
         if (!this.#readings.isNew(source)) continue;
         await this.#readings.read(source);
-        await sleep(PAUSE_MS);
+        if (this.#isFollowing) await sleep(PAUSE_MS);
       }
-    }
+    };
+    await Promise.all(Array.from({ length: MOST_AT_ONCE - 1 }, reader));
   }
 
   #read(source: Source): void {

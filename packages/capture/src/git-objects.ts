@@ -9,6 +9,8 @@ export interface GitCommit {
   sha: string;
   tree: string;
   parent?: string;
+  /** Missing for the first commit, and at the end of a shallow clone. */
+  parentTree?: string;
   isMerge: boolean;
   subject: string;
   authorEmail: string;
@@ -64,8 +66,10 @@ export class GitObjects {
 
   /** Nothing when the repository does not know it. */
   async commit(name: string): Promise<GitCommit | undefined> {
-    const [found] = await this.texts([`${name}^{commit}`]);
-    return found && commitOf(...found);
+    // The first parent comes along: git has it at hand, and each question costs a moment.
+    const found = await this.texts([`${name}^{commit}`, `${name}~^{commit}`]);
+    const [commit, parent] = Array.from(found, ([sha, text]) => commitOf(sha, text));
+    return commit && { ...commit, parentTree: parent?.tree };
   }
 
   /** Each changed file with its facts, then with its counts, all parted by zero bytes. */

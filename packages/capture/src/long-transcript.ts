@@ -25,7 +25,8 @@ export function longTranscript(text: string): string {
   return rounds.join("");
 }
 
-function withLongFiles(line: string): string {
+/** One line of a transcript, with files of a true length in it. */
+export function withLongFiles(line: string): string {
   const record = JSON.parse(line);
   const { originalFile, file } = Object(record.toolUseResult);
   if (originalFile) record.toolUseResult.originalFile += MORE_LINES;

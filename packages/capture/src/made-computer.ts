@@ -44,6 +44,10 @@ export class MadeComputer {
   }
 
   git(...args: string[]): string {
+    return this.gitWith("", ...args);
+  }
+
+  gitWith(input: string, ...args: string[]): string {
     const date = new Date(this.now).toISOString();
     const env = { ...this.env, GIT_AUTHOR_DATE: date, GIT_COMMITTER_DATE: date };
     const person = ["-c", "user.name=Sam", "-c", "user.email=sam@example.com"];
@@ -51,6 +55,8 @@ export class MadeComputer {
       cwd: this.repository,
       env,
       encoding: "utf8",
+      input,
+      maxBuffer: 64 * 1024 * 1024,
     });
   }
 

@@ -7,7 +7,7 @@ import type { Source } from "./source.ts";
 /** How long after a change a source counts as being written to. */
 const LIVE_MS = 2 * 60 * 1000;
 /** Each holds some megabytes, and hundreds of files may come at the same moment. */
-const MOST_AT_ONCE = 4;
+export const MOST_AT_ONCE = 8;
 
 export interface ReadingsOptions {
   follow(source: Source): Promise<Followed>;

@@ -117,16 +117,18 @@ export async function* readPieces(
 
 async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
   if (!isPacked(path)) {
-    let end = offset;
-    const first = { start: offset, end: offset + FIRST_BYTES - 1, highWaterMark: FIRST_BYTES };
-    for await (const chunk of (await openFile(path)).createReadStream(first)) {
-      end += chunk.length;
-      yield chunk;
+    const file = await openFile(path);
+    try {
+      let at = offset;
+      for (let length = FIRST_BYTES; ; length = CHUNK_BYTES) {
+        const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
+        if (bytesRead === 0) return;
+        yield buffer.subarray(0, bytesRead);
+        at += bytesRead;
+      }
+    } finally {
+      await file.close();
     }
-    // The file may have grown since its first bytes were read: go on right behind them.
-    const rest = { start: end, highWaterMark: CHUNK_BYTES };
-    yield* (await openFile(path)).createReadStream(rest);
-    return;
   }
   let skip = offset;
   const unpacked = createZstdDecompress();

@@ -40,21 +40,27 @@ export async function treeDiff(
 ): Promise<TreeDiff> {
   const all = entriesIn(await objects.changes(before, after));
   const entries = all.slice(0, MOST_FILES);
-  const texts = await textsOf(objects, entries);
+  const sizes = await sizesOf(objects, entries);
   const isSmall = ({ oldBlob, newBlob, added }: Entry) =>
-    added !== null && [oldBlob, newBlob].every((blob) => !blob || texts.has(blob));
+    added !== null &&
+    [oldBlob, newBlob].every((blob) => !blob || (sizes.get(blob) ?? Infinity) <= SIDE_MAX_BYTES);
   // Git writes out the patches of all files or none. Readers can do without, for they have both texts.
   const isLight =
     all.length === entries.length &&
     entries.every((entry) => entry.added === null || isSmall(entry));
-  const hunks = isLight ? await hunksOf(objects, entries, before, after) : new Map();
+  const small = [...sizes].filter(([, size]) => size <= SIDE_MAX_BYTES).map(([blob]) => blob);
+  const [texts, hunks] = await Promise.all([
+    objects.texts(small),
+    isLight ? hunksOf(objects, entries, before, after) : undefined,
+  ]);
+  const textOf = (blob: string | undefined) => blob && redacted(texts.get(blob) ?? "");
   let room = EVENT_MAX;
   const files = entries.map((entry) => {
     const change = changeOf(entry, objects.root);
     if (entry.added === null) return { ...change, binary: true };
-    const old = entry.oldBlob && texts.get(entry.oldBlob);
-    const now = entry.newBlob && texts.get(entry.newBlob);
-    const patch = hunks.get(entry);
+    const old = textOf(entry.oldBlob);
+    const now = textOf(entry.newBlob);
+    const patch = hunks?.get(entry);
     const weight = roughLength([old, now, patch]);
     if (!isSmall(entry) || weight > room) return { ...change, truncated: true };
     room -= weight;
@@ -108,16 +114,12 @@ function countIn(text: string): number | null {
   return text === "-" ? null : Number(text);
 }
 
-/** The texts of all small blobs, without their secrets. */
-async function textsOf(objects: GitObjects, entries: Entry[]): Promise<Map<string, string>> {
+function sizesOf(objects: GitObjects, entries: Entry[]): Promise<Map<string, number>> {
   const blobs = entries
     .filter(({ added }) => added !== null)
     .flatMap(({ oldBlob, newBlob }) => [oldBlob, newBlob])
     .filter((blob) => blob !== undefined);
-  const sizes = await objects.sizes([...new Set(blobs)]);
-  const small = [...sizes].filter(([, size]) => size <= SIDE_MAX_BYTES).map(([blob]) => blob);
-  const texts = await objects.texts(small);
-  return new Map([...texts].map(([blob, text]) => [blob, redacted(text)]));
+  return objects.sizes([...new Set(blobs)]);
 }
 
 async function hunksOf(

@@ -1,0 +1,15 @@
+import { readFileSync, rmSync } from "node:fs";
+import { placeMonth } from "@quillmere/capture/made-month.ts";
+import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
+
+export const name = "capture of a month: 500 sessions of mixed size, with their commits";
+export const goal = 5;
+
+const computer = new MeasuredComputer();
+const session = computer.place("claude-code");
+const text = readFileSync(session, "utf8");
+rmSync(session);
+const month = placeMonth(computer, text);
+
+export const yardstick = () => computer.parse(month);
+export const subject = () => computer.captureAnew();

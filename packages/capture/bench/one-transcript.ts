@@ -1,0 +1,13 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { longTranscript } from "@quillmere/capture/long-transcript.ts";
+import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
+
+export const name = "capture of one transcript of 100 MB";
+export const goal = 3;
+
+const computer = new MeasuredComputer();
+const session = computer.place("claude-code");
+writeFileSync(session, longTranscript(readFileSync(session, "utf8")));
+
+export const yardstick = () => computer.parse([session]);
+export const subject = () => computer.captureAnew();
