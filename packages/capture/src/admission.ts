@@ -24,18 +24,24 @@ export interface AdmissionOptions {
   /** Whether one of our own runs began the session. */
   isLaunched(session: string): boolean;
   now(): number;
+  /** Sessions whose files are being read at this moment. */
+  beingRead: Set<string>;
 }
 
 export async function admit(
   { session, folder, parent, forkedFrom }: SessionFact,
   harness: string,
-  { positions, repositories, holds, isLaunched, now }: AdmissionOptions,
+  options: AdmissionOptions,
 ): Promise<Admission> {
+  const { positions, repositories, holds, isLaunched, now } = options;
   const spawner = parent && positions.notes(parent.session);
   const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
   if (!repository) return { kind: "foreign" };
   if (!holds(repository)) return { kind: "later" };
   const isYoung = !parent?.isWithin && now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
+  // The call that started it may stand further down in its parent's file.
+  const isEarly = parent && !parent.isWithin && options.beingRead.has(parent.session);
+  if (isEarly && !positions.spawnOf(parent)) return { kind: isYoung ? "later" : "orphan" };
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
   const remote = await repositories.remoteOf(repository);

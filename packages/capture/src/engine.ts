@@ -104,7 +104,18 @@ export class CaptureEngine {
     const append = (repository: string, drafts: Draft[]) => outlet.append(repository, drafts);
     const worktrees = new Worktrees(env, folder);
     const holds = (repository: string) => held.has(repository);
-    const shared = { positions, repositories, worktrees, logsOf, holds, append, log, now };
+    const beingRead = new Set<string>();
+    const shared = {
+      positions,
+      beingRead,
+      repositories,
+      worktrees,
+      logsOf,
+      holds,
+      append,
+      log,
+      now,
+    };
     const turns = new Turns(shared);
     const onLife = () => this.#wakeReports();
     const host = hostname();
@@ -170,9 +181,7 @@ export class CaptureEngine {
   /** Reads everything that is new, once, and comes back when it is saved. */
   async readAll(): Promise<void> {
     await this.#lookAtRepositories();
-    const sources = await this.#find();
-    do await this.#readFew(sources);
-    while (this.#readings.reviveOrphans());
+    await this.#readFew(await this.#find());
   }
 
   /** Tells the store now which sessions are alive. */
@@ -254,6 +263,12 @@ export class CaptureEngine {
 
   /** In their order, a few at once, so that a live session always finds a place beside them. */
   async #readFew(sources: Source[]): Promise<void> {
+    // Subagents may be met before the sessions that started them.
+    do await this.#readOnce(sources);
+    while (!this.#listed && this.#readings.reviveOrphans());
+  }
+
+  async #readOnce(sources: Source[]): Promise<void> {
     const waiting = sources.values();
     const reader = async () => {
       for (const source of waiting) {
@@ -324,7 +339,6 @@ export class CaptureEngine {
   }
 
   async #onNews(source: Source, facts: Fact[]): Promise<void> {
-    if (facts.some(({ kind }) => kind === "spawn")) this.#readings.expectOrphans();
     await this.#commits.link(facts);
     // The agent may still run, however old its last words are.
     this.#wakeReports();

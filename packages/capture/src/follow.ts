@@ -5,7 +5,7 @@ import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
 import type { Positions } from "./positions.ts";
 import { redacted } from "./redact.ts";
-import type { Fold, Source, SourcePiece } from "./source.ts";
+import type { Fold, Opened, Source, SourcePiece } from "./source.ts";
 import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
 /** The log may still store so many pieces while the next one is read: it then takes several in one go. */
@@ -49,6 +49,14 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
     row && begun && { position: row.position, reader: begun.reader },
   );
   const reading = new SourceReading(source, options, begun && opened.isFresh ? undefined : saved);
+  try {
+    return await readPieces(opened, reading);
+  } finally {
+    reading.leave();
+  }
+}
+
+async function readPieces(opened: Opened, reading: SourceReading): Promise<Followed> {
   const underWay = [Promise.resolve()];
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
@@ -106,6 +114,13 @@ class SourceReading {
     return "done";
   }
 
+  /** Its subagents may be read now. */
+  leave(): void {
+    for (const session of Object.keys(this.#writer.sessions)) {
+      this.#options.beingRead.delete(session);
+    }
+  }
+
   /** Gives what was taken to the log, then saves how far that is: never ahead of the piece `before`. */
   async handOver(position: string, reader: string, before?: Promise<void>): Promise<void> {
     const [drafts, news, writer] = [this.#drafts, this.#news, this.#writer];
@@ -134,6 +149,7 @@ class SourceReading {
     const isFirst = Object.keys(this.#writer.sessions).length === 0;
     const admission = await admit(fact, this.#source.harness, this.#options);
     if (admission.kind === "ours") {
+      this.#options.beingRead.add(fact.session);
       this.#writer = withSession(this.#writer, admission.origin);
       if (isFirst) this.#repository = admission.repository;
       return "done";

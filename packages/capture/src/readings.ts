@@ -27,7 +27,8 @@ export class Readings {
   readonly #changedAt = new Map<string, number>();
   /** Subagents that wait for the call that started them. */
   readonly #orphans = new Set<string>();
-  #hasNewCalls = false;
+  /** Something was read since, which may have started one of them. */
+  #hasNews = false;
   readonly #few = new FewAtOnce(MOST_AT_ONCE);
   readonly #reported = new Set<string>();
 
@@ -56,17 +57,12 @@ export class Readings {
     this.#seen.clear();
   }
 
-  /** Calls that start subagents were read: an orphan may belong to one of them. */
-  expectOrphans(): void {
-    this.#hasNewCalls = true;
-  }
-
   /** Whether some orphans are worth another reading. */
   reviveOrphans(): boolean {
-    if (!this.#hasNewCalls || this.#orphans.size === 0) return false;
+    if (!this.#hasNews || this.#orphans.size === 0) return false;
     for (const key of this.#orphans) this.#seen.delete(key);
     this.#orphans.clear();
-    this.#hasNewCalls = false;
+    this.#hasNews = false;
     return true;
   }
 
@@ -103,6 +99,7 @@ export class Readings {
     try {
       const outcome = await this.#options.follow(source);
       if (outcome === "orphan") this.#orphans.add(source.key);
+      if (outcome === "done") this.#hasNews = true;
       if (outcome !== "later") this.#seen.set(source.key, source.stamp);
     } catch (error) {
       this.#report(source.key, error);

@@ -23,7 +23,7 @@ interface Saved {
   reader: string;
 }
 
-interface Opened {
+export interface Opened {
   /** Nothing that was saved counts any more: it is read from the start. */
   isFresh: boolean;
   fold: Fold;
