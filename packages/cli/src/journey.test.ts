@@ -2,14 +2,12 @@ import { appendFileSync, readFileSync } from "node:fs";
 import { MadeComputer } from "@quillmere/capture/made-computer.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
+import { PATIENCE } from "./made-person.ts";
 import { runTool, startTool } from "./tool-runs.ts";
 
 const computer = new MadeComputer();
 computer.now = Date.now();
 const at = { env: computer.env, cwd: computer.repository };
-
-/** It takes a moment; a busy machine may need longer. */
-const PATIENCE = { timeout: 30_000, interval: 50 };
 
 afterEach(async () => {
   await runTool(["local", "stop"], at);

@@ -8,13 +8,13 @@ import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
+import { PATIENCE } from "./made-person.ts";
 import { runTool, startTool } from "./tool-runs.ts";
 
 /** How often something is killed. The usual run stays short; a long one finds rare moments. */
 const KILLS = Number(process.env.QUILLMERE_TEST_KILLS ?? 20);
 const LINES_AT_START = 3_000;
 const LINES_A_ROUND = 40;
-const PATIENCE = { timeout: 100_000, interval: 250 };
 
 const computer = new MadeComputer();
 computer.now = Date.now();

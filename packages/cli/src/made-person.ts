@@ -6,6 +6,9 @@ import { runTool, type ToolRun } from "./tool-runs.ts";
 
 const now = Date.now;
 
+/** For tests: what is waited for takes a moment, and much longer on a busy machine. */
+export const PATIENCE = { timeout: 100_000, interval: 200 };
+
 /** For tests: a person with a computer of their own, on which the real tool runs. */
 export class MadePerson {
   readonly computer: MadeComputer;

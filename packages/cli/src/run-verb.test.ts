@@ -10,7 +10,23 @@ const folder = join(ana.computer.home, ".quillmere");
 
 afterAll(() => ana.leave());
 
-test.each([
+interface Ending {
+  args: string[];
+  status?: number;
+  stdout?: RegExp;
+  stderr?: RegExp | string;
+}
+
+async function endsWithOneSentence({ args, status = 1, ...said }: Ending): Promise<void> {
+  const run = await ana.run(args);
+  expect(run.status).toBe(status);
+  expect(run.stdout).toMatch(said.stdout ?? /^$/);
+  expect(run.stderr.trimEnd()).toMatch(said.stderr ?? /^$/);
+  expect(run.stderr.split("\n").length).toBeLessThanOrEqual(2);
+  expect(existsSync(join(folder, "local/backend.json"))).toBe(false);
+}
+
+test.concurrent.each<Ending>([
   { args: ["--help"], status: 0, stdout: /^quillmere <command>/ },
   { args: ["why", "--help"], status: 0, stdout: /^quillmere why <commit>/ },
   { args: ["hook", "-h"], status: 0, stdout: /^quillmere hook <agent>/ },
@@ -26,22 +42,20 @@ test.each([
   { args: ["workspaces", "add", "personal"], stderr: / are not saved on this computer\./ },
   { args: ["runtime", "approve", "sam", "--harness", "x", "--mode", "y"], stderr: /owner\/name/ },
   { args: ["login", "--api", "nowhere"], stderr: /^"nowhere" is not the address of a service\./ },
-  // Something of the person's own lies where our folder should be.
+])("quillmere $args ends with one sentence", endsWithOneSentence);
+
+test.each([
   { args: ["enable"], file: "", stderr: /^\/.+ could not be used: not a directory\.$/ },
   {
     args: ["enable"],
     file: "local/device.json",
     stderr: /^Quillmere could not read .+ is yours\.$/,
   },
-])("quillmere $args ends with one sentence", async ({ args, file, status = 1, ...said }) => {
-  if (file !== undefined) ana.computer.write(join(folder, file), "{");
-  const run = await ana.run(args);
-  expect(existsSync(join(folder, "local/backend.json"))).toBe(false);
+])("what lies where our folder should be stays: $file", async ({ file, ...ending }) => {
   rmSync(folder, { recursive: true, force: true });
-  expect(run.status).toBe(status);
-  expect(run.stdout).toMatch(said.stdout ?? /^$/);
-  expect(run.stderr.trimEnd()).toMatch(said.stderr ?? /^$/);
-  expect(run.stderr.split("\n").length).toBeLessThanOrEqual(2);
+  ana.computer.write(join(folder, file), "{");
+  await endsWithOneSentence(ending);
+  rmSync(folder, { recursive: true });
 });
 
 test("what keeps a repository from being saved is told", async () => {

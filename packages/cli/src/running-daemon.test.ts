@@ -2,9 +2,8 @@ import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
 import { readRunningCopy, writeRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
-import { MadePerson } from "./made-person.ts";
+import { MadePerson, PATIENCE } from "./made-person.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 200 };
 const ana = new MadePerson();
 const session = ana.newSession();
 

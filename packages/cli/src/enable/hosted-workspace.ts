@@ -1,3 +1,4 @@
+import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import {
   changeWorkspacesFile,
   knownWorkspaces,
@@ -36,15 +37,20 @@ export function recordHostedWorkspace(
   now: () => number,
 ): void {
   const chosenAt = new Date(now()).toISOString();
+  const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
+  const wasHere = repositoryBackend(unpinned, root, { rootOf: () => root }).kind === "local";
   changeWorkspacesFile(
     env,
     (file) => {
       const before = file.repositories[root];
       if (before?.orgId === orgId) return { ...file, lastUsed: orgId };
-      const previous = before && {
+      // A workspace that was only noted for a repository on Local never got a session of it.
+      const isUsed = before && !(wasHere && before.how === "kept");
+      const endedAt = (wasHere && file.backends?.[root]?.chosenAt) || chosenAt;
+      const previous = isUsed && {
         orgId: before.orgId,
         name: before.name,
-        endedAt: chosenAt,
+        endedAt,
         previous: before.previous,
       };
       return {

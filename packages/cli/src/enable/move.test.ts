@@ -4,9 +4,8 @@ import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 40_000, interval: 250 };
 const ana = new MadePerson();
 const service = await HostedService.start();
 

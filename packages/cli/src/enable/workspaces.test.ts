@@ -6,9 +6,8 @@ import {
 } from "@quillmere/api-client/local-workspaces.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 250 };
 const TEAM = { orgId: "org_tides", name: "Tide watchers" };
 const ana = new MadePerson();
 

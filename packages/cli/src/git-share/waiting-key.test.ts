@@ -12,9 +12,8 @@ import { newTeamKey, readTeamKey } from "@quillmere/daemon/git-share/team-key.ts
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 200 };
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
   for (const step of undo.splice(0).reverse()) await step();

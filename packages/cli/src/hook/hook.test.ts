@@ -4,9 +4,8 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { waitingFile } from "@quillmere/capture/claude-settings.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 200 };
 const ana = new MadePerson();
 const session = ana.newSession();
 

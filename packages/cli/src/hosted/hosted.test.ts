@@ -5,30 +5,25 @@ import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 250 };
 interface Invited {
   invitations: { id: string; team: string }[];
 }
 
-const undo: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const step of undo.splice(0).reverse()) await step();
+const service = await HostedService.start();
+const ana = service.directory.addPerson("Ana");
+const person = new MadePerson();
+const invitee = new MadePerson();
+
+afterAll(async () => {
+  await Promise.all([person.leave(), invitee.leave()]);
+  await service.stop();
 });
 
-async function newPerson() {
-  const service = await HostedService.start();
-  undo.push(() => service.stop());
-  const person = new MadePerson();
-  undo.push(() => person.leave());
-  return { service, person };
-}
-
-test("without a sign-in nothing is written; with one a repository saves to the hosted workspace", async () => {
-  const { service, person } = await newPerson();
+test("without a sign-in nothing is written", async () => {
   const refused = await person.run(["enable", "--hosted"]);
   expect(refused).toMatchObject({
     status: 1,
@@ -36,70 +31,50 @@ test("without a sign-in nothing is written; with one a repository saves to the h
   });
   expect(readEnabledRoots(person.env)).toEqual([]);
   expect(readBackendRecord(person.env)).toBeUndefined();
-
-  const ana = service.directory.addPerson("Ana");
-  const harbor = service.directory.addWorkspace("Harbor", [ana]);
-  const docks = service.directory.addWorkspace("Docks", [ana]);
-  signIn(service, person.env, ana, harbor);
-  person.computer.place("claude-code");
-  const foreign = await person.run(["enable", "--hosted", "--workspace", "org_notmine"]);
-  expect(foreign.stderr).toContain('"org_notmine" is not one of your workspaces.');
-  const enabled = await person.run(["enable", "--hosted", "--workspace", docks.orgId]);
-  expect(enabled.stderr).toBe("");
-  expect(readWorkspacesFile(person.env).repositories[person.root]).toMatchObject({ name: "Docks" });
-
-  const tokens = createCredentialTokenSource({ env: person.env, apiUrl: service.url });
-  const client = createApiClient({ url: service.url, tokens, workspace: docks.orgId });
-  await vi.waitFor(async () => {
-    const { sessions } = await client.query("sessions.list", {});
-    expect(sessions).toHaveLength(1);
-  }, PATIENCE);
-  const imported = await person.run(["import", "--here", "--since", "30d", "--yes", "--wait"]);
-  expect(imported.stdout).toBe("Sent 1 session.\n");
 });
 
 test("a Local computer sends new work of one repository, and the earlier only when told to", async () => {
-  const { service, person } = await newPerson();
-  const ana = service.directory.addPerson("Ana");
-  service.directory.addWorkspace("Harbor", [ana]);
-  const titlesIn = async (client: ApiClient) => {
-    const { sessions } = await client.query("sessions.list", {});
-    return sessions.map(({ displayTitle }) => displayTitle).sort();
-  };
-  const tokens = createCredentialTokenSource({ env: person.env, apiUrl: service.url });
-  const hosted = createApiClient({ url: service.url, tokens });
-  const local = localCalls(person.env).client();
-
   await person.run(["enable", "--local"]);
-  signIn(service, person.env, ana);
+  const harbor = service.directory.addWorkspace("Harbor", [ana]);
+  const docks = service.directory.addWorkspace("Docks", [ana]);
+  signIn(service, person.env, ana, harbor);
+  const tokens = createCredentialTokenSource({ env: person.env, apiUrl: service.url });
+  const hosted = createApiClient({ url: service.url, tokens, workspace: docks.orgId });
+  const local = localCalls(person.env).client();
+  const seesTitles = (client: ApiClient, ...titles: string[]) =>
+    vi.waitFor(async () => {
+      const { sessions } = await client.query("sessions.list", {});
+      expect(sessions.map(({ displayTitle }) => displayTitle).toSorted()).toEqual(titles);
+    }, PATIENCE);
+
   const earlier = person.newSession();
   earlier.says("Show the tides");
-  await vi.waitFor(async () => expect(await titlesIn(local)).toEqual(["Show the tides"]), PATIENCE);
-  const { stdout } = await person.run(["enable", "--hosted"]);
-  expect(stdout).toContain(`Only ${person.root} saves to your hosted workspace from now on.`);
+  await seesTitles(local, "Show the tides");
+  const foreign = await person.run(["enable", "--hosted", "--workspace", "org_notmine"]);
+  expect(foreign.stderr).toContain('"org_notmine" is not one of your workspaces.');
+  const enabled = await person.run(["enable", "--hosted", "--workspace", docks.orgId]);
+  expect(enabled).toMatchObject({
+    stdout: expect.stringContaining(`Only ${person.root} saves to your hosted workspace`),
+    stderr: "",
+  });
   expect(captureDestination(person.env).kind).toBe("local");
+  expect(readWorkspacesFile(person.env).repositories[person.root]).toMatchObject({ name: "Docks" });
   earlier.says("And the moon");
   person.newSession().says("Show the stars");
-  await vi.waitFor(
-    async () => expect(await titlesIn(hosted)).toEqual(["Show the stars"]),
-    PATIENCE,
-  );
+  await seesTitles(hosted, "Show the stars");
   await vi.waitFor(async () => {
     const { messages } = await local.query("terminal.tail", { sessionId: earlier.sessionId });
     expect(messages.map(({ text }) => text)).toEqual(["Show the tides", "And the moon"]);
   }, PATIENCE);
 
-  expect((await person.run(["import", "--here"])).stdout).toBe("Sent 2 sessions.\n");
-  expect(await titlesIn(hosted)).toEqual(["Show the stars", "Show the tides"]);
+  const imported = await person.run(["import", "--here", "--since", "30d", "--yes", "--wait"]);
+  expect(imported.stdout).toBe("Sent 2 sessions.\n");
+  await seesTitles(hosted, "Show the stars", "Show the tides");
 });
 
 test("a Local team is made, renamed, invited to and joined from the tool", async () => {
-  const { service, person } = await newPerson();
-  const ana = service.directory.addPerson("Ana");
   const ben = service.directory.addPerson("Ben");
-  service.directory.addWorkspace("Ana's", [ana]);
   service.directory.addWorkspace("Ben's", [ben]);
-  signIn(service, person.env, ana);
 
   const { team } = await person.ask("team", "create", "-x");
   expect(team).toMatchObject({ name: "-x" });
@@ -114,14 +89,12 @@ test("a Local team is made, renamed, invited to and joined from the tool", async
     invitations: [{ email: ben.email }],
   });
 
-  const other = new MadePerson();
-  undo.push(() => other.leave());
-  signIn(service, other.env, ben);
-  const { invitations } = await other.ask<Invited>("team", "invited");
+  signIn(service, invitee.env, ben);
+  const { invitations } = await invitee.ask<Invited>("team", "invited");
   const [invitation] = invitations;
   expect(invitation?.team).toBe("Tide watchers");
-  expect(await other.ask("team", "accept", invitation?.id ?? "")).toMatchObject({
+  expect(await invitee.ask("team", "accept", invitation?.id ?? "")).toMatchObject({
     team: { name: "Tide watchers" },
   });
-  expect(readWorkspacesFile(other.env).localTeam).toMatchObject({ name: "Tide watchers" });
+  expect(readWorkspacesFile(invitee.env).localTeam).toMatchObject({ name: "Tide watchers" });
 });

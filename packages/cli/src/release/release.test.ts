@@ -4,9 +4,8 @@ import { promisify } from "node:util";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 100 };
 const run = promisify(execFile);
 const ana = new MadePerson();
 const service = await HostedService.start();

@@ -2,12 +2,11 @@ import type { ChildProcess } from "node:child_process";
 import type { TailAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 import { installScriptedAgent } from "../scripted-agent/install.ts";
 import { startTool } from "../tool-runs.ts";
 import { readHeldRuns } from "./status-file.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 200 };
 const APPROVE = ["runtime", "approve", "sam/harbor-log", "--harness", "claude-code"];
 
 const ana = new MadePerson();

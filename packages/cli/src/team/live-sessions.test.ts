@@ -4,9 +4,10 @@ import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const PATIENCE = { timeout: 100_000, interval: 100 };
+/** For steps that start a program each time. */
+const EACH_SECOND = { ...PATIENCE, interval: 1_000 };
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
   for (const step of undo.splice(0).reverse()) await step();
@@ -48,7 +49,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   await vi.waitFor(async () => {
     await hook("UserPromptSubmit");
     expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
-  }, PATIENCE);
+  }, EACH_SECOND);
   const [row] = (await heard()).sessions;
   expect(row).toMatchObject({ person: { name: "Ana Ruiz" }, title: "Show the tides" });
   const to = row?.person.id ?? "";
@@ -73,7 +74,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
     expect(JSON.parse(stdout).hookSpecificOutput.additionalContext).toBe(
       `[Quillmere message ${messageId} from Ben Ek]\nIn metres, please`,
     );
-  }, PATIENCE);
+  }, EACH_SECOND);
   expect(await ana.team("guests", { sessionId })).toEqual({
     guests: [{ name: "Ben Ek", state: "joined", steer: true }],
   });
@@ -91,7 +92,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   await vi.waitFor(async () => {
     await hook("UserPromptSubmit");
     expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
-  }, PATIENCE);
+  }, EACH_SECOND);
   expect(await ben.team("join", { to, sessionId })).toMatchObject({ canSteer: true });
   await vi.waitFor(async () => expect(await texts()).toContain("In metres, please"), PATIENCE);
 
