@@ -7,3 +7,16 @@ const NAMESPACE = "b1f7d3a4-5c2e-4e98-8a6b-0d94c7e1f352";
 export function entityIdOf(source: string, sourceId: string): string {
   return uuidV5(`${source}\0${sourceId}`, NAMESPACE);
 }
+
+/** An issue of a tracker, by the key that it had first. */
+export function ticketId(provider: string, key: string): string {
+  return entityIdOf(provider, key);
+}
+
+export function trackerPersonId(provider: string, userId: string): string {
+  return entityIdOf(provider, `user:${userId}`);
+}
+
+export function trackerProjectId(provider: string, externalId: string): string {
+  return entityIdOf(provider, `project:${externalId}`);
+}

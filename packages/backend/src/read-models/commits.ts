@@ -1,5 +1,6 @@
 import type { CommitSession } from "@quillmere/schema/procedures/machine/commits.ts";
 import type { ReadContext } from "../context.ts";
+import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 import { canOpenSession } from "./session-access.ts";
 
@@ -32,6 +33,16 @@ export const commits: ReadModel = {
     }
   },
 };
+
+/** What came out of one session, oldest first. */
+export function commitsOf(
+  sql: Sql,
+  sessionId: string,
+): { sha: string; repo: string; remote_url: string | null; committed_at: string }[] {
+  return sql.all`
+    SELECT sha, repo, remote_url, committed_at FROM commits
+    WHERE session_id = ${sessionId} ORDER BY committed_at`;
+}
 
 interface CommitRow {
   sha: string;

@@ -1,53 +1,57 @@
-import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext } from "../context.ts";
+import { ticketId } from "../entity-ids.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { openTo, visibleTo } from "./access.ts";
-import { type Latest, latest } from "./latest.ts";
+import { type ItemEvent, type ItemState, storedIssue, withItemEvent } from "./item-state.ts";
 import type { ReadModel } from "./read-model.ts";
 
-/** The workspace's own issues, as far as sessions and people are told by them. */
+/**
+ * Every issue: the workspace's own and those synced from trackers. `ref` stays empty until the event
+ * that made the issue is here. Each ref that an issue ever had finds it.
+ */
 export const items: ReadModel = {
-  version: 3,
+  version: 4,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
+      ticket TEXT,
       ref TEXT,
       title TEXT,
       description TEXT,
-      status TEXT,
+      url TEXT,
+      status_group TEXT,
       assignee_id TEXT,
+      updated_at TEXT NOT NULL,
       open_to TEXT NOT NULL CHECK (open_to <> ''),
       deleted INTEGER NOT NULL,
+      row TEXT,
       state TEXT NOT NULL
     ) STRICT;
-    CREATE INDEX items_by_ref ON items (ref);
+    CREATE INDEX items_by_ticket ON items (ticket) WHERE ticket IS NOT NULL;
     CREATE INDEX items_by_assignee ON items (assignee_id) WHERE assignee_id IS NOT NULL;
+    CREATE INDEX items_by_activity ON items (deleted, updated_at);
+    CREATE TABLE item_refs (
+      ref TEXT NOT NULL,
+      item_id TEXT NOT NULL,
+      PRIMARY KEY (ref, item_id)
+    ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
-    for (const event of events) foldItem(sql, event);
+    for (const event of events) if (isOfItem(event)) foldItem(sql, event);
   },
 };
-
-interface ItemState {
-  ref?: string;
-  title?: Latest<string>;
-  description?: Latest<string>;
-  status?: Latest<string>;
-  assigneeId?: Latest<string | null>;
-  creatorId?: string;
-  scope?: Latest<ObjectVisibility>;
-  /** People who were let in. */
-  readers?: string[];
-  deleted?: true;
-}
 
 export interface OpenItem {
   item_id: string;
   ref: string;
-  title: string | null;
+  title: string;
   description: string | null;
+  /** The tracker's page. */
+  url: string | null;
+  /** What the tracker calls it; null for an issue that was made here. */
+  ticket: string | null;
   /** See `access.ts`. */
   open_to: string;
 }
@@ -57,101 +61,87 @@ type Reader = Pick<ReadContext, "sql" | "caller">;
 /** An issue that is there and that the caller may read. */
 export function openItem({ sql, caller }: Reader, itemId: string): OpenItem | undefined {
   return sql.get<OpenItem>`
-    SELECT item_id, ref, title, description, open_to FROM items
+    SELECT item_id, ref, title, description, url, ticket, open_to FROM items
     WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0 AND ${visibleTo(caller)}`;
 }
 
 export function madeByCaller({ sql, caller }: Reader, itemId: string): boolean {
-  const item = sql.get<{ creator: string | null }>`
-    SELECT state ->> '$.creatorId' AS creator FROM items WHERE item_id = ${itemId}`;
-  return item?.creator === caller.principalId;
+  return itemState(sql, itemId)?.creatorId === caller.principalId;
+}
+
+export function itemState(sql: Sql, itemId: string): ItemState | undefined {
+  const row = sql.get<{ state: string }>`SELECT state FROM items WHERE item_id = ${itemId}`;
+  return row && JSON.parse(row.state);
 }
 
 export function itemLink(context: Reader, itemId: string): WorkLink | null {
   const item = openItem(context, itemId);
   if (!item) return null;
-  return { kind: "item", ref: item.ref, title: item.title, url: null, entityId: itemId };
+  const { ref, title, url, ticket } = item;
+  return { kind: ticket ? "ticket" : "item", ref, title, url, entityId: itemId };
 }
 
+/** The issue that has a ref now, else one that had it. */
 export function itemWithRef(context: Reader, ref: string): WorkLink | null {
-  const row = context.sql.get<{ item_id: string }>`SELECT item_id FROM items WHERE ref = ${ref}`;
-  return row ? itemLink(context, row.item_id) : null;
+  const links = context.sql.all<{ item_id: string }>`
+    SELECT item_id FROM item_refs WHERE ref = ${ref}`.flatMap(
+    ({ item_id }) => itemLink(context, item_id) ?? [],
+  );
+  return links.find((link) => link.ref === ref) ?? links[0] ?? null;
 }
 
 /** Open issues that the caller may read, by their assignee. */
 export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, number> {
-  const rows = sql.all<{ assignee_id: string; open: number }>`
-    SELECT assignee_id, count(*) AS open FROM items
-    WHERE assignee_id IS NOT NULL AND ref IS NOT NULL AND deleted = 0 AND status IS NOT 'done'
+  const rows = sql.all<{ assignee: string; open: number }>`
+    SELECT coalesce(principal_id, assignee_id) AS assignee, count(*) AS open
+    FROM items LEFT JOIN merged_people ON person_id = assignee_id
+    WHERE assignee_id IS NOT NULL AND ref IS NOT NULL AND deleted = 0 AND status_group <> 'done'
       AND ${visibleTo(caller)}
-    GROUP BY assignee_id`;
-  return new Map(rows.map(({ assignee_id, open }) => [assignee_id, open]));
+    GROUP BY assignee`;
+  return new Map(rows.map(({ assignee, open }) => [assignee, open]));
 }
 
-function foldItem(sql: Sql, event: StoredEvent): void {
-  switch (event.type) {
-    case "quillmere.item.created":
-    case "quillmere.item.updated":
-    case "quillmere.item.status_changed":
-    case "quillmere.item.assigned":
-    case "quillmere.item.visibility_set":
-    case "quillmere.item.access_granted":
-    case "quillmere.item.deleted":
-      break;
-    default:
-      return;
-  }
-  const { itemId } = event.payload;
-  const row = sql.get<{ state: string }>`SELECT state FROM items WHERE item_id = ${itemId}`;
-  const known: ItemState = row ? JSON.parse(row.state) : {};
-  const state = withEvent(known, event);
-  const readers = [state.creatorId, ...(state.readers ?? [])];
+/** A tracker may give an issue another key: it stays the same issue here. */
+function idOfTicket(
+  sql: Sql,
+  { provider, externalId, key }: { provider: string; externalId: string; key: string },
+): string {
+  return itemOfTicket(sql, provider, externalId) ?? ticketId(provider, key);
+}
+
+export function itemOfTicket(sql: Sql, provider: string, externalId: string): string | undefined {
+  return sql.get<{ item_id: string }>`
+    SELECT item_id FROM items WHERE ticket = ${`${provider} ${externalId}`}`?.item_id;
+}
+
+function isOfItem(event: StoredEvent): event is ItemEvent {
+  return (
+    event.type === "quillmere.tracker.issue_synced" || event.type.startsWith("quillmere.item.")
+  );
+}
+
+function foldItem(sql: Sql, event: ItemEvent): void {
+  const isSynced = event.type === "quillmere.tracker.issue_synced";
+  const ticket = isSynced ? `${event.payload.provider} ${event.payload.externalId}` : null;
+  const itemId = isSynced ? idOfTicket(sql, event.payload) : event.payload.itemId;
+  const state = withItemEvent(itemState(sql, itemId) ?? { facts: {} }, event);
+  const { facts, creatorId, readers = [], deleted } = state;
+  const row = storedIssue(itemId, state);
+  const isGone = deleted || facts.archived?.value;
   sql.run`
-    INSERT OR REPLACE INTO items
-    VALUES (${itemId}, ${state.ref ?? null}, ${state.title?.value ?? null},
-      ${state.description?.value ?? null}, ${state.status?.value ?? null},
-      ${state.assigneeId?.value ?? null}, ${openTo(state.scope?.value ?? "workspace", readers)}, ${state.deleted ? 1 : 0},
-      ${JSON.stringify(state)})`;
-}
-
-function withEvent(state: ItemState, event: StoredEvent): ItemState {
-  switch (event.type) {
-    case "quillmere.item.created": {
-      const { ref, title, description = "", status, assignee, visibility } = event.payload;
-      return {
-        ...state,
-        ref,
-        title: latest(state.title, event, title),
-        description: latest(state.description, event, description),
-        status: latest(state.status, event, status),
-        assigneeId: latest(state.assigneeId, event, assignee?.id ?? null),
-        creatorId: event.actor.id,
-        scope: latest(state.scope, event, visibility ?? "workspace"),
-      };
-    }
-    case "quillmere.item.updated": {
-      const { title, description } = event.payload;
-      return {
-        ...state,
-        ...(title !== undefined && { title: latest(state.title, event, title) }),
-        ...(description !== undefined && {
-          description: latest(state.description, event, description),
-        }),
-      };
-    }
-    case "quillmere.item.status_changed":
-      return { ...state, status: latest(state.status, event, event.payload.status) };
-    case "quillmere.item.assigned": {
-      const assigneeId = event.payload.assignee?.id ?? null;
-      return { ...state, assigneeId: latest(state.assigneeId, event, assigneeId) };
-    }
-    case "quillmere.item.visibility_set":
-      return { ...state, scope: latest(state.scope, event, event.payload.scope) };
-    case "quillmere.item.access_granted":
-      return { ...state, readers: [...(state.readers ?? []), event.payload.principalId] };
-    case "quillmere.item.deleted":
-      return { ...state, deleted: true };
-    default:
-      return state;
+    INSERT INTO items
+    VALUES (${itemId}, ${ticket}, ${row?.ref ?? null}, ${row?.title ?? null},
+      ${facts.description?.value ?? null}, ${row?.url ?? null}, ${row?.statusGroup ?? null},
+      ${row?.assignee?.id ?? null}, ${state.updatedAt ?? ""},
+      ${openTo(facts.scope?.value ?? "workspace", [creatorId, ...readers])}, ${isGone ? 1 : 0},
+      ${row ? JSON.stringify(row) : null}, ${JSON.stringify(state)})
+    ON CONFLICT DO UPDATE SET ticket = coalesce(excluded.ticket, ticket), ref = excluded.ref,
+      title = excluded.title, description = excluded.description, url = excluded.url,
+      status_group = excluded.status_group, assignee_id = excluded.assignee_id,
+      updated_at = excluded.updated_at, open_to = excluded.open_to, deleted = excluded.deleted,
+      row = excluded.row, state = excluded.state`;
+  for (const fact of [facts.ref, facts.allocatedRef]) {
+    if (!fact) continue;
+    sql.run`INSERT INTO item_refs VALUES (${fact.value}, ${itemId}) ON CONFLICT DO NOTHING`;
   }
 }

@@ -29,3 +29,19 @@ function isLater(event: Moment, known: Latest<unknown>): boolean {
 export function laterTime(known: string | undefined, time: string): string {
   return known !== undefined && known > time ? known : time;
 }
+
+/** What is known of an object, one fact at a time. */
+export type LatestFacts<Facts> = { [Name in keyof Facts]?: Latest<Facts[Name]> };
+
+/** Notes what an event tells. A fact that is undefined stays as it is. */
+export function withFacts<Facts extends object>(
+  known: LatestFacts<Facts>,
+  event: Moment,
+  told: Partial<Facts>,
+): LatestFacts<Facts> {
+  const changed = Object.entries(told).flatMap(([name, value]) => {
+    const before: Latest<unknown> | undefined = Reflect.get(known, name);
+    return value === undefined ? [] : [[name, latest(before, event, value)]];
+  });
+  return { ...known, ...Object.fromEntries(changed) };
+}

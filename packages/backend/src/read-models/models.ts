@@ -5,10 +5,12 @@ import { citedFiles } from "./cited-files.ts";
 import { commits } from "./commits.ts";
 import { devices } from "./devices.ts";
 import { edits } from "./edits.ts";
+import { issueComments } from "./issue-comments.ts";
 import { items } from "./items.ts";
 import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
 import { messagesToAgents } from "./messages-to-agents.ts";
+import { namedIssues } from "./named-issues.ts";
 import { participants } from "./participants.ts";
 import type { ReadModel } from "./read-model.ts";
 import { restoredInputs } from "./restored-inputs.ts";
@@ -19,6 +21,7 @@ import { sessionReaders } from "./session-readers.ts";
 import { sessionRows } from "./session-rows.ts";
 import { sessionTallies } from "./session-tallies.ts";
 import { settings } from "./settings.ts";
+import { trackerPeople } from "./tracker-people.ts";
 import { treeRecords } from "./tree-records.ts";
 import { writtenFiles } from "./written-files.ts";
 
@@ -28,10 +31,12 @@ const MODELS: Record<string, ReadModel> = {
   commits,
   devices,
   edits,
+  issueComments,
   items,
   machineMail,
   memories,
   messagesToAgents,
+  namedIssues,
   participants,
   restoredInputs,
   searchIndex,
@@ -41,6 +46,7 @@ const MODELS: Record<string, ReadModel> = {
   sessionRows,
   sessionTallies,
   settings,
+  trackerPeople,
   treeRecords,
   writtenFiles,
 };

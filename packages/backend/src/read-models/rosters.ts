@@ -8,6 +8,7 @@ import { openItemCounts } from "./items.ts";
 import { namesIn } from "./names.ts";
 import { recentSessionsOf } from "./session-list.ts";
 import { type Tally, talliesOf } from "./session-tallies.ts";
+import { unmergedPeople } from "./tracker-people.ts";
 
 /** Sessions that an agent's row names. */
 const RECENT = 5;
@@ -21,7 +22,12 @@ export function allPrincipals(context: ReadContext): Principal[] {
     const displayName = harnessLabel(harness);
     return { id: agentId(harness), kind: "agent", displayName, member: false };
   });
-  return [...peopleIn(context, talliesOf(context, "person")), ...agents].sort(byName);
+  // Known from a tracker alone.
+  const strangers = [...unmergedPeople(context.sql)].map(([id, displayName]): Principal => {
+    return { id, kind: "human", displayName, member: false };
+  });
+  const people = peopleIn(context, talliesOf(context, "person"));
+  return [...people, ...strangers, ...agents].sort(byName);
 }
 
 /** Members, and whoever is known from their work. */

@@ -1,6 +1,6 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { items } from "./items.ts";
+import { itemOfTicket, items } from "./items.ts";
 import { memories } from "./memories.ts";
 import type { ReadModel } from "./read-model.ts";
 import type { StoredRow } from "./session-row.ts";
@@ -17,7 +17,7 @@ const MOST_RANKED = 10_000;
 
 /** Titles and a few words of everything that can be found by them. The newest have the last rows. */
 export const searchIndex: ReadModel = {
-  version: 4,
+  version: 5,
   tables: `
     CREATE VIRTUAL TABLE search_index USING fts5 (
       kind UNINDEXED, object_id UNINDEXED, title, words,
@@ -83,6 +83,12 @@ function foldTitle(sql: Sql, event: StoredEvent): void {
     case "quillmere.item.deleted":
       indexItem(sql, event.payload.itemId, event.arrival);
       break;
+    case "quillmere.tracker.issue_synced": {
+      const { provider, externalId } = event.payload;
+      const itemId = itemOfTicket(sql, provider, externalId);
+      if (itemId) indexItem(sql, itemId, event.arrival);
+      break;
+    }
     case "quillmere.memory.remembered":
       indexMemory(sql, event.id, event.arrival);
       break;

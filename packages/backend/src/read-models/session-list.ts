@@ -3,7 +3,7 @@ import {
   activityLine,
   backgroundWaitLine,
 } from "@quillmere/schema/activity.ts";
-import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import type { SessionRow, WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
@@ -11,6 +11,7 @@ import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
+import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
@@ -42,14 +43,13 @@ export function listSessions(
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
     WHERE sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
-      AND (${attached ? 0 : 1} OR item_id IS NOT NULL)
+      AND (${attached ? 0 : 1} OR item_id IS NOT NULL OR ${NAMES_TICKET})
       AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
   const newest = known[0] ?? rows[0]?.sort_at ?? "";
   if (cursor) {
     const movedUp = sessionsMovedUp(context, newest, Number(arrival)).filter(
-      ({ sort_at, session_id, item_id }) =>
-        (sort_at < before || (sort_at === before && session_id > after)) && (!attached || item_id),
+      ({ sort_at, session_id }) => sort_at < before || (sort_at === before && session_id > after),
     );
     rows.push(...movedUp);
     rows.sort(byActivity);
@@ -142,7 +142,11 @@ export function sessionRow(context: RowContext, sessionId: string): SessionRow |
 /** The sessions that work on an issue, newest activity first. */
 export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
   const rows = context.sql.all<ListedSession>`
-    SELECT * FROM listed_sessions WHERE item_id = ${itemId} AND ${visibleTo(context.caller)}
+    SELECT * FROM listed_sessions
+    WHERE (item_id = ${itemId} OR (item_id IS NULL AND session_id IN (
+        SELECT session_id FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
+        WHERE items.item_id = ${itemId} AND ticket IS NOT NULL)))
+      AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC`;
   return rows.map(rowFinisher(context));
 }
@@ -166,9 +170,15 @@ function rowFinisher(context: RowContext): (listed: ListedSession) => SessionRow
       ...(isLive(listed, context.now) && liveFields(stored, context.now, doing ?? null)),
       participants,
       ...(starter?.name && { humanName: starter.name }),
-      work: { primary: listed.item_id ? itemLink(context, listed.item_id) : null },
+      work: { primary: workOf(context, listed) },
     };
   };
+}
+
+/** The issue that a session was attached to, else the ticket that it keeps naming. */
+function workOf(context: ReadContext, { session_id, item_id }: ListedSession): WorkLink | null {
+  const itemId = item_id ?? ticketNamedIn(context.sql, session_id);
+  return itemId ? itemLink(context, itemId) : null;
 }
 
 function liveFields(

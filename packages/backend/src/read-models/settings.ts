@@ -4,7 +4,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The latest word on each fact of the workspace: its names, its picture, its set-up. */
 export const settings: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE settings (
       name TEXT PRIMARY KEY,
@@ -50,6 +50,8 @@ function settingIn(event: StoredEvent): [name: string, value: unknown] | undefin
       return ["seeded-name", event.payload.name];
     case "quillmere.workspace.renamed":
       return ["name", event.payload.name];
+    case "quillmere.workspace.issue_prefix_set":
+      return ["issue-prefix", event.payload.prefix];
     case "quillmere.workspace.image_set":
       return ["image", event.payload.imageUrl];
     case "quillmere.workspace.setup_step_skipped":

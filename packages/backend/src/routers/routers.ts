@@ -6,6 +6,8 @@ import { captureRouter } from "./capture.ts";
 import { commitsRouter } from "./commits.ts";
 import { devicesRouter } from "./devices.ts";
 import { healthRouter } from "./health.ts";
+import { issuesRouter } from "./issues.ts";
+import { itemsRouter } from "./items.ts";
 import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
 import { modelKeysRouter } from "./model-keys.ts";
@@ -32,6 +34,8 @@ const ROUTERS: Router[] = [
   commitsRouter,
   devicesRouter,
   healthRouter,
+  issuesRouter,
+  itemsRouter,
   localTeamsRouter,
   logRouter,
   modelKeysRouter,

@@ -5,6 +5,8 @@ import { attentionProcedures } from "./attention.ts";
 import { authProcedures } from "./auth.ts";
 import { deviceProcedures } from "./devices.ts";
 import { healthProcedures } from "./health.ts";
+import { issueProcedures } from "./issues.ts";
+import { itemProcedures } from "./items.ts";
 import { captureProcedures } from "./machine/capture.ts";
 import { commitProcedures } from "./machine/commits.ts";
 import { localTeamProcedures } from "./machine/local-teams.ts";
@@ -31,6 +33,8 @@ export const contract = {
   ...authProcedures,
   ...deviceProcedures,
   ...healthProcedures,
+  ...issueProcedures,
+  ...itemProcedures,
   ...modelKeyProcedures,
   ...peopleProcedures,
   ...principalProcedures,

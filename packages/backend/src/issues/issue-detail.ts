@@ -1,0 +1,82 @@
+import type {
+  DecisionRow,
+  IssueCommit,
+  IssueDetail,
+  IssueRailSession,
+} from "@quillmere/schema/procedures/issues.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
+import type { ReadContext } from "../context.ts";
+import { commitsOf } from "../read-models/commits.ts";
+import { commentsOf } from "../read-models/issue-comments.ts";
+import { issueRow } from "../read-models/issue-rows.ts";
+import { itemState, itemWithRef } from "../read-models/items.ts";
+import { memoriesOf } from "../read-models/memories.ts";
+import { namesIn } from "../read-models/names.ts";
+import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { notFound } from "../refusal.ts";
+import { eventWithId } from "../store/event-log.ts";
+
+/** All that is known of one issue, by its id, its ref or the key of a ticket. */
+export function issueDetail(
+  context: RowContext,
+  { entityId: idOrRef }: { entityId: string },
+): IssueDetail {
+  const { sql } = context;
+  const byRef = () => itemWithRef(context, idOrRef.toUpperCase())?.entityId ?? "";
+  const issue = issueRow(context, idOrRef) ?? issueRow(context, byRef());
+  if (!issue) throw notFound();
+  const { entityId, kind, ref } = issue;
+  const isOurs = kind === "item";
+  const state = itemState(sql, entityId);
+  const sessions = sessionsOnItem(context, entityId).sort(
+    (a, b) => Number(b.live) - Number(a.live),
+  );
+  return {
+    issue,
+    itemId: isOurs ? entityId : null,
+    createdAt: (isOurs && state?.createdAt) || null,
+    description: state?.facts.description?.value || null,
+    sessions: sessions.map((session) => railSession(context, session, entityId, ref)),
+    decisions: sessions
+      .flatMap(({ sessionId }) => decisionsIn(context, sessionId))
+      .sort((a, b) => (a.citationEventId < b.citationEventId ? 1 : -1)),
+    commits: commitsIn(context, sessions),
+    comments: isOurs ? commentsOf(sql, entityId, namesIn(context)) : [],
+  };
+}
+
+function railSession(
+  { sql }: ReadContext,
+  session: SessionRow,
+  itemId: string,
+  ref: string,
+): IssueRailSession {
+  const { entityId, sessionId, displayTitle, attributes, live, concluded, outcome } = session;
+  const { lastEventAt, startedAt } = session;
+  const state = sessionState(sql, sessionId);
+  return {
+    ...{ entityId, sessionId, displayTitle, attributes, live, concluded, outcome },
+    ...{ lastEventAt, startedAt },
+    linkKind: state?.itemId?.value === itemId ? "written" : "inferred",
+    evidence: { commits: 0, mentions: state?.transcript.mentions[ref] ?? 0 },
+  };
+}
+
+function decisionsIn({ sql }: ReadContext, sessionId: string): DecisionRow[] {
+  return memoriesOf(sql, sessionId).map((memory) => ({
+    ...{ ...memory, sessionId },
+    recordedAt: eventWithId(sql, memory.citationEventId)?.occurredAt,
+  }));
+}
+
+function commitsIn({ sql }: ReadContext, sessions: readonly SessionRow[]): IssueCommit[] {
+  return sessions
+    .flatMap(({ sessionId }) => commitsOf(sql, sessionId))
+    .sort((a, b) => (a.committed_at < b.committed_at ? 1 : -1))
+    .map(({ sha, repo, remote_url }) => ({
+      ...{ sha, repo, message: null },
+      remoteUrl: sanitizeRemoteUrl(remote_url) ?? null,
+    }));
+}

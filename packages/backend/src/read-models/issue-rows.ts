@@ -1,0 +1,86 @@
+import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { ReadContext } from "../context.ts";
+import { visibleTo } from "./access.ts";
+import type { StoredIssue } from "./item-state.ts";
+import { allPrincipals } from "./rosters.ts";
+
+const SAMPLE = 5;
+
+interface ListedIssue {
+  item_id: string;
+  row: string;
+  /** Who the assignee is here. */
+  principal_id: string | null;
+}
+
+/** What the caller may read, the newest activity first. */
+export function listIssues(context: ReadContext, { limit }: { limit: number }): IssuesPayload {
+  const { sql, caller } = context;
+  const rows = sql.all<ListedIssue>`
+    SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
+    WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(caller)}
+    ORDER BY updated_at DESC, item_id LIMIT ${limit + 1}`;
+  return {
+    issues: rows.slice(0, limit).map(issueFinisher(context)),
+    identity: { principalId: caller.principalId, unmerged: namesakes(context) },
+    unresolved: unresolvedRefs(context),
+    truncated: rows.length > limit,
+  };
+}
+
+export function issueRow(context: ReadContext, itemId: string): IssueRow | undefined {
+  const row = context.sql.get<ListedIssue>`
+    SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
+    WHERE item_id = ${itemId} AND deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)}`;
+  return row && issueFinisher(context)(row);
+}
+
+/** Fills in what is not stored with a row: names, and the sessions that the reader may see. */
+function issueFinisher(context: ReadContext): (listed: ListedIssue) => IssueRow {
+  const names = new Map(allPrincipals(context).map(({ id, displayName }) => [id, displayName]));
+  const sessions = sessionCounts(context);
+  return ({ item_id, row, principal_id }) => {
+    const { assignee, ...issue }: StoredIssue = JSON.parse(row);
+    const id = principal_id ?? assignee?.id ?? "";
+    return {
+      ...issue,
+      assignee: assignee && { ...assignee, id, name: names.get(id) ?? null },
+      sessionCount: sessions.get(item_id) ?? 0,
+    };
+  };
+}
+
+function sessionCounts({ sql, caller }: ReadContext): ReadonlyMap<string, number> {
+  const counts = sql.all<{ id: string; sessions: number }>`
+    SELECT item_id AS id, count(*) AS sessions FROM session_rows
+    WHERE item_id IS NOT NULL AND listed = 1 AND ${visibleTo(caller)} GROUP BY item_id`;
+  const inferred = sql.all<{ id: string; sessions: number }>`
+    SELECT item_refs.item_id AS id, count(*) AS sessions
+    FROM named_issues JOIN item_refs USING (ref) JOIN session_rows USING (session_id)
+    WHERE session_rows.item_id IS NULL AND listed = 1 AND ${visibleTo(caller)}
+      AND item_refs.item_id IN (SELECT item_id FROM items WHERE ticket IS NOT NULL)
+    GROUP BY item_refs.item_id`;
+  const all = new Map(counts.map(({ id, sessions }) => [id, sessions]));
+  for (const { id, sessions } of inferred) all.set(id, (all.get(id) ?? 0) + sessions);
+  return all;
+}
+
+/** Accounts of trackers that carry the reader's name and are nobody's here. */
+function namesakes({ sql, caller }: ReadContext): IssuesPayload["identity"]["unmerged"] {
+  return sql.all`
+    SELECT name, count(*) AS assigned FROM tracker_people JOIN items ON assignee_id = person_id
+    WHERE name = ${caller.name} COLLATE NOCASE AND deleted = 0 AND ${visibleTo(caller)}
+      AND person_id NOT IN (SELECT person_id FROM merged_people)
+    GROUP BY person_id, name`;
+}
+
+/** Keys that begin like those of synced tickets; "UTF-8" is none. */
+function unresolvedRefs({ sql, caller }: ReadContext): IssuesPayload["unresolved"] {
+  const rows = sql.all<{ ref: string }>`
+    SELECT DISTINCT ref FROM named_issues JOIN session_rows USING (session_id)
+    WHERE listed = 1 AND ${visibleTo(caller)} AND ref NOT IN (SELECT ref FROM item_refs)
+      AND substr(ref, 1, instr(ref, '-')) IN (
+        SELECT substr(ref, 1, instr(ref, '-')) FROM items WHERE ticket IS NOT NULL)
+    ORDER BY ref`;
+  return { count: rows.length, sample: rows.slice(0, SAMPLE).map(({ ref }) => ref) };
+}
