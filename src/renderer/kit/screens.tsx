@@ -1,9 +1,11 @@
-import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
+import { PrimaryButton, QuietButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { KeyLegend } from "@quillmere/ui/controls/key-legend.tsx";
 import { SectionTabs } from "@quillmere/ui/controls/section-tabs.tsx";
 import { Facts } from "@quillmere/ui/screen/facts.tsx";
+import { MetaLine } from "@quillmere/ui/screen/meta-line.tsx";
 import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
 import { ProblemBox } from "@quillmere/ui/screen/problem-box.tsx";
+import { Rail, RailCaption } from "@quillmere/ui/screen/rail.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import {
   EmptyState,
@@ -62,8 +64,18 @@ export function Frames() {
         >
           <span style={{ color: "var(--run)" }}>Streaming</span>
         </SectionTabs>
-        <div style={{ padding: 20 }}>
-          <Facts facts={FACTS} />
+        <div style={{ display: "flex" }}>
+          <div style={{ flex: 1, padding: "16px 20px" }}>
+            <MetaLine>
+              <span>Led by Priya Nair</span>
+              <span>12 open of 31</span>
+            </MetaLine>
+          </div>
+          <Rail label="Details" width={200}>
+            <Facts facts={FACTS} names={80} />
+            <RailCaption action={<QuietButton size="small">Attach</QuietButton>}>Docs</RailCaption>
+            Money and rounding
+          </Rail>
         </div>
         <KeyLegend entries={KEYS}>all shortcuts</KeyLegend>
       </Framed>

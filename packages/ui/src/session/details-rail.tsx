@@ -8,6 +8,7 @@ import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { RUN_LABEL, type RunState } from "../live/run-state.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
+import { Rail, RailCaption } from "../screen/rail.tsx";
 import { ConnectedRail } from "./connected-rail.tsx";
 import styles from "./details-rail.module.css";
 import { RunStateDot } from "./run-state-dot.tsx";
@@ -53,7 +54,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
   const { work, linkedIssue = true, writtenUp = [], neighbors = [] } = props;
   if (!open) return null;
   return (
-    <aside id={RAIL_ID} className={styles.rail} aria-label="About this session">
+    <Rail id={RAIL_ID} label="About this session" width={296} className={styles.rail}>
       <p className={styles.state} data-state={runState}>
         <RunStateDot state={runState} />
         <b>{props.stateLabel ?? RUN_LABEL[runState]}</b>
@@ -67,7 +68,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
       {props.runControls}
       {linkedIssue && (
         <>
-          <h2 className={styles.caption}>Linked issue</h2>
+          <RailCaption>Linked issue</RailCaption>
           {work ? (
             <WorkChip work={work} />
           ) : (
@@ -86,7 +87,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
       {props.docs}
       {writtenUp.length > 0 ? (
         <>
-          <h2 className={styles.caption}>Written up in Knowledge</h2>
+          <RailCaption>Written up in Knowledge</RailCaption>
           {writtenUp.map((doc) => (
             <UiLink key={doc.entityId} href={docHref(doc)} className={styles.written}>
               {doc.title}
@@ -96,18 +97,18 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
       ) : (
         knowledge && (
           <>
-            <h2 className={styles.caption}>Knowledge</h2>
+            <RailCaption>Knowledge</RailCaption>
             <p className={styles.knowledge}>{knowledge.line}</p>
           </>
         )
       )}
       {neighbors.length > 0 && (
         <>
-          <h2 className={styles.caption}>Connected</h2>
+          <RailCaption>Connected</RailCaption>
           <ConnectedRail neighbors={neighbors} leftOut={work ? [work.ref] : []} />
         </>
       )}
-    </aside>
+    </Rail>
   );
 }
 
