@@ -21,6 +21,7 @@ export async function openKit(): Promise<{ browser: Browser; page: Page }> {
       : route.fulfill({ body: Buffer.from(body), contentType });
   });
   await page.goto(`${ORIGIN}/kit.html`);
+  await page.getByRole("main").waitFor();
   return { browser, page };
 }
 

@@ -12,8 +12,13 @@ afterAll(() => browser.close());
 const focused = () => page.evaluate(() => document.activeElement?.textContent);
 
 test("the row that a list's keys stand on has the page's focus, which is read out", async () => {
-  await page.keyboard.press("j");
-  await expect.poll(focused).toBe("Show which endpoint a delivery went to");
+  // K leads to the first row and stays there: pressed until the page listens.
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("k");
+      return focused();
+    })
+    .toBe("Show which endpoint a delivery went to");
   await page.keyboard.press("ArrowDown");
   await expect.poll(focused).toBe("Let an admin resend an invoice");
 });

@@ -75,9 +75,24 @@ test("the text moves as far as it is scrolled, and stays while both ends grow", 
 
 test("older rows come in front of the first while it is scrolled past, without a jump", async () => {
   await press("Row 0");
-  await expect.poll(() => topOf(0)).toBeGreaterThan(0);
+  await expect.poll(() => row(-1).count()).toBe(1);
   expect(new Set(await scrollUp(30))).toEqual(new Set([90]));
   expect(await middleRow()).toBeLessThan(0);
+});
+
+test("whoever scrolls up while new rows stream in stays there", async () => {
+  await press("Follow");
+  await expect.poll(left).toBe(0);
+  await press("Live");
+  await thread().hover();
+  await page.mouse.wheel(0, -300);
+  await expect.poll(left).toBeGreaterThan(250);
+  const read = await middleRow();
+  const before = await topOf(read);
+  const below = await left();
+  await expect.poll(left).toBeGreaterThan(below + 500);
+  expect(await topOf(read)).toBe(before);
+  await press("Live");
 });
 
 test("a far row comes to the middle, and what was typed in it outlasts a look elsewhere", async () => {

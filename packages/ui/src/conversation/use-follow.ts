@@ -7,6 +7,7 @@ import {
   useState,
 } from "react";
 import { findItem, findItemOrEvent } from "./items.ts";
+import { ScrollingHand } from "./scrolling-hand.ts";
 import type { ThreadListHandle } from "./thread-list.tsx";
 
 /** As close to its end, in px, a thread counts as read to the end. */
@@ -56,15 +57,17 @@ export function useFollow(options: FollowOptions): FollowController {
   const [following, setFollowing] = useState(true);
   const [atBottom, setAtBottom] = useState(true);
   const jumpedTo = useRef<string>(undefined);
+  const hand = useRef(new ScrollingHand());
 
   const goToEnd = () => {
     const scroller = scrollRef.current;
     if (list?.current) list.current.toEnd();
     else scroller?.scrollTo({ top: scroller.scrollHeight });
   };
-  const keepAtEnd = useEffectEvent(() => {
+  const catchUp = useEffectEvent(() => {
     if (following && contentVersion > 0) goToEnd();
   });
+  const keepAtEnd = useEffectEvent(() => hand.current.whenFree(() => catchUp()));
   const readScroll = useEffectEvent((isUpwards: boolean) => {
     const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = scrollRef.current ?? {};
     const isAtEnd = isAtBottom(scrollTop, clientHeight, scrollHeight);
@@ -77,16 +80,25 @@ export function useFollow(options: FollowOptions): FollowController {
   useLayoutEffect(() => keepAtEnd(), [contentVersion]);
   useEffect(() => {
     const scroller = scrollRef.current;
-    return scroller ? watchScroller(scroller, readScroll, keepAtEnd) : undefined;
+    if (!scroller) return undefined;
+    const sizes = new ResizeObserver(keepAtEnd);
+    sizes.observe(scroller);
+    const stop = hand.current.watch(scroller, readScroll);
+    return () => {
+      sizes.disconnect();
+      stop();
+    };
   }, []);
 
   const show = (find: typeof findItem, id: string, shown?: (item: HTMLElement) => void) => {
     setFollowing(false);
     const settle = () => {
       const item = find(scrollRef.current, id);
-      item?.scrollIntoView({ block: "center" });
-      if (item) shown?.(item);
-      return item !== undefined;
+      if (!item) return false;
+      list?.current?.letGo();
+      item.scrollIntoView({ block: "center" });
+      shown?.(item);
+      return true;
     };
     if (settle()) return;
     list?.current?.reveal(id);
@@ -107,27 +119,6 @@ export function useFollow(options: FollowOptions): FollowController {
       return jumpedTo.current;
     },
     reveal: (id) => show(findItemOrEvent, id),
-  };
-}
-
-/** Tells each move with its direction, and each new size: a taller composer leaves less of the thread. */
-function watchScroller(
-  scroller: HTMLElement,
-  onScroll: (isUpwards: boolean) => void,
-  onSize: () => void,
-): () => void {
-  let top = scroller.scrollTop;
-  const listen = () => {
-    const isUpwards = scroller.scrollTop < top;
-    top = scroller.scrollTop;
-    onScroll(isUpwards);
-  };
-  const sizes = new ResizeObserver(onSize);
-  sizes.observe(scroller);
-  scroller.addEventListener("scroll", listen, { passive: true });
-  return () => {
-    sizes.disconnect();
-    scroller.removeEventListener("scroll", listen);
   };
 }
 
