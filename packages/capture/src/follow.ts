@@ -50,13 +50,13 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
   );
   const reading = new SourceReading(source, options, begun && opened.isFresh ? undefined : saved);
   try {
-    return await readPieces(opened, reading);
+    return await takePieces(opened, reading);
   } finally {
     reading.leave();
   }
 }
 
-async function readPieces(opened: Opened, reading: SourceReading): Promise<Followed> {
+async function takePieces(opened: Opened, reading: SourceReading): Promise<Followed> {
   const underWay = [Promise.resolve()];
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));

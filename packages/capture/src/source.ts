@@ -98,8 +98,12 @@ async function* filePieces(
   offset: number,
   starts: readonly string[],
 ): AsyncGenerator<SourcePiece> {
-  for await (const { records, broken, end } of readPieces(path, offset, starts)) {
-    yield { records, broken, position: async () => JSON.stringify(await positionAt(path, end)) };
+  for await (const { records, broken, end, last } of readPieces(path, offset, starts)) {
+    yield {
+      records,
+      broken,
+      position: async () => JSON.stringify(await positionAt(path, end, last)),
+    };
   }
 }
 

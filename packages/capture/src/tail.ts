@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import type { FileHandle } from "node:fs/promises";
+import { type FileHandle, stat } from "node:fs/promises";
 import { pipeline } from "node:stream";
 import { createZstdDecompress } from "node:zlib";
 import { isRecord, type Json } from "./harness/json.ts";
@@ -26,6 +26,8 @@ export interface Piece {
   end: number;
   /** Places of lines that no record could be made of. */
   broken: number[];
+  /** Its last bytes, when it has as many as tell a place in a file. */
+  last?: Buffer;
 }
 
 const CHUNK_BYTES = 1024 * 1024;
@@ -51,7 +53,12 @@ export async function goesOn(path: string, position: Position): Promise<boolean>
   }
 }
 
-export async function positionAt(path: string, offset: number): Promise<Position> {
+/** `last` are the bytes before the offset, if they are known. */
+export async function positionAt(path: string, offset: number, last?: Buffer): Promise<Position> {
+  if (last) {
+    const { ino } = await stat(path);
+    return { offset, inode: ino, fingerprint: hash("sha256", last) };
+  }
   const file = await openFile(path);
   try {
     const { ino } = await file.stat();
@@ -100,7 +107,13 @@ export async function* readPieces(
       const piece = recordsIn(await shortened(whole.subarray(0, long)), lineStart, starts);
       yield { ...piece, end: lineStart + long };
     }
-    yield recordsIn(whole.subarray(long), lineStart + long, starts);
+    const piece = recordsIn(whole.subarray(long), lineStart + long, starts);
+    const isEnough = whole.length >= Math.min(piece.end, FINGERPRINT_BYTES) && !isPacked(path);
+    // A copy: the rest of the piece need not wait for its position.
+    yield {
+      ...piece,
+      last: isEnough ? Buffer.from(whole.subarray(-FINGERPRINT_BYTES)) : undefined,
+    };
     lineStart += whole.length;
     rest = [chunk.subarray(lastFeed + 1)];
     restBytes = chunk.length - lastFeed - 1;
