@@ -13,7 +13,7 @@ import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";
 import { App } from "./app.tsx";
 import { defineFeature, type Feature } from "./feature.ts";
 import { lazy } from "./lazy.tsx";
-import { useNewSessionDialog } from "./shell-context.ts";
+import { useNavigate, useNewSessionDialog, useRoute } from "./shell-context.ts";
 
 configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(() => palette.Component.preload?.());
@@ -252,6 +252,33 @@ test("where a key or the palette leads has the focus, not the button pressed bef
   // A closed layer gives the focus back in the next turn, if nobody has it.
   await new Promise((resolve) => setTimeout(resolve));
   expect(hasFocus("screen-home")).toBe(true);
+});
+
+test("a screen that tidies its own address takes the focus from nobody", () => {
+  const Session = () => {
+    const navigate = useNavigate();
+    useEffect(() => {
+      const tidy = () => navigate({ kind: "session", id: "s1" }, { replace: true });
+      window.addEventListener("tidy", tidy);
+      return () => window.removeEventListener("tidy", tidy);
+    }, [navigate]);
+    return <p>{`At ${JSON.stringify(useRoute())}`}</p>;
+  };
+  const session = defineFeature({
+    id: "session",
+    slot: "main",
+    routes: ["session"],
+    Component: Session,
+  });
+  const event = "01JDZ3K5T0ABCDEFGHJKMNPQRS";
+  const initialRoute = { kind: "session", id: "s1", event } as const;
+  openWindow({ features: [session], tabs: tabSet("home*"), initialRoute });
+  const settings = screen.getByRole("button", { name: "Settings" });
+  settings.focus();
+  press("ShiftLeft");
+  act(() => void window.dispatchEvent(new Event("tidy")));
+  expect(screen.getByText('At {"kind":"session","id":"s1"}')).toBeTruthy();
+  expect(document.activeElement).toBe(settings);
 });
 
 test("a sign-in that is cancelled leaves the focus in the panel", () => {

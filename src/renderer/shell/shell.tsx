@@ -13,6 +13,7 @@ import { Contained } from "./contained.tsx";
 import { type Feature, featuresFor } from "./feature.ts";
 import { MainPanel } from "./main-panel.tsx";
 import { MountedFeature } from "./mounted-feature.tsx";
+import { keyOf } from "./navigation.ts";
 import { useOverlays } from "./overlays.tsx";
 import { useRoute, useShell, useSidebar } from "./shell-context.ts";
 import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
@@ -30,7 +31,7 @@ export function Shell({ platform, features }: ShellProps) {
   const { generation } = useShell();
   const route = useRoute();
   const isSetup = route.kind === "setup";
-  const screen = useScreenFocus(hrefFor(route));
+  const screen = useScreenFocus(keyOf(hrefFor(route)));
   const sidebar = useSidebar();
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);
