@@ -10,7 +10,7 @@ const MOST_BYTES = 16 * 1024 * 1024;
 
 /** The agents whose plan can write notes: each reads the sessions that it ran itself. */
 export const PLAN_HARNESSES = ["claude-code", "codex"] as const;
-type PlanHarness = (typeof PLAN_HARNESSES)[number];
+export type PlanHarness = (typeof PLAN_HARNESSES)[number];
 
 export interface PlanQuestion {
   instructions: string;

@@ -149,6 +149,16 @@ test("a refused key is told, and not used again", async () => {
   expect((await detail()).distillate).toBeNull();
 });
 
+test("an agent that cannot write notes is asked again a day later", async () => {
+  const { writer, clock } = await computer({ env: { ANTHROPIC_API_KEY: "sk-theirs" } });
+  const sentence = "claude could not write a note. It may be missing or too old.";
+  await expect(writer.write()).rejects.toThrow(sentence);
+  clock.now += 20 * MINUTE;
+  await writer.write();
+  clock.now += 24 * 60 * MINUTE;
+  await expect(writer.write()).rejects.toThrow(sentence);
+});
+
 /** Prints what the real one would, and keeps what it was given. */
 const AGENTS = {
   "claude-code": {
