@@ -1,5 +1,5 @@
+import type { BriefLine, IssueBrief } from "@quillmere/schema/procedures/briefs.ts";
 import { plural } from "@quillmere/schema/words.ts";
-import type { BriefLine, IssueBrief } from "./brief.ts";
 
 const MONTHS = "Jan Feb Mar Apr May Jun Jul Aug Sep Oct Nov Dec".split(" ");
 

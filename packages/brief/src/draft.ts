@@ -1,5 +1,6 @@
+import type { BriefLine, IssueBrief } from "@quillmere/schema/procedures/briefs.ts";
 import { emptyReason, provenanceOf, readFrom } from "./about.ts";
-import { BRIEF_SECTIONS, type BriefLine, type IssueBrief } from "./brief.ts";
+import { BRIEF_SECTIONS } from "./brief.ts";
 
 /** What a person did to a brief before sending it. */
 export interface BriefEdit {

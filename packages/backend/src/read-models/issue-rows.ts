@@ -1,7 +1,9 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { ReadContext } from "../context.ts";
+import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import type { StoredIssue } from "./item-state.ts";
+import { IS_REPEATED } from "./named-issues.ts";
 import { allPrincipals } from "./rosters.ts";
 
 const SAMPLE = 5;
@@ -39,15 +41,27 @@ export function issueRow(context: ReadContext, itemId: string): IssueRow | undef
 function issueFinisher(context: ReadContext): (listed: ListedIssue) => IssueRow {
   const names = new Map(allPrincipals(context).map(({ id, displayName }) => [id, displayName]));
   const sessions = sessionCounts(context);
+  const gone = deletedPlaces(context.sql);
+  const present = (id: string | null) => (id && gone.has(id) ? null : id);
   return ({ item_id, row, principal_id }) => {
     const { assignee, ...issue }: StoredIssue = JSON.parse(row);
     const id = principal_id ?? assignee?.id ?? "";
     return {
       ...issue,
+      projectEntityId: present(issue.projectEntityId),
+      teamEntityId: present(issue.teamEntityId),
       assignee: assignee && { ...assignee, id, name: names.get(id) ?? null },
       sessionCount: sessions.get(item_id) ?? 0,
     };
   };
+}
+
+/** Projects and teams that are no more. Their issues stay, in none. */
+function deletedPlaces(sql: Sql): ReadonlySet<string> {
+  const rows = sql.all<{ id: string }>`
+    SELECT project_id AS id FROM projects WHERE deleted = 1
+    UNION SELECT team_id FROM teams WHERE deleted = 1`;
+  return new Set(rows.map(({ id }) => id));
 }
 
 function sessionCounts({ sql, caller }: ReadContext): ReadonlyMap<string, number> {
@@ -57,7 +71,7 @@ function sessionCounts({ sql, caller }: ReadContext): ReadonlyMap<string, number
   const inferred = sql.all<{ id: string; sessions: number }>`
     SELECT item_refs.item_id AS id, count(*) AS sessions
     FROM named_issues JOIN item_refs USING (ref) JOIN session_rows USING (session_id)
-    WHERE session_rows.item_id IS NULL AND listed = 1 AND ${visibleTo(caller)}
+    WHERE ${IS_REPEATED} AND session_rows.item_id IS NULL AND listed = 1 AND ${visibleTo(caller)}
       AND item_refs.item_id IN (SELECT item_id FROM items WHERE ticket IS NOT NULL)
     GROUP BY item_refs.item_id`;
   const all = new Map(counts.map(({ id, sessions }) => [id, sessions]));
@@ -78,7 +92,7 @@ function namesakes({ sql, caller }: ReadContext): IssuesPayload["identity"]["unm
 function unresolvedRefs({ sql, caller }: ReadContext): IssuesPayload["unresolved"] {
   const rows = sql.all<{ ref: string }>`
     SELECT DISTINCT ref FROM named_issues JOIN session_rows USING (session_id)
-    WHERE listed = 1 AND ${visibleTo(caller)} AND ref NOT IN (SELECT ref FROM item_refs)
+    WHERE ${IS_REPEATED} AND listed = 1 AND ${visibleTo(caller)} AND ref NOT IN (SELECT ref FROM item_refs)
       AND substr(ref, 1, instr(ref, '-')) IN (
         SELECT substr(ref, 1, instr(ref, '-')) FROM items WHERE ticket IS NOT NULL)
     ORDER BY ref`;

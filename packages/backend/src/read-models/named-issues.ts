@@ -1,17 +1,15 @@
-import type { Sql } from "../store/sql.ts";
-import { part } from "../store/sql.ts";
+import type { ReadContext } from "../context.ts";
+import { part, type Sql } from "../store/sql.ts";
+import { visibleTo } from "./access.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { sessionRows } from "./session-rows.ts";
 
-/** What is named once is a remark; what comes again is what the session is about. */
-const REPEATED = 2;
-
 /**
- * The refs that sessions name repeatedly, whether or not there is such an issue. Nobody attaches a
- * session to a tracker's ticket: this tells which one it works on.
+ * The refs that sessions name, whether or not there is such an issue. Nobody attaches a session to a
+ * tracker's ticket: what it names again and again is the one it works on.
  */
 export const namedIssues: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE named_issues (
       session_id TEXT NOT NULL,
@@ -30,24 +28,37 @@ export const namedIssues: ReadModel = {
   },
 };
 
+/** What is named once is a remark. */
+export const IS_REPEATED = part`times >= 2`;
+
 /** The ticket that a session names most. */
 export function ticketNamedIn(sql: Sql, sessionId: string): string | undefined {
   return sql.get<{ item_id: string }>`
     SELECT item_id FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-    WHERE session_id = ${sessionId} AND ticket IS NOT NULL AND deleted = 0
+    WHERE session_id = ${sessionId} AND ${IS_REPEATED} AND ticket IS NOT NULL AND deleted = 0
     ORDER BY times DESC, item_refs.ref LIMIT 1`?.item_id;
+}
+
+/** The sessions that name an issue at all, as far as the caller may open them. */
+export function sessionsNaming({ sql, caller }: ReadContext, itemId: string): string[] {
+  const rows = sql.all<{ session_id: string }>`
+    SELECT DISTINCT session_id
+    FROM item_refs JOIN named_issues USING (ref) JOIN session_rows USING (session_id)
+    WHERE item_refs.item_id = ${itemId} AND listed = 1 AND ${visibleTo(caller)}`;
+  return rows.map(({ session_id }) => session_id);
 }
 
 /** Of a row of `listed_sessions`. */
 export const NAMES_TICKET = part`EXISTS (
   SELECT 1 FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-  WHERE named_issues.session_id = listed_sessions.session_id AND ticket IS NOT NULL)`;
+  WHERE named_issues.session_id = listed_sessions.session_id AND times >= 2
+    AND ticket IS NOT NULL)`;
 
 function saveNames(sql: Sql, sessionId: string): void {
   const named = sql.all<{ ref: string; times: number }>`
     SELECT key AS ref, value AS times
     FROM session_rows, json_each(state, '$.transcript.mentions')
-    WHERE session_id = ${sessionId} AND value >= ${REPEATED}`;
+    WHERE session_id = ${sessionId}`;
   for (const { ref, times } of named) {
     sql.run`
       INSERT INTO named_issues VALUES (${sessionId}, ${ref}, ${times})

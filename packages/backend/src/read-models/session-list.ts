@@ -11,7 +11,7 @@ import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
-import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
+import { IS_REPEATED, NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
@@ -145,7 +145,7 @@ export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[
     SELECT * FROM listed_sessions
     WHERE (item_id = ${itemId} OR (item_id IS NULL AND session_id IN (
         SELECT session_id FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-        WHERE items.item_id = ${itemId} AND ticket IS NOT NULL)))
+        WHERE items.item_id = ${itemId} AND ticket IS NOT NULL AND ${IS_REPEATED})))
       AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC`;
   return rows.map(rowFinisher(context));

@@ -2,18 +2,23 @@ import { agentsRouter } from "./agents.ts";
 import { attachmentsRouter } from "./attachments.ts";
 import { attentionRouter } from "./attention.ts";
 import { authRouter } from "./auth.ts";
+import { briefsRouter } from "./briefs.ts";
 import { captureRouter } from "./capture.ts";
 import { commitsRouter } from "./commits.ts";
 import { devicesRouter } from "./devices.ts";
+import { docsRouter } from "./docs.ts";
+import { graphRouter } from "./graph.ts";
 import { healthRouter } from "./health.ts";
 import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
 import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
+import { metaRouter } from "./meta.ts";
 import { modelKeysRouter } from "./model-keys.ts";
 import { notesRouter } from "./notes.ts";
 import { peopleRouter } from "./people.ts";
 import { principalsRouter } from "./principals.ts";
+import { projectsRouter } from "./projects.ts";
 import { realtimeRouter } from "./realtime.ts";
 import { repositoriesRouter } from "./repositories.ts";
 import type { Router } from "./router.ts";
@@ -21,7 +26,9 @@ import { runtimesRouter } from "./runtimes.ts";
 import { searchRouter } from "./search.ts";
 import { sessionsRouter } from "./sessions.ts";
 import { storeRouter } from "./store.ts";
+import { teamsRouter } from "./teams.ts";
 import { terminalRouter } from "./terminal.ts";
+import { wendrelRouter } from "./wendrel.ts";
 import { workspaceRouter } from "./workspace.ts";
 
 /** Every group of procedures that this backend answers. */
@@ -30,24 +37,31 @@ const ROUTERS: Router[] = [
   attachmentsRouter,
   attentionRouter,
   authRouter,
+  briefsRouter,
   captureRouter,
   commitsRouter,
   devicesRouter,
+  docsRouter,
+  graphRouter,
   healthRouter,
   issuesRouter,
   itemsRouter,
   localTeamsRouter,
   logRouter,
+  metaRouter,
   modelKeysRouter,
   notesRouter,
   peopleRouter,
   principalsRouter,
+  projectsRouter,
   realtimeRouter,
   repositoriesRouter,
   runtimesRouter,
   searchRouter,
   sessionsRouter,
+  teamsRouter,
   terminalRouter,
+  wendrelRouter,
   workspaceRouter,
 ];
 

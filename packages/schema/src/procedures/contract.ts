@@ -3,7 +3,10 @@ import { agentProcedures } from "./agents.ts";
 import { attachmentProcedures } from "./attachments.ts";
 import { attentionProcedures } from "./attention.ts";
 import { authProcedures } from "./auth.ts";
+import { briefProcedures } from "./briefs.ts";
 import { deviceProcedures } from "./devices.ts";
+import { docProcedures } from "./docs.ts";
+import { graphProcedures } from "./graph.ts";
 import { healthProcedures } from "./health.ts";
 import { issueProcedures } from "./issues.ts";
 import { itemProcedures } from "./items.ts";
@@ -13,16 +16,20 @@ import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
 import { noteProcedures } from "./machine/notes.ts";
 import { machineRuntimeProcedures } from "./machine/runtimes.ts";
+import { metaProcedures } from "./meta.ts";
 import { modelKeyProcedures } from "./model-keys.ts";
 import { peopleProcedures } from "./people.ts";
 import { principalProcedures } from "./principals.ts";
 import type { Procedure } from "./procedure.ts";
+import { projectProcedures } from "./projects.ts";
 import { realtimeProcedures } from "./realtime.ts";
 import { repositoryProcedures } from "./repositories.ts";
 import { runtimeProcedures } from "./runtimes.ts";
 import { searchProcedures } from "./search.ts";
 import { sessionProcedures } from "./sessions.ts";
+import { teamProcedures } from "./teams.ts";
 import { terminalProcedures } from "./terminal.ts";
+import { wendrelProcedures } from "./wendrel.ts";
 import { workspaceProcedures } from "./workspace.ts";
 
 /** Every procedure under `/trpc`: what windows and tools may call. */
@@ -31,19 +38,26 @@ export const contract = {
   ...attachmentProcedures,
   ...attentionProcedures,
   ...authProcedures,
+  ...briefProcedures,
   ...deviceProcedures,
+  ...docProcedures,
+  ...graphProcedures,
   ...healthProcedures,
   ...issueProcedures,
   ...itemProcedures,
+  ...metaProcedures,
   ...modelKeyProcedures,
   ...peopleProcedures,
   ...principalProcedures,
+  ...projectProcedures,
   ...realtimeProcedures,
   ...repositoryProcedures,
   ...runtimeProcedures,
   ...searchProcedures,
   ...sessionProcedures,
+  ...teamProcedures,
   ...terminalProcedures,
+  ...wendrelProcedures,
   ...workspaceProcedures,
 };
 
