@@ -58,19 +58,28 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
 
 async function takePieces(opened: Opened, reading: SourceReading): Promise<Followed> {
   const underWay = [Promise.resolve()];
-  for await (const piece of opened.pieces) {
-    const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
-    if (outcome !== "done") {
-      await underWay.at(-1);
-      return outcome;
-    }
+  const handOver = async (piece: SourcePiece) => {
     if (underWay.length > PIECES_UNDER_WAY) await underWay.shift();
     const position = await piece.position();
     const handedOver = reading.handOver(position, opened.fold.saved(), underWay.at(-1));
     // A failure is heard when a later piece, or the end, waits for this one.
     handedOver.catch(() => undefined);
     underWay.push(handedOver);
+  };
+  // The first piece is a small one. It goes together with the next: each call of the log costs time.
+  let first: SourcePiece | undefined;
+  let count = 0;
+  for await (const piece of opened.pieces) {
+    const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
+    if (outcome !== "done") {
+      await underWay.at(-1);
+      return outcome;
+    }
+    count += 1;
+    first = count === 1 ? piece : undefined;
+    if (!first) await handOver(piece);
   }
+  if (first) await handOver(first);
   await underWay.at(-1);
   return "done";
 }
