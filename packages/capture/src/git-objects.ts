@@ -13,7 +13,8 @@ export interface GitCommit {
   parentTree?: string;
   isMerge: boolean;
   subject: string;
-  authorEmail: string;
+  /** As "Sam <sam@example.com>". */
+  author: string;
   /** When its change was written, in milliseconds. A rewritten commit keeps it. */
   authoredAt: number;
   committedAt: number;
@@ -102,7 +103,7 @@ function commitOf(sha: string, text: string): GitCommit {
     parent: fact("parent"),
     isMerge: (head.match(/^parent /gm)?.length ?? 0) > 1,
     subject: subject.trim().replaceAll(/\s*\n\s*/g, " "),
-    authorEmail: /<([^>]*)>/.exec(fact("author") ?? "")?.[1] ?? "",
+    author: /^.*>/.exec(fact("author") ?? "")?.[0] ?? "",
     authoredAt: timeOf("author"),
     committedAt: timeOf("committer"),
   };

@@ -135,6 +135,14 @@ test.each([
   expect(programs()).toEqual([]);
 });
 
+test("a remote in a folder is fetched from, however its address is written", async () => {
+  for (const address of [`file://${far}`, "../far.git"]) {
+    plainly("config", "remote.origin.url", address);
+    await git(options, "fetch", "--quiet", "origin", "main");
+  }
+  expect(programs()).toEqual([]);
+});
+
 test("the person's own ways to reach a remote are taken, and no others", async () => {
   const server = createServer((_request, answer) => {
     answer.writeHead(401, { "www-authenticate": "Basic" }).end();

@@ -6,7 +6,8 @@ const PERSONS = new Set(["system", "global"]);
 const HELPER = /^credential\.(?:.*\.)?helper$/s;
 /** Many people choose a key for each repository. That alone starts nothing. */
 const SSH_WITH_KEY = /^ssh(?: +-i +[\w./~-]+| +-o +IdentitiesOnly=yes)*$/;
-const ADDRESS = /^(?:(?!file:)[a-z][a-z\d+.-]+:\/\/|[^/]+:)/i;
+/** Another computer's: "https://host/path", "user@host:path". A folder may begin with a drive. */
+const FAR = /^(?!file:|[a-z]:[\\/])[^/]+:/i;
 
 interface RemoteAccess {
   variables: Record<`GIT_${string}`, string>;
@@ -37,7 +38,7 @@ export async function remoteAccess(
     if (name === "core.sshcommand" && (isPersons || SSH_WITH_KEY.test(value))) ssh = value;
     if (HELPER.test(name) && isPersons) helpers.push([name, value]);
   }
-  const isFar = ADDRESS.test(address.toString());
+  const isFar = FAR.test(address.toString());
   return {
     variables: {
       GIT_SSH_COMMAND: ssh,

@@ -52,8 +52,9 @@ export async function sessionsBehind(
 /** What commits changed. A merge only brings others' work. */
 async function changesOf(shas: readonly string[], root: string, env: Environment) {
   const options = { folder: root, env };
-  const [remote, email, worktreeList] = await Promise.all([
+  const [remote, name, email, worktreeList] = await Promise.all([
     gitText(options, "remote", "get-url", "origin"),
+    gitText(options, "config", "user.name"),
     gitText(options, "config", "user.email"),
     gitText(options, "worktree", "list", "--porcelain"),
   ]);
@@ -73,7 +74,7 @@ async function changesOf(shas: readonly string[], root: string, env: Environment
         sha,
         authoredAt: new Date(commit.authoredAt).toISOString(),
         committedAt: new Date(commit.committedAt).toISOString(),
-        isOwn: email === undefined || email === commit.authorEmail,
+        isOwn: isBy(commit.author, name, email),
         files: files.map((file) => markedFile(file, objects.root)),
       });
     }
@@ -82,4 +83,10 @@ async function changesOf(shas: readonly string[], root: string, env: Environment
   }
   const repository = repositoryIdentity(remote)?.fullName ?? null;
   return { repository, roots, commits };
+}
+
+/** A git host that merges for a person writes their name, with an address of its own. */
+function isBy(author: string, name: string | undefined, email: string | undefined): boolean {
+  if (name === undefined && email === undefined) return true;
+  return author.startsWith(`${name} <`) || author.endsWith(`<${email}>`);
 }
