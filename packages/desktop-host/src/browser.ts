@@ -112,7 +112,8 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--disable-component-update",
     "--disable-domain-reliability",
     "--no-pings",
-    "--webrtc-ip-handling-policy=disable_non_proxied_udp", // what the bridge can't take away
+    "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
     `--class=${name}`,
     ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
     ...(!unseen && env.DISPLAY ? ["--ozone-platform=x11"] : []),

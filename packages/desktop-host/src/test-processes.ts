@@ -7,6 +7,37 @@ export function processesWith(text: string): number[] {
     .filter((pid) => pid > 0 && pid !== process.pid && commandLine(pid).includes(text));
 }
 
+/** All that runs for the person with this home folder: the app, its browser, its programs. */
+export function processesOf(home: string): number[] {
+  const own = `HOME=${home}\0`;
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid > 0 && `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(own))
+    .concat(processesWith(`--user-data-dir=${home}`))
+    .filter((pid, at, all) => all.indexOf(pid) === at);
+}
+
+/** In milliseconds, with that of the programs that they started and that have ended. */
+export function processorMs(pids: number[]): number {
+  const TICK_MS = 10;
+  const ticks = pids.flatMap((pid) => {
+    // The name in brackets may hold spaces. These four are the 14th to the 17th field.
+    const fields = read(pid, "stat")
+      .replace(/^.*\) /s, "")
+      .split(" ");
+    return fields.slice(11, 15).map(Number);
+  });
+  return ticks.reduce((sum, each) => sum + each, 0) * TICK_MS;
+}
+
+/** What they share is counted once. */
+export function memoryMb(pids: number[]): number {
+  const shares = pids.map((pid) =>
+    Number(/^Pss: +(\d+)/m.exec(read(pid, "smaps_rollup"))?.[1] ?? 0),
+  );
+  return shares.reduce((sum, each) => sum + each, 0) / 1024;
+}
+
 /** The browser that uses a profile folder; not one of its helper processes. */
 export function browserOf(profile: string): number {
   const [pid] = processesWith(`--remote-debugging-pipe --user-data-dir=${profile}`);
@@ -16,8 +47,12 @@ export function browserOf(profile: string): number {
 
 /** The arguments, with a space between them. */
 function commandLine(pid: number): string {
+  return read(pid, "cmdline").replaceAll("\0", " ");
+}
+
+function read(pid: number, file: string): string {
   try {
-    return readFileSync(`/proc/${pid}/cmdline`, "utf8").replaceAll("\0", " ");
+    return readFileSync(`/proc/${pid}/${file}`, "utf8");
   } catch {
     return ""; // it has ended meanwhile
   }

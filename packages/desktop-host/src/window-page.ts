@@ -64,9 +64,13 @@ export class WindowPage {
     return { png, width: png.readUInt32BE(16), height: png.readUInt32BE(20) };
   }
 
-  /** The browser keeps all that a page logs while the host listens to it. */
-  forgetLogged(): void {
-    this.session.devtools.send("Runtime.discardConsoleEntries").catch(() => {});
+  /**
+   * The browser keeps all that a page logs while the host listens to it, and for a long time what
+   * a busy hour left in the page's memory.
+   */
+  tidy(): void {
+    for (const command of ["Runtime.discardConsoleEntries", "HeapProfiler.collectGarbage"] as const)
+      this.session.devtools.send(command).catch(() => {});
   }
 
   async close(): Promise<void> {

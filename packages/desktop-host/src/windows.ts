@@ -27,7 +27,7 @@ export interface DialogOptions {
 }
 
 const SMALLEST = { width: 100, height: 100 };
-const FORGET_LOGGED_MS = 3_600_000;
+const TIDY_EVERY_MS = 3_600_000;
 
 /** All windows of the app, and the messages of their pages. */
 export class AppWindows implements Windows {
@@ -46,8 +46,8 @@ export class AppWindows implements Windows {
   constructor(options: AppWindowsOptions) {
     this.#options = options;
     setInterval(() => {
-      for (const window of this.#open) window.page?.forgetLogged();
-    }, FORGET_LOGGED_MS).unref();
+      for (const window of this.#open) window.page?.tidy();
+    }, TIDY_EVERY_MS).unref();
   }
 
   create(options: WindowOptions): AppWindow {

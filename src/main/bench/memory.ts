@@ -1,10 +1,14 @@
+import { spawn } from "node:child_process";
 import { setTimeout as pause } from "node:timers/promises";
-import { eventually } from "@quillmere/desktop-host/test-wait.ts";
-import { TestHome } from "../cli/test-home.ts";
-import { FAST_MINUTE_MS, TestApp } from "../test-app/test-app.ts";
+import { memoryMb, processesOf } from "@quillmere/desktop-host/test-processes.ts";
+import { openWithSessions } from "../test-app/many-sessions.ts";
+import { openEmptyWindow } from "../test-app/measured-start.ts";
+import { FAST_MINUTE_MS, type TestApp } from "../test-app/test-app.ts";
 
-export const name = "memory of the background process after an hour of polling";
-export const goal = 1.2;
+export const name = "memory of all processes with 5,000 sessions after an hour";
+export const goal = 2;
+
+const SESSIONS = 5000;
 
 /** What a window that shows a session asks in a minute. */
 const POLL_A_MINUTE = `async () => {
@@ -18,30 +22,14 @@ const POLL_A_MINUTE = `async () => {
   }
 }`;
 
-/** An hour in a hurry, with a new session every few minutes. */
+/** An hour in a hurry, in times of an empty window and an empty Node process. */
 export async function ratio(): Promise<number> {
-  const home = new TestHome();
-  const [tool = ""] = home.tool.args;
-  const app = new TestApp({ ...home.env, QUILLMERE_CLI_PATH: tool }, [], "fast/main.ts");
+  const { home, app, close } = await openWithSessions(SESSIONS, { program: "fast/main.ts" });
   try {
-    const harbor = home.repository("harbor");
-    const repositories = [{ path: harbor, share: null }];
-    const plan = JSON.stringify({ backend: "local", repositories, subscription: null });
-    await app.inPage("() => quillmere.shell.setUpLocal()");
-    await app.inPage(`() => quillmere.local.enableRepositories(${plan})`);
-    home.session(harbor, "Draw the map");
-    await eventually(() => app.inPage(POLL_A_MINUTE)); // once the session is saved
-    await passMinute(app);
-    const afterMinute = await usedBytes(app);
-    for (let minute = 1; minute < 60; minute++) {
-      if (minute % 5 === 0) home.session(harbor, `Draw map ${minute}`);
-      await passMinute(app);
-    }
-    return (await usedBytes(app)) / afterMinute;
+    for (let minute = 0; minute < 60; minute++) await passMinute(app);
+    return memoryMb(processesOf(home.path)) / (await emptyMb());
   } finally {
-    app.process.kill("SIGTERM");
-    await app.ended();
-    home.remove();
+    await close();
   }
 }
 
@@ -49,6 +37,12 @@ async function passMinute(app: TestApp): Promise<void> {
   await Promise.all([app.inPage(POLL_A_MINUTE), pause(FAST_MINUTE_MS)]);
 }
 
-async function usedBytes(app: TestApp): Promise<number> {
-  return Number(await app.inPage("() => { gc(); return process.memoryUsage().heapUsed; }", "none"));
+async function emptyMb(): Promise<number> {
+  const window = await openEmptyWindow(process);
+  const node = spawn(process.execPath, ["--eval", "setInterval(() => {}, 60_000)"]);
+  await pause(3000); // both have come to rest
+  const used = memoryMb([...window.processes(), node.pid ?? 0]);
+  node.kill();
+  window.close();
+  return used;
 }

@@ -1,0 +1,78 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import path from "node:path";
+import { DevTools } from "@quillmere/desktop-host/devtools.ts";
+import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
+import { processesOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
+
+const root = path.join(import.meta.dirname, "../../..");
+/** What an app without a screen says right before it starts its browser. */
+const FIRST_WORDS = "the windows stay hidden";
+
+/** An empty window of the app's browser, with a new profile. Settles once it is painted. */
+export async function openEmptyWindow({ env, platform, getuid }: NodeJS.Process) {
+  const profile = mkdtempSync("/tmp/qm-bench-");
+  const flags = ["--headless=new", "--remote-debugging-pipe", `--user-data-dir=${profile}`];
+  if (getuid?.() === 0) flags.push("--no-sandbox");
+  const browser = spawn(findBrowser(env, platform) ?? "chromium", [...flags, "about:blank"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+  });
+  const [, , , toBrowser, fromBrowser] = browser.stdio;
+  if (!toBrowser || !("write" in toBrowser) || !fromBrowser || !("read" in fromBrowser)) {
+    throw new Error("The browser has no pipes.");
+  }
+  await firstFrame(new DevTools(toBrowser, fromBrowser));
+  return {
+    processes: () => processesWith(profile),
+    close: () => end(profile, processesWith(profile)),
+  };
+}
+
+async function firstFrame(devtools: DevTools): Promise<void> {
+  const { targetInfos } = await devtools.browser.send("Target.getTargets");
+  const page = targetInfos.find(({ type }) => type === "page");
+  if (!page) return firstFrame(devtools);
+  const { targetId } = page;
+  const attach = { targetId, flatten: true };
+  const { sessionId } = await devtools.browser.send("Target.attachToTarget", attach);
+  await devtools.session(sessionId).send("Runtime.evaluate", {
+    expression: "new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))",
+    awaitPromise: true,
+  });
+}
+
+/** The built app of a new person, as `npm start` runs it, but that it tells of its first frame. */
+export function startBuiltApp({ env, execPath }: NodeJS.Process) {
+  return started(env, execPath, "--enable-source-maps", path.join(root, "dist/main/test-app.js"));
+}
+
+export function startWithNpm({ env }: NodeJS.Process) {
+  return started(env, "npm", "start");
+}
+
+function started({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
+  const home = mkdtempSync("/tmp/qm-bench-");
+  const compileCache = path.join(root, "node_modules/.cache/compile");
+  const app = spawn(program, args, {
+    cwd: root,
+    env: { PATH, HOME: home, NODE_COMPILE_CACHE: compileCache },
+    stdio: ["ignore", "pipe", "ignore", "ipc"],
+  });
+  return {
+    hasSpoken: firstWords(app),
+    hasPainted: once(app, "message"),
+    close: () => end(home, processesOf(home)),
+  };
+}
+
+async function firstWords({ stdout }: ChildProcess): Promise<void> {
+  for await (const text of stdout ?? []) if (String(text).includes(FIRST_WORDS)) return;
+}
+
+/** At once, so that the next round has the computer for itself. */
+function end(folder: string, processes: number[]): void {
+  for (const pid of processes) process.kill(pid, "SIGKILL");
+  setTimeout(() => void rm(folder, { recursive: true, force: true, maxRetries: 5 }), 500);
+}
