@@ -7,6 +7,7 @@ import { IconButton } from "../controls/icon-button.tsx";
 import { DOC_MODES } from "../docs/doc-modes.ts";
 import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
+import { RailCaption } from "../screen/rail.tsx";
 import { type DocChoice, DocPicker } from "./doc-picker.tsx";
 import styles from "./session-docs.module.css";
 
@@ -66,15 +67,18 @@ export function SessionDocs({ client }: { client: SessionDocsClient }) {
 
   return (
     <section>
-      <header className={styles.head}>
-        <h2>Docs</h2>
-        {!isPicking && (
-          <QuietButton size="small" onClick={() => setPicking(true)}>
-            <Plus size={13} aria-hidden />
-            Attach
-          </QuietButton>
-        )}
-      </header>
+      <RailCaption
+        action={
+          !isPicking && (
+            <QuietButton size="small" onClick={() => setPicking(true)}>
+              <Plus size={13} aria-hidden />
+              Attach
+            </QuietButton>
+          )
+        }
+      >
+        Docs
+      </RailCaption>
       {docs?.length === 0 && !isPicking && (
         <p className={styles.note}>
           No docs. Attach one to give the agent the team’s conventions, a runbook or a design.

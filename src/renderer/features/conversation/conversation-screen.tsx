@@ -17,7 +17,7 @@ import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
 import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import {
   useApi,
@@ -30,8 +30,10 @@ import {
 import { useSessionActivity } from "./activity-stream.ts";
 import { changesClient } from "./changes-client.ts";
 import styles from "./conversation-screen.module.css";
+import { useSessionSide } from "./session-side.tsx";
 import { sessionSource, steer, steerError } from "./steering.ts";
 import { useNames } from "./use-names.ts";
+import { useReloadAfter } from "./use-reload-after.ts";
 
 const RUNNING_PACE_MS = 30_000;
 
@@ -70,9 +72,16 @@ function OpenSession({ head }: { head: SessionHead }) {
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, state.items, me?.id);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
-  const { facts, changes, changesReadAt } = useSessionFacts(head, view.status, loading);
+  const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(
+    head,
+    view.status,
+    loading,
+  );
   const readChanges = useMemo(() => changesClient(api), [api]);
   const session = facts?.session;
+  const side = useSessionSide(head, {
+    ...{ status: view.status, loading, meId: me?.id, onAttached: reloadFacts },
+  });
 
   const [givenTitle, setGivenTitle] = useState<string>();
   const attributes = facts ? session?.attributes : { name: head.name };
@@ -204,6 +213,7 @@ function OpenSession({ head }: { head: SessionHead }) {
             .filter((person) => person !== starter)
             .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
           reach: reachFacts,
+          sharing: side.sharing,
           changes: (openAt) => (
             <ChangesClientProvider value={readChanges}>
               <SessionChanges
@@ -268,6 +278,7 @@ function OpenSession({ head }: { head: SessionHead }) {
             repository={state.run.repository ?? session?.run?.repository?.fullName}
             startedAt={session?.startedAt}
             kind={head.kind}
+            {...side.rail}
           />
         )}
       />
@@ -294,16 +305,7 @@ function useSessionFacts(head: SessionHead, status: ConversationStatus, loading:
   useReloadAfter(status, detail.reload);
   useReloadAfter(status, changes.reload);
   const { readAt: changesReadAt = 0 } = changes.reading;
-  return { facts: detail.data, changes: changes.data, changesReadAt };
-}
-
-/** Reads anew whenever the session has come to stand another way. */
-function useReloadAfter(status: ConversationStatus, reload: () => Promise<void>) {
-  const last = useRef(status);
-  useEffect(() => {
-    if (last.current !== status) void reload();
-    last.current = status;
-  }, [status, reload]);
+  return { facts: detail.data, changes: changes.data, changesReadAt, reloadFacts: detail.reload };
 }
 
 function runStateShown(status: ConversationStatus, told: RunState | undefined): RunState {
