@@ -33,6 +33,17 @@ export function timeAgo(instant: string, now: number): string {
   return age < 14 * DAY ? `${Math.floor(age / DAY)}d ago` : SHORT_DATE.format(at);
 }
 
+/** "now", "4m", "3h", "2d", "5w", for the end of a row. "" for what is no time. */
+export function compactAge(instant: string | null | undefined, now: number): string {
+  const at = Date.parse(instant ?? "");
+  if (Number.isNaN(at)) return "";
+  const age = Math.round((now - at) / 1_000) * 1_000;
+  if (age < MINUTE) return "now";
+  if (age < HOUR) return `${Math.floor(age / MINUTE)}m`;
+  if (age < DAY) return `${Math.floor(age / HOUR)}h`;
+  return age < 7 * DAY ? `${Math.floor(age / DAY)}d` : `${Math.floor(age / (7 * DAY))}w`;
+}
+
 /** "under a minute", "3m", "1h 12m", "2d 4h"; "" for an end before its start. */
 export function duration(from: string, to: string): string {
   const span = Date.parse(to) - Date.parse(from);

@@ -65,6 +65,9 @@ export function runStateOf(session: StateFacts, now: number): RunState {
   }
 }
 
+/** A row always says whether its session is live, so that it needs no clock. */
+export const runStateOfRow = (row: StateFacts & { live: boolean }): RunState => runStateOf(row, 0);
+
 /** What happens in a session, in one sentence. */
 export function stateSentence(session: StateFacts & { startedAt: string }, now: number): string {
   const { attributes, startedAt, lastEventAt } = session;

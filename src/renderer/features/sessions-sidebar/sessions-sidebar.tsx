@@ -1,0 +1,30 @@
+import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
+import { NeedsYouList } from "@quillmere/ui/sessions/needs-you-list.tsx";
+import { useCallback } from "react";
+import { useSessions } from "../../lib/sessions.ts";
+import { useNavigate, useShell } from "../../shell/shell-context.ts";
+
+export function SessionsSidebar() {
+  const { ready } = useShell();
+  const { sessions, status, selectedId } = useSessions();
+  const navigate = useNavigate();
+  const openSession = useCallback(
+    (id: string) => navigate.open({ kind: "session", id }),
+    [navigate],
+  );
+  const openAsk = ({ target }: AskEntry) => {
+    if (!target) navigate({ kind: "inbox" });
+    else if (target.kind === "session") openSession(target.id);
+    else navigate.open({ kind: "issue", id: target.entityId });
+  };
+  return (
+    <NeedsYouList
+      sessions={sessions}
+      selectedId={selectedId}
+      status={ready ? status : "loading"}
+      onOpen={openSession}
+      onOpenAsk={openAsk}
+      onSeeAll={() => navigate({ kind: "sessions" })}
+    />
+  );
+}

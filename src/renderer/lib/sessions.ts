@@ -1,0 +1,26 @@
+import {
+  SessionsController,
+  type SessionsSnapshot,
+} from "@quillmere/ui/sessions/sessions-controller.ts";
+import { useSyncExternalStore } from "react";
+import { sessionsWorkspaceKey } from "../../shared/shell-state.ts";
+import { sharedSource } from "./shared-source.ts";
+
+/** The one poll of the workspace's sessions: whoever shows them follows it. */
+export const useSharedSessionsController = sharedSource(
+  (api, shell) =>
+    new SessionsController({
+      api: {
+        listSessions: (input) => api.query("sessions.list", input),
+        me: () => api.query("principals.me"),
+      },
+      storage: localStorage,
+      workspace: sessionsWorkspaceKey(shell),
+    }),
+);
+
+/** The sessions as they are now, with their unread marks. */
+export function useSessions(): SessionsSnapshot {
+  const { subscribe, getSnapshot } = useSharedSessionsController();
+  return useSyncExternalStore(subscribe, getSnapshot);
+}
