@@ -9,6 +9,7 @@ import { UiLink } from "../links/link.tsx";
 import { RUN_LABEL, type RunState } from "../live/run-state.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { Rail, RailCaption } from "../screen/rail.tsx";
+import { toLinks } from "./connected-links.ts";
 import { ConnectedRail } from "./connected-rail.tsx";
 import styles from "./details-rail.module.css";
 import { RunStateDot } from "./run-state-dot.tsx";
@@ -53,6 +54,7 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
   const { open, runState, elapsed, sentence, live = false, knowledge } = props;
   const { work, linkedIssue = true, writtenUp = [], neighbors = [] } = props;
   if (!open) return null;
+  const named = work ? [work.ref] : [];
   return (
     <Rail id={RAIL_ID} label="About this session" width={296} className={styles.rail}>
       <p className={styles.state} data-state={runState}>
@@ -102,10 +104,10 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
           </>
         )
       )}
-      {neighbors.length > 0 && (
+      {toLinks(neighbors, named).length > 0 && (
         <>
           <RailCaption>Connected</RailCaption>
-          <ConnectedRail neighbors={neighbors} leftOut={work ? [work.ref] : []} />
+          <ConnectedRail neighbors={neighbors} leftOut={named} />
         </>
       )}
     </Rail>

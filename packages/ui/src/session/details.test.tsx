@@ -57,6 +57,12 @@ test("what was written up takes the place of what Knowledge will do", () => {
   expect(screen.getByRole("link", { name: "Money" })).toBeTruthy();
 });
 
+test("a session that is connected to its own issue alone has nothing more to name", () => {
+  const work = { kind: "ticket", ref: "FER-1", title: "Totals", url: null, entityId: "t" } as const;
+  openRail({ work, neighbors: [neighbor("Ticket", "FER-1")] });
+  expect(screen.queryByText("Connected")).toBeNull();
+});
+
 test("a repository that is only a folder has no row", () => {
   openRail({ repository: "/home/ada/ledger", kind: "captured" });
   expect(screen.queryByText("Repository")).toBeNull();

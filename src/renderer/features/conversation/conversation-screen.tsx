@@ -12,6 +12,7 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { agentIdentity } from "@quillmere/ui/marks/agents.ts";
 import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-client.ts";
 import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.tsx";
+import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
 import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
 import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
@@ -30,7 +31,7 @@ import {
 import { useSessionActivity } from "./activity-stream.ts";
 import { changesClient } from "./changes-client.ts";
 import styles from "./conversation-screen.module.css";
-import { useSessionSide } from "./session-side.tsx";
+import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource, steer, steerError } from "./steering.ts";
 import { useNames } from "./use-names.ts";
 import { useReloadAfter } from "./use-reload-after.ts";
@@ -79,6 +80,7 @@ function OpenSession({ head }: { head: SessionHead }) {
   );
   const readChanges = useMemo(() => changesClient(api), [api]);
   const session = facts?.session;
+  const linkToSession = useSessionLinks();
   const side = useSessionSide(head, {
     ...{ status: view.status, loading, meId: me?.id, onAttached: reloadFacts },
   });
@@ -136,153 +138,155 @@ function OpenSession({ head }: { head: SessionHead }) {
   const { mode } = state.run;
 
   return (
-    <AttachmentLoaderContext value={composer.loadImage}>
-      <ConversationView
-        view={view}
-        sessionId={sessionId}
-        root={state.root ?? head.cwd}
-        agent={agent}
-        agentName={reachFacts.agentName}
-        meId={me?.id}
-        nameOf={nameOf}
-        humanName={head.startedBy}
-        loading={loading}
-        error={thread.error}
-        hasOlder={thread.hasOlder}
-        loadingOlder={thread.loadingOlder}
-        onLoadOlder={() => void thread.loadOlder()}
-        loadSessionFiles={async () =>
-          (await api.query("sessions.changes", { sessionId, view: "turns" })).files
-        }
-        onSend={(text, target?: MessageTarget) => act(writes.send(text, target), "send")}
-        onInterrupt={(confirmed) => act(writes.interrupt(confirmed), "interrupt")}
-        onStop={isNative ? () => act(writes.stop(), "stop") : undefined}
-        onStopBackground={
-          isNative ? (jobs) => act(writes.stopBackground(jobs), "stop_jobs") : undefined
-        }
-        onAnswerPermission={(...answer) => act(writes.answerPermission(...answer), "answer")}
-        neverStarted={
-          facts?.neverStarted
-            ? {
-                workedIn: facts.workedIn
-                  ? {
-                      sessionId: facts.workedIn.sessionId,
-                      title: facts.workedIn.title ?? "the session that did the work",
-                    }
-                  : undefined,
-              }
-            : undefined
-        }
-        onOpenSession={openSession}
-        title={title}
-        renameTitle={{
-          named: Boolean((givenTitle ?? attributes?.name)?.trim()),
-          automatic: sessionName(undefined, facts?.distillate, head.title),
-          rename: (name) => api.mutate("sessions.rename", { sessionId, name }),
-          onRenamed: setGivenTitle,
-        }}
-        composer={{
-          attach: composer.attach,
-          dictation: composer.dictation,
-          harness: head.agent ?? undefined,
-          draftKey: `session:${sessionId}`,
-        }}
-        activity={activity}
-        steering={{
-          captured: !isNative,
-          deliversAt: thread.deliversAt,
-          ownerName: head.startedBy,
-          wakeOn: head.reach === "none" && !live ? head.wakeOn : undefined,
-        }}
-        focusEventId={route.kind === "session" ? route.event : undefined}
-        onFocused={() => navigate({ kind: "session", id: head.sessionId }, { replace: true })}
-        onFork={async (atEventId) => {
-          const { intoSessionId } = await act(
-            api.mutate("sessions.fork", { sessionId, ...(atEventId && { atEventId }) }),
-            "fork",
-          );
-          navigate.open({ kind: "session", id: intoSessionId });
-        }}
-        page={{
-          runState,
-          pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[runState],
-          starter: starterName
-            ? { name: starterName, kind: starter?.kind, principalId: starter?.principalId }
-            : null,
-          others: participants
-            .filter((person) => person !== starter)
-            .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
-          reach: reachFacts,
-          sharing: side.sharing,
-          changes: (openAt) => (
-            <ChangesClientProvider value={readChanges}>
-              <SessionChanges
-                sessionId={sessionId}
-                refreshKey={changesReadAt + view.files.length}
-                openAt={openAt}
+    <SessionLinkContext value={linkToSession}>
+      <AttachmentLoaderContext value={composer.loadImage}>
+        <ConversationView
+          view={view}
+          sessionId={sessionId}
+          root={state.root ?? head.cwd}
+          agent={agent}
+          agentName={reachFacts.agentName}
+          meId={me?.id}
+          nameOf={nameOf}
+          humanName={head.startedBy}
+          loading={loading}
+          error={thread.error}
+          hasOlder={thread.hasOlder}
+          loadingOlder={thread.loadingOlder}
+          onLoadOlder={() => void thread.loadOlder()}
+          loadSessionFiles={async () =>
+            (await api.query("sessions.changes", { sessionId, view: "turns" })).files
+          }
+          onSend={(text, target?: MessageTarget) => act(writes.send(text, target), "send")}
+          onInterrupt={(confirmed) => act(writes.interrupt(confirmed), "interrupt")}
+          onStop={isNative ? () => act(writes.stop(), "stop") : undefined}
+          onStopBackground={
+            isNative ? (jobs) => act(writes.stopBackground(jobs), "stop_jobs") : undefined
+          }
+          onAnswerPermission={(...answer) => act(writes.answerPermission(...answer), "answer")}
+          neverStarted={
+            facts?.neverStarted
+              ? {
+                  workedIn: facts.workedIn
+                    ? {
+                        sessionId: facts.workedIn.sessionId,
+                        title: facts.workedIn.title ?? "the session that did the work",
+                      }
+                    : undefined,
+                }
+              : undefined
+          }
+          onOpenSession={openSession}
+          title={title}
+          renameTitle={{
+            named: Boolean((givenTitle ?? attributes?.name)?.trim()),
+            automatic: sessionName(undefined, facts?.distillate, head.title),
+            rename: (name) => api.mutate("sessions.rename", { sessionId, name }),
+            onRenamed: setGivenTitle,
+          }}
+          composer={{
+            attach: composer.attach,
+            dictation: composer.dictation,
+            harness: head.agent ?? undefined,
+            draftKey: `session:${sessionId}`,
+          }}
+          activity={activity}
+          steering={{
+            captured: !isNative,
+            deliversAt: thread.deliversAt,
+            ownerName: head.startedBy,
+            wakeOn: head.reach === "none" && !live ? head.wakeOn : undefined,
+          }}
+          focusEventId={route.kind === "session" ? route.event : undefined}
+          onFocused={() => navigate({ kind: "session", id: head.sessionId }, { replace: true })}
+          onFork={async (atEventId) => {
+            const { intoSessionId } = await act(
+              api.mutate("sessions.fork", { sessionId, ...(atEventId && { atEventId }) }),
+              "fork",
+            );
+            navigate.open({ kind: "session", id: intoSessionId });
+          }}
+          page={{
+            runState,
+            pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[runState],
+            starter: starterName
+              ? { name: starterName, kind: starter?.kind, principalId: starter?.principalId }
+              : null,
+            others: participants
+              .filter((person) => person !== starter)
+              .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
+            reach: reachFacts,
+            sharing: side.sharing,
+            changes: (openAt) => (
+              <ChangesClientProvider value={readChanges}>
+                <SessionChanges
+                  sessionId={sessionId}
+                  refreshKey={changesReadAt + view.files.length}
+                  openAt={openAt}
+                />
+              </ChangesClientProvider>
+            ),
+            notes: (goal || mode || stopped) && (
+              <>
+                {goal && <p>{goal}</p>}
+                {mode && (
+                  <p className={mode.fallback && styles.strong}>
+                    {mode.fallback ?? `Mode: ${mode.label}. ${mode.line}.`}
+                  </p>
+                )}
+                {stopped && (
+                  <p role="status" className={styles.failed}>
+                    {stopped}
+                  </p>
+                )}
+              </>
+            ),
+          }}
+          top={(jump) =>
+            facts && (
+              <SessionProduced
+                digest={digestFromDetail(facts, changes)}
+                live={runState === "running"}
+                resolve={resolve}
+                onJump={jump}
+                onOpenIssue={({ entityId, url }) => {
+                  if (entityId) navigate.open({ kind: "issue", id: entityId });
+                  else if (url) void bridge.openExternal(url);
+                }}
+                onOpenUrl={(url) => void bridge.openExternal(url)}
               />
-            </ChangesClientProvider>
-          ),
-          notes: (goal || mode || stopped) && (
-            <>
-              {goal && <p>{goal}</p>}
-              {mode && (
-                <p className={mode.fallback && styles.strong}>
-                  {mode.fallback ?? `Mode: ${mode.label}. ${mode.line}.`}
-                </p>
-              )}
-              {stopped && (
-                <p role="status" className={styles.failed}>
-                  {stopped}
-                </p>
-              )}
-            </>
-          ),
-        }}
-        top={(jump) =>
-          facts && (
-            <SessionProduced
-              digest={digestFromDetail(facts, changes)}
-              live={runState === "running"}
+            )
+          }
+          outcome={(jump) => (
+            <SessionOutcome
+              distillate={facts?.distillate}
+              fallbackText={facts?.lastMessage?.text}
+              memories={facts?.decisions ?? []}
               resolve={resolve}
               onJump={jump}
-              onOpenIssue={({ entityId, url }) => {
-                if (entityId) navigate.open({ kind: "issue", id: entityId });
-                else if (url) void bridge.openExternal(url);
-              }}
-              onOpenUrl={(url) => void bridge.openExternal(url)}
             />
-          )
-        }
-        outcome={(jump) => (
-          <SessionOutcome
-            distillate={facts?.distillate}
-            fallbackText={facts?.lastMessage?.text}
-            memories={facts?.decisions ?? []}
-            resolve={resolve}
-            onJump={jump}
-          />
-        )}
-        rail={(open) => (
-          <SessionDetailsRail
-            open={open}
-            runState={runState}
-            elapsed={
-              session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined
-            }
-            sentence={session && stateSentence(session, now)}
-            live={runState === "running"}
-            work={session?.work.primary}
-            alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
-            harness={reachFacts.agentName}
-            repository={state.run.repository ?? session?.run?.repository?.fullName}
-            startedAt={session?.startedAt}
-            kind={head.kind}
-            {...side.rail}
-          />
-        )}
-      />
-    </AttachmentLoaderContext>
+          )}
+          rail={(open) => (
+            <SessionDetailsRail
+              open={open}
+              runState={runState}
+              elapsed={
+                session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined
+              }
+              sentence={session && stateSentence(session, now)}
+              live={runState === "running"}
+              work={session?.work.primary}
+              alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
+              harness={reachFacts.agentName}
+              repository={state.run.repository ?? session?.run?.repository?.fullName}
+              startedAt={session?.startedAt}
+              kind={head.kind}
+              {...side.rail}
+            />
+          )}
+        />
+      </AttachmentLoaderContext>
+    </SessionLinkContext>
   );
 }
 
