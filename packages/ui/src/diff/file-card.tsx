@@ -22,6 +22,8 @@ interface FileCardProps {
   isCurrent: boolean;
   /** Its path was copied just now. */
   isCopied: boolean;
+  /** It is among the first that the reader sees. */
+  isFirst: boolean;
   onToggle: () => void;
   onView: (isViewed: boolean) => void;
   onCopy: () => Promise<void>;
@@ -30,49 +32,53 @@ interface FileCardProps {
 
 /** One file of the page, under a header that stays in view while the file is read. */
 export function FileCard(props: FileCardProps) {
-  const { file, shown, isOpen, isViewed, isCurrent, isCopied, children } = props;
+  const { file, shown, isOpen, isViewed, isCurrent, isCopied, isFirst, children } = props;
   const { path, previousPath, kind, added, removed, edits, failedEdits } = file;
   const name = shown(path);
   const previous = kind === "renamed" && previousPath ? shown(previousPath) : undefined;
   const lines = lineCountState(file);
   const boxId = useId();
   return (
-    <li className={styles.card} data-current={isCurrent}>
-      <div className={styles.header} data-open={isOpen}>
-        <IconButton
-          size="small"
-          label={`${isOpen ? "Collapse" : "Expand"} ${name.text}`}
-          aria-expanded={isOpen}
-          className={styles.toggle}
-          onClick={props.onToggle}
-        >
-          <ChevronRight />
-        </IconButton>
-        <LineCounts added={added} removed={removed} state={lines} />
-        {lines !== "unknown" && <ChangeBlocks added={added} removed={removed} />}
-        <PathName path={name} previous={previous} />
-        <IconButton
-          size="small"
-          label={`Copy ${name.full}`}
-          title="Copy path"
-          onClick={props.onCopy}
-        >
-          {isCopied ? <Check /> : <Copy />}
-        </IconButton>
-        {KIND_BADGE[kind] && <span>{KIND_BADGE[kind]}</span>}
-        {failedEdits > 0 && <span data-tone="warn">{failedEdits} failed</span>}
-        <span className={styles.edits}>{plural(edits, "edit")}</span>
-        <label className={styles.viewed} htmlFor={boxId}>
-          <CheckBox
-            id={boxId}
-            label={`Viewed ${name.text}`}
-            checked={isViewed}
-            onChange={props.onView}
-          />
-          Viewed
-        </label>
-      </div>
-      {isOpen && <DrawnWhenNear height={likelyHeight(file)}>{children}</DrawnWhenNear>}
+    <li className={styles.place}>
+      <DrawnWhenNear height={likelyHeight(file, isOpen)} atOnce={isFirst}>
+        <div className={styles.card} data-current={isCurrent}>
+          <div className={styles.header} data-open={isOpen}>
+            <IconButton
+              size="small"
+              label={`${isOpen ? "Collapse" : "Expand"} ${name.text}`}
+              aria-expanded={isOpen}
+              className={styles.toggle}
+              onClick={props.onToggle}
+            >
+              <ChevronRight />
+            </IconButton>
+            <LineCounts added={added} removed={removed} state={lines} />
+            {lines !== "unknown" && <ChangeBlocks added={added} removed={removed} />}
+            <PathName path={name} previous={previous} />
+            <IconButton
+              size="small"
+              label={`Copy ${name.full}`}
+              title="Copy path"
+              onClick={props.onCopy}
+            >
+              {isCopied ? <Check /> : <Copy />}
+            </IconButton>
+            {KIND_BADGE[kind] && <span>{KIND_BADGE[kind]}</span>}
+            {failedEdits > 0 && <span data-tone="warn">{failedEdits} failed</span>}
+            <span className={styles.edits}>{plural(edits, "edit")}</span>
+            <label className={styles.viewed} htmlFor={boxId}>
+              <CheckBox
+                id={boxId}
+                label={`Viewed ${name.text}`}
+                checked={isViewed}
+                onChange={props.onView}
+              />
+              Viewed
+            </label>
+          </div>
+          {isOpen && children}
+        </div>
+      </DrawnWhenNear>
     </li>
   );
 }

@@ -83,16 +83,17 @@ function EditLine({ view, ...props }: EditProps) {
 function EditSection(props: EditProps & { section: { index: number; total: number } }) {
   const { view, section } = props;
   const isOneOfSeveral = section.total > 1;
-  const hasStrip = isOneOfSeveral || view.outcomeWord || view.captureNote || view.captureWord;
+  const hasWords = isOneOfSeveral || view.outcomeWord || view.captureWord;
   return (
     <div>
-      {hasStrip && (
+      {(hasWords || view.captureNote) && (
         <div className={styles.strip}>
+          {!hasWords && view.captureNote}
           {isOneOfSeveral && `Edit ${section.index + 1} of ${section.total}`}
           {isOneOfSeveral && <Counts counts={view.counts} zeros />}
           <OutcomeWord view={view} />
           {view.captureWord && <span className={styles.word}>{view.captureWord}</span>}
-          {view.captureNote && <FidelityMark note={view.captureNote} />}
+          {hasWords && view.captureNote && <FidelityMark note={view.captureNote} />}
         </div>
       )}
       {view.notes.length > 0 && (

@@ -2,6 +2,7 @@ import type { FileSummary } from "@quillmere/schema/procedures/session-changes.t
 import { Search } from "lucide-react";
 import {
   type ReactNode,
+  startTransition,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
@@ -26,6 +27,8 @@ import { useDiffMode } from "./use-diff-mode.ts";
 import { readViewed, viewedMark, writeViewed } from "./viewed-marks.ts";
 
 const COPIED_MS = 1500;
+/** Open files fill the highest window soon. */
+const FIRST_SEEN = 3;
 
 export interface FilesChangedProps {
   files: readonly FileSummary[];
@@ -111,18 +114,18 @@ export function FilesChanged({ files, sessionId, renderBody }: FilesChangedProps
             value={viewedCount}
             max={files.length || 1}
           />
-          <QuietButton size="small" onClick={() => setClosed(new Set())}>
+          <QuietButton size="small" onClick={() => startTransition(() => setClosed(new Set()))}>
             Expand all
           </QuietButton>
           <QuietButton
             size="small"
-            onClick={() => setClosed(new Set(files.map(({ path }) => path)))}
+            onClick={() => startTransition(() => setClosed(new Set(files.map(({ path }) => path))))}
           >
             Collapse all
           </QuietButton>
         </div>
         <ul ref={cards} className={styles.cards}>
-          {ordered.map((file) => {
+          {ordered.map((file, index) => {
             const { path } = file;
             return (
               <FileCard
@@ -132,6 +135,7 @@ export function FilesChanged({ files, sessionId, renderBody }: FilesChangedProps
                 isOpen={!closed.has(path) && !isViewed(file)}
                 isViewed={isViewed(file)}
                 isCurrent={path === current}
+                isFirst={index < FIRST_SEEN}
                 isCopied={isCopied && path === copied}
                 onToggle={() => {
                   if (isViewed(file)) mark(file, false);

@@ -1,10 +1,14 @@
 import { type KeyboardEvent, type ReactNode, useState } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
+import { DrawnWhenNear } from "./drawn-when-near.tsx";
 import type { TreeNode } from "./file-tree.ts";
 import styles from "./tree-rows.module.css";
 
 /** Of one level against the one around it, in px. */
 const STEP = 12;
+const ROW_HEIGHT = 25;
+/** Files that are drawn with the tree; the others as the reader comes near. */
+const FIRST_SEEN = 30;
 
 /** What a file's row shows beside its name. */
 export interface TreeFile {
@@ -28,7 +32,12 @@ export interface TreeRowsProps {
 export function TreeRows({ className, ...props }: TreeRowsProps) {
   const [stop, setStop] = useState<string>();
   const paths = treePaths(props.nodes);
-  const level = { ...props, stop: paths.find((path) => path === stop) ?? paths[0], setStop };
+  const level = {
+    ...props,
+    stop: paths.find((path) => path === stop) ?? paths[0],
+    setStop,
+    first: new Set(paths.slice(0, FIRST_SEEN)),
+  };
   return (
     <nav aria-label="Changed files" className={className} onKeyDown={walk}>
       <Level {...level} />
@@ -44,10 +53,11 @@ export function treePaths(nodes: readonly TreeNode[]): string[] {
 interface LevelProps extends Omit<TreeRowsProps, "className"> {
   stop: string | undefined;
   setStop: (path: string) => void;
+  first: ReadonlySet<string>;
 }
 
 function Level(props: LevelProps) {
-  const { nodes, inset, fileOf, onPick, stop, setStop } = props;
+  const { nodes, inset, fileOf, onPick, stop, setStop, first } = props;
   return (
     <ul>
       {nodes.map((node) => {
@@ -67,19 +77,21 @@ function Level(props: LevelProps) {
         if (!file) return null;
         return (
           <li key={path}>
-            <PlainButton
-              className={styles.row}
-              style={style}
-              title={file.title}
-              tabIndex={path === stop ? 0 : -1}
-              aria-current={file.isCurrent || undefined}
-              data-done={file.isDone}
-              onFocus={() => setStop(path)}
-              onClick={() => onPick(path)}
-            >
-              <span className={styles.name}>{name}</span>
-              {file.end}
-            </PlainButton>
+            <DrawnWhenNear height={ROW_HEIGHT} atOnce={first.has(path)}>
+              <PlainButton
+                className={styles.row}
+                style={style}
+                title={file.title}
+                tabIndex={path === stop ? 0 : -1}
+                aria-current={file.isCurrent || undefined}
+                data-done={file.isDone}
+                onFocus={() => setStop(path)}
+                onClick={() => onPick(path)}
+              >
+                <span className={styles.name}>{name}</span>
+                {file.end}
+              </PlainButton>
+            </DrawnWhenNear>
           </li>
         );
       })}
@@ -93,8 +105,6 @@ function walk(event: KeyboardEvent<HTMLElement>): void {
   const targets = new Map([
     ["ArrowDown", at + 1],
     ["ArrowUp", at - 1],
-    ["Home", 0],
-    ["End", rows.length - 1],
   ]);
   const row = rows[targets.get(event.key) ?? -1];
   if (!row) return;

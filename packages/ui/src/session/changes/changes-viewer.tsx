@@ -1,6 +1,14 @@
 import { lineCountState } from "@quillmere/changes/file-summaries.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import {
+  startTransition,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { QuietButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
 import { bringToTop } from "../../diff/bring-to-top.ts";
@@ -19,6 +27,9 @@ import { type FileTarget, fileAt, firstOpen } from "./open-files.ts";
 
 /** From this width of the files' column on, in px, two sides fit beside each other. */
 const SPLIT_WIDTH = 840;
+
+/** About as many files as the highest window shows. */
+const FIRST_SEEN = 30;
 
 export interface ChangesViewerProps {
   files: readonly FileSummary[];
@@ -41,8 +52,14 @@ export function ChangesViewer(props: ChangesViewerProps) {
   const list = useRef<HTMLUListElement>(null);
   const hasRoomForSplit = width === undefined || width >= SPLIT_WIDTH;
 
-  const toggle = (path: string) =>
-    setOpen((last) => (last.has(path) ? without(last, path) : new Set(last).add(path)));
+  const toggle = useCallback(
+    (path: string) =>
+      setOpen((last) => (last.has(path) ? without(last, path) : new Set(last).add(path))),
+    [],
+  );
+  // Of hundreds of files each gets its turn between the person's own presses.
+  const openAll = (some: readonly FileSummary[]) =>
+    startTransition(() => setOpen(new Set(some.map(({ path }) => path))));
   const show = (file: FileSummary | undefined, behavior: ScrollBehavior) => {
     if (!file) return;
     setOpen((last) => new Set(last).add(file.path));
@@ -74,16 +91,17 @@ export function ChangesViewer(props: ChangesViewerProps) {
             />
           )}
           <span className={styles.gap} />
-          <QuietButton size="small" onClick={() => setOpen(new Set(files.map(({ path }) => path)))}>
+          <QuietButton size="small" onClick={() => openAll(files)}>
             Expand all
           </QuietButton>
-          <QuietButton size="small" onClick={() => setOpen(new Set())}>
+          <QuietButton size="small" onClick={() => openAll([])}>
             Collapse all
           </QuietButton>
         </div>
         <ul ref={list} className={styles.files}>
-          {files.map((file) => (
+          {files.map((file, index) => (
             <ChangedFile
+              isFirst={index < FIRST_SEEN}
               key={file.path}
               file={file}
               shown={shown}

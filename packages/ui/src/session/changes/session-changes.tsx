@@ -1,4 +1,4 @@
-import { useCallback, useState } from "react";
+import { startTransition, useCallback, useState } from "react";
 import { QuietButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
 import { FilesChanged } from "../../diff/files-changed.tsx";
@@ -70,7 +70,12 @@ function ChangesBody(props: Omit<SessionChangesProps, "root">) {
   return (
     <div className={styles.changes}>
       <ChangesSummary answer={answer} view={shown} viewSwitch={viewSwitch}>
-        {!page && <FullViewButton isFull={isFull} onChange={setFull} />}
+        {!page && (
+          <FullViewButton
+            isFull={isFull}
+            onChange={(isFull) => startTransition(() => setFull(isFull))}
+          />
+        )}
       </ChangesSummary>
       {files.length > 0 &&
         (page || isFull ? (
