@@ -7,12 +7,16 @@ import { MadeComputer } from "./made-computer.ts";
 
 /** For measures: a computer with real stores. It is removed when the process ends. */
 export class MeasuredComputer extends MadeComputer {
+  readonly #folders: string[] = [];
   /** A daemon has its store open long before somebody works: so there is one for each round. */
-  readonly #stores = Array.from({ length: 5 }, openStore);
+  readonly #stores = Array.from({ length: 5 }, () => this.#openStore());
 
   constructor() {
     super();
-    process.once("exit", () => this.remove());
+    process.once("exit", () => {
+      this.remove();
+      for (const folder of this.#folders) rmSync(folder, { recursive: true, maxRetries: 10 });
+    });
   }
 
   /** The least that capture could do: reading the files and parsing their lines. */
@@ -24,21 +28,21 @@ export class MeasuredComputer extends MadeComputer {
 
   /** As the daemon does it at its first start: one thread reads, the store's own thread writes. */
   async captureAnew(): Promise<void> {
-    const log = await (this.#stores.pop() ?? openStore());
+    const log = await (this.#stores.pop() ?? this.#openStore());
     const folder = mkdtempSync(join(this.home, "capture-"));
     await this.capture({ folder, logsOf: async () => [log] });
   }
-}
 
-async function openStore(): Promise<CaptureLog> {
-  const { backend, dana, file, workspace } = await startTestBackend();
-  process.once("exit", () => rmSync(dirname(file), { recursive: true, maxRetries: 10 }));
-  await backend.contextFor(dana);
-  const calls = {
-    async mutate(path: string, input?: unknown) {
-      return JSON.parse(await backend.performBytes(path, jsonBytes(input), dana));
-    },
-  };
-  const own = { ...workspace, principalId: dana.caller.principalId };
-  return logBehind(calls, own, { isOrdered: true });
+  async #openStore(): Promise<CaptureLog> {
+    const { backend, dana, file, workspace } = await startTestBackend();
+    this.#folders.push(dirname(file));
+    await backend.contextFor(dana);
+    const calls = {
+      async mutate(path: string, input?: unknown) {
+        return JSON.parse(await backend.performBytes(path, jsonBytes(input), dana));
+      },
+    };
+    const own = { ...workspace, principalId: dana.caller.principalId };
+    return logBehind(calls, own, { isOrdered: true });
+  }
 }
