@@ -13,7 +13,14 @@ export default defineConfig({
     env: { LC_ALL: "C.UTF-8" },
     projects: [
       { extends: true, test: { name: "pure", include: PURE, isolate: false } },
-      { extends: true, test: { name: "all else", exclude: [...configDefaults.exclude, ...PURE] } },
+      {
+        extends: true,
+        test: {
+          name: "all else",
+          exclude: [...configDefaults.exclude, ...PURE],
+          globalSetup: "scripts/test-folder.ts",
+        },
+      },
     ],
   },
 });

@@ -85,7 +85,7 @@ test("a person signs in through their browser and reaches their workspace", asyn
 });
 
 test("the same calls reach the Local backend over its socket", async () => {
-  env = { HOME: mkdtempSync("/tmp/qr-") };
+  env = { HOME: mkdtempSync(`${tmpdir()}/qr-`) };
   const local = await startTestBackend();
   const token = localToken(env);
   const handler = createBackendHandler(local.backend, {

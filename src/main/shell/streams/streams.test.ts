@@ -1,6 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
 import { text } from "node:stream/consumers";
 import { afterEach, expect, test, vi } from "vitest";
 import { IPC, type StreamFrame } from "../../../shared/channels.ts";
@@ -205,7 +206,7 @@ test("a cancelled stream says nothing more, and its connection closes", async ()
 });
 
 test("a window streams from the Local daemon until it closes", async () => {
-  const folder = mkdtempSync("/tmp/qm-s-");
+  const folder = mkdtempSync(`${tmpdir()}/qm-s-`);
   const closed = vi.fn();
   const { asked } = await backend(
     [
