@@ -46,6 +46,7 @@ export interface BridgeMembers {
   team?: Partial<Bridge["team"]>;
   updates?: Partial<Bridge["updates"]>;
   cli?: Partial<Bridge["cli"]>;
+  why?: Partial<Bridge["why"]>;
 }
 
 /**
@@ -87,7 +88,7 @@ export class TestBridge {
   }
 
   get bridge(): Bridge {
-    const { team = {}, updates = {}, cli = {} } = this.#members;
+    const { team = {}, updates = {}, cli = {}, why = {} } = this.#members;
     return withRest<Bridge>({
       platform: this.#platform,
       version: "1.2.3",
@@ -106,6 +107,7 @@ export class TestBridge {
       team: withRest<Bridge["team"]>(team),
       updates: withRest<Bridge["updates"]>(updates),
       cli: withRest<Bridge["cli"]>(cli),
+      why: withRest<Bridge["why"]>(why),
     });
   }
 

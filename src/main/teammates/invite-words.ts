@@ -1,15 +1,5 @@
 import type { SessionGuest, TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 
-export type InviteCommand = { kind: "guests" } | { kind: "invite" | "remove"; who: string };
-
-/** What a line typed under a session asks for; nothing when it is no such command. */
-export function inviteCommand(text: string): InviteCommand | undefined {
-  const line = text.trim();
-  if (line === "/guests") return { kind: "guests" };
-  const [, verb, who = ""] = /^\/(invite|remove)(\s.*)?$/s.exec(line) ?? [];
-  return verb === "invite" || verb === "remove" ? { kind: verb, who: who.trim() } : undefined;
-}
-
 export function usageOf(kind: "invite" | "remove"): string {
   return kind === "invite"
     ? "/invite <name or email> invites someone into this session."

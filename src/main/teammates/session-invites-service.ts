@@ -7,14 +7,8 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
 import type { Route } from "@quillmere/schema/places.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
-import {
-  guestLines,
-  type InviteCommand,
-  inviteCommand,
-  inviteLine,
-  removeLine,
-  usageOf,
-} from "./invite-words.ts";
+import { type InviteCommand, inviteCommand } from "../../shared/invite-command.ts";
+import { guestLines, inviteLine, removeLine, usageOf } from "./invite-words.ts";
 
 const CALL_LIMIT_MS = 20_000;
 const WHO_MAX = 320;

@@ -3,8 +3,13 @@ import { useMemo } from "react";
 import { familyOf, safeHighlight } from "./highlight.ts";
 import { type Piece, paint } from "./paint.ts";
 
+export interface CodeProps {
+  line: Pick<DiffLine, "text" | "kind" | "spans">;
+  path: string;
+}
+
 /** One line's code, coloured by its language, with the changed words marked. */
-export function Code({ line, path }: { line: DiffLine; path: string }) {
+export function Code({ line, path }: CodeProps) {
   const { text, kind, spans } = line;
   const pieces = useMemo(
     () => paint(safeHighlight(text, familyOf(path)), spans),

@@ -1,5 +1,5 @@
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { readStored, writeStored } from "../live/use-stored-choice.ts";
+import { readStoredList, writeStoredList } from "../live/stored-list.ts";
 
 const viewedKey = (sessionId: string) => `quillmere.diff.viewed:${sessionId}`;
 
@@ -10,14 +10,9 @@ export function viewedMark({ path, edits }: Pick<FileSummary, "path" | "edits">)
 
 /** The files of a session that the person has marked as viewed. Anything unreadable marks none. */
 export function readViewed(sessionId: string): ReadonlySet<string> {
-  try {
-    const marks: unknown = JSON.parse(readStored(viewedKey(sessionId)) ?? "[]");
-    return new Set(Array.isArray(marks) ? marks.filter((mark) => typeof mark === "string") : []);
-  } catch {
-    return new Set();
-  }
+  return new Set(readStoredList(viewedKey(sessionId)));
 }
 
 export function writeViewed(sessionId: string, marks: ReadonlySet<string>): void {
-  writeStored(viewedKey(sessionId), JSON.stringify([...marks]));
+  writeStoredList(viewedKey(sessionId), [...marks]);
 }

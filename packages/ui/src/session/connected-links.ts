@@ -23,6 +23,8 @@ export interface ConnectedLink {
   href?: string;
   /** It leaves the app. */
   external?: boolean;
+  /** Of a commit without a public page. */
+  sha?: string;
 }
 
 /** The neighbours that a page can show, without those that it names already. */
@@ -68,7 +70,7 @@ function linkOf(
       icon: GitCommitHorizontal,
       label: sha?.slice(0, 8) ?? "commit",
       detail: message && truncate(message, MAX_DETAIL),
-      ...(href && { href, external: true }),
+      ...(href ? { href, external: true } : { sha }),
     };
   }
   const statement = text("statement");

@@ -2,13 +2,12 @@ import { withSessionPaths } from "@quillmere/changes/session-paths.ts";
 import { worktreeFileChanges } from "@quillmere/changes/worktree-changes.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import type { TurnFilesRecord } from "@quillmere/schema/turn-files.ts";
-import { FileDiff as FileDiffIcon, History } from "lucide-react";
+import { FileDiff as FileDiffIcon } from "lucide-react";
 import { useMemo } from "react";
-import { SecondaryButton } from "../controls/button.tsx";
 import { Counts } from "../diff/counts.tsx";
 import { FileDiff } from "../diff/file-diff.tsx";
 import { FullDiffLink } from "../diff/full-diff.tsx";
-import { useWhyOpener } from "../why/why-opener.tsx";
+import { BehindCommit } from "../why/behind-commit.tsx";
 import { useSessionRoot } from "./context.tsx";
 import { omittedLine, turnFilesLine } from "./turn-files.ts";
 import styles from "./turn-files-row.module.css";
@@ -33,7 +32,6 @@ export interface TurnFilesRowProps {
 /** The files that a turn, the time after it, or a commit changed, as git saw them. */
 export function TurnFilesRow({ eventId, record, agent, shownByTools }: TurnFilesRowProps) {
   const sessionRoot = useSessionRoot();
-  const openWhy = useWhyOpener();
   const { files, span, commit, omittedFiles = 0, root } = record;
   const changes = useMemo(
     () =>
@@ -57,12 +55,7 @@ export function TurnFilesRow({ eventId, record, agent, shownByTools }: TurnFiles
         <p className={`${styles.line} ${styles.note}`}>
           {commit.subject && `${commit.subject}. `}
           Read from the repository, so this is exactly what was committed.
-          {openWhy && (
-            <SecondaryButton size="small" onClick={() => openWhy(commit.sha, root ?? sessionRoot)}>
-              <History size={13} aria-hidden />
-              Sessions behind this commit
-            </SecondaryButton>
-          )}
+          <BehindCommit sha={commit.sha} root={root} />
         </p>
       )}
       {span === "between_turns" && (

@@ -14,12 +14,15 @@ import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-cli
 import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.tsx";
 import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
 import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
+import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
 import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
 import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
+import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
+import { useWhyHost } from "../../lib/why-host.ts";
 import {
   useApi,
   useBridge,
@@ -31,10 +34,14 @@ import {
 import { useSessionActivity } from "./activity-stream.ts";
 import { changesClient } from "./changes-client.ts";
 import styles from "./conversation-screen.module.css";
+import { SessionMoreMenu } from "./session-more-menu.tsx";
 import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource, steer, steerError } from "./steering.ts";
+import { useFork } from "./use-fork.ts";
+import { useJoinSession } from "./use-join-session.ts";
 import { useNames } from "./use-names.ts";
 import { useReloadAfter } from "./use-reload-after.ts";
+import { useSessionInvites } from "./use-session-invites.ts";
 
 const RUNNING_PACE_MS = 30_000;
 
@@ -47,7 +54,14 @@ export default function ConversationScreen() {
     id ? () => api.query("terminal.resolveSession", { idOrPrefix: id }) : undefined,
     `session-head:${id}`,
   );
-  if (head.data) return <OpenSession key={head.data.sessionId} head={head.data} />;
+  const openWhy = useWhyHost();
+  if (head.data) {
+    return (
+      <WhyOpener onOpen={openWhy}>
+        <OpenSession key={head.data.sessionId} head={head.data} />
+      </WhyOpener>
+    );
+  }
   const line = head.reading.error ? steerError(head.reading.error, "open") : "Opening the session";
   return <p className={styles.line}>{line}</p>;
 }
@@ -123,6 +137,9 @@ function OpenSession({ head }: { head: SessionHead }) {
   const participants = session?.participants ?? [];
   const starter = participants.find(({ role }) => role === "starter");
   const starterName = starter?.name ?? head.startedBy;
+  const invites = useSessionInvites(sessionId, title);
+  const onJoin = useJoinSession(sessionId, { meId: me?.id, starterId: starter?.principalId });
+  const fork = useFork(sessionId);
   const openSession = (id: string) => navigate({ kind: "session", id });
 
   const messages = useMemo(
@@ -157,7 +174,9 @@ function OpenSession({ head }: { head: SessionHead }) {
           loadSessionFiles={async () =>
             (await api.query("sessions.changes", { sessionId, view: "turns" })).files
           }
-          onSend={(text, target?: MessageTarget) => act(writes.send(text, target), "send")}
+          onSend={(text, target?: MessageTarget) =>
+            invites.isInvite(text) ? invites.invite(text) : act(writes.send(text, target), "send")
+          }
           onInterrupt={(confirmed) => act(writes.interrupt(confirmed), "interrupt")}
           onStop={isNative ? () => act(writes.stop(), "stop") : undefined}
           onStopBackground={
@@ -199,13 +218,8 @@ function OpenSession({ head }: { head: SessionHead }) {
           }}
           focusEventId={route.kind === "session" ? route.event : undefined}
           onFocused={() => navigate({ kind: "session", id: head.sessionId }, { replace: true })}
-          onFork={async (atEventId) => {
-            const { intoSessionId } = await act(
-              api.mutate("sessions.fork", { sessionId, ...(atEventId && { atEventId }) }),
-              "fork",
-            );
-            navigate.open({ kind: "session", id: intoSessionId });
-          }}
+          onFork={fork}
+          forkAgents={FORK_INTO_AGENTS}
           page={{
             runState,
             pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[runState],
@@ -217,6 +231,9 @@ function OpenSession({ head }: { head: SessionHead }) {
               .map((person) => ({ ...person, name: person.name ?? nameOf(person.principalId) })),
             reach: reachFacts,
             sharing: side.sharing,
+            more: (
+              <SessionMoreMenu {...{ sessionId, onJoin }} branch={state.run.worktree?.branch} />
+            ),
             changes: (openAt) => (
               <ChangesClientProvider value={readChanges}>
                 <SessionChanges
@@ -243,18 +260,27 @@ function OpenSession({ head }: { head: SessionHead }) {
             ),
           }}
           top={(jump) =>
-            facts && (
-              <SessionProduced
-                digest={digestFromDetail(facts, changes)}
-                live={runState === "running"}
-                resolve={resolve}
-                onJump={jump}
-                onOpenIssue={({ entityId, url }) => {
-                  if (entityId) navigate.open({ kind: "issue", id: entityId });
-                  else if (url) void bridge.openExternal(url);
-                }}
-                onOpenUrl={(url) => void bridge.openExternal(url)}
-              />
+            (invites.note || facts) && (
+              <>
+                {invites.note && (
+                  <p role="status" className={styles.note}>
+                    {invites.note}
+                  </p>
+                )}
+                {facts && (
+                  <SessionProduced
+                    digest={digestFromDetail(facts, changes)}
+                    live={runState === "running"}
+                    resolve={resolve}
+                    onJump={jump}
+                    onOpenIssue={({ entityId, url }) => {
+                      if (entityId) navigate.open({ kind: "issue", id: entityId });
+                      else if (url) void bridge.openExternal(url);
+                    }}
+                    onOpenUrl={(url) => void bridge.openExternal(url)}
+                  />
+                )}
+              </>
             )
           }
           outcome={(jump) => (

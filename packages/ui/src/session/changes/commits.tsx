@@ -4,6 +4,7 @@ import { ChevronRight } from "lucide-react";
 import { useMemo, useState } from "react";
 import { PlainButton } from "../../controls/plain-button.tsx";
 import { LineCounts } from "../../diff/line-counts.tsx";
+import { BehindCommit } from "../../why/behind-commit.tsx";
 import type { ReportedCommit } from "./changes-client.ts";
 import { ChangesViewer } from "./changes-viewer.tsx";
 import styles from "./commits.module.css";
@@ -58,6 +59,9 @@ function Commit({ commit, isOpen, onToggle, ...rest }: CommitProps) {
       </PlainButton>
       {isOpen && (
         <div className={styles.files}>
+          <p>
+            <BehindCommit sha={sha} />
+          </p>
           {omittedFiles > 0 && (
             <p>{plural(omittedFiles, "more file")} in this commit not shown here.</p>
           )}
