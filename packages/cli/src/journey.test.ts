@@ -1,11 +1,11 @@
 import { appendFileSync, readFileSync } from "node:fs";
-import { MadeComputer } from "@quillmere/capture/made-computer.ts";
+import { MadeHome } from "@quillmere/capture/made-home.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
 import { PATIENCE } from "./made-person.ts";
 import { runTool, startTool } from "./tool-runs.ts";
 
-const computer = new MadeComputer();
+const computer = new MadeHome();
 computer.now = Date.now();
 const at = { env: computer.env, cwd: computer.repository };
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { MadeComputer } from "@quillmere/capture/made-computer.ts";
+import { MadeHome } from "@quillmere/capture/made-home.ts";
 import { runTool, type ToolRun } from "./tool-runs.ts";
 
 const now = Date.now;
@@ -11,11 +11,11 @@ export const PATIENCE = { timeout: 100_000, interval: 200 };
 
 /** For tests: a person with a computer of their own, on which the real tool runs. */
 export class MadePerson {
-  readonly computer: MadeComputer;
+  readonly computer: MadeHome;
   readonly env: Record<string, string>;
 
   constructor(repository?: string) {
-    this.computer = new MadeComputer(repository);
+    this.computer = new MadeHome(repository);
     // The real tool goes by the real time.
     this.computer.now = now();
     this.env = { ...this.computer.env };
@@ -50,10 +50,10 @@ export class MadePerson {
 
 export class MadeSession {
   readonly sessionId = randomUUID();
-  readonly #computer: MadeComputer;
+  readonly #computer: MadeHome;
   readonly #path: string;
 
-  constructor(computer: MadeComputer) {
+  constructor(computer: MadeHome) {
     this.#computer = computer;
     this.#path = join(computer.home, ".claude/projects/made", `${this.sessionId}.jsonl`);
     mkdirSync(dirname(this.#path), { recursive: true });

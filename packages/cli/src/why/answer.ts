@@ -14,6 +14,7 @@ import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { NOTHING_SAVED } from "../words.ts";
 import { type Commit, commitsAtHost, commitsOf, type TargetCommits } from "./commits.ts";
+import { notFoundSentence } from "./not-found.ts";
 import { sessionsBehind } from "./sessions-behind.ts";
 import { namedRepository, whyTarget } from "./target.ts";
 
@@ -68,17 +69,20 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
   const around = enabled.filter(({ root }) => root === here);
   const address = namedRepository(text);
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
+  const targets = possible.map(({ root }) => ({
+    root,
+    target: whyTarget(text, root, root === here ? cwd : root),
+  }));
   for (const find of [commitsOf, commitsAtHost]) {
     // All at once: several git hosts that are silent take no longer than one.
-    const answers = possible.map(async ({ root }) => {
-      const target = whyTarget(text, root, root === here ? cwd : root);
+    const answers = targets.map(async ({ root, target }) => {
       const found = await find(target, { folder: root, env });
       return found ? [{ root, target, found }] : [];
     });
     const [first] = (await Promise.all(answers)).flat();
     if (first) return first;
   }
-  throw new Error(`"${text.trim()}" could not be found in the repositories that are saved here.`);
+  throw new Error(notFoundSentence(text, targets));
 }
 
 /** The repository that an address names. Without it, a person's fork: it has another owner. */
