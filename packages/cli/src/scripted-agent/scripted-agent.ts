@@ -34,6 +34,7 @@ export class ScriptedAgent {
   readonly #allowed = new Set<string>();
   /** Words that came while it works. */
   readonly #heard: string[] = [];
+  #heardCount = 0;
   #mode: string;
   #turn: AbortController | undefined;
   #openCall: string | undefined;
@@ -61,6 +62,7 @@ export class ScriptedAgent {
       }
       case "user":
         this.#heard.push(told.message.content);
+        this.#heardCount += 1;
         if (!this.#turn) await this.#work();
         break;
       default:
@@ -97,7 +99,8 @@ export class ScriptedAgent {
         if (!(await this.#do(step, words, isLast))) return;
         continue;
       }
-      for (let round = 0; round < MOST_ROUNDS && this.#heard.length === 0; round += 1) {
+      const heard = this.#heardCount;
+      for (let round = 0; round < MOST_ROUNDS && this.#heardCount === heard; round += 1) {
         const next = step["until-told"][round % step["until-told"].length];
         if (next && !(await this.#do(next, words, false))) return;
       }
