@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { expect, test } from "vitest";
 import { buildApp } from "./build.ts";
@@ -13,9 +14,9 @@ test("a build that a test starts has the fast React, as every other one", async 
 });
 
 test("the app that a start builds runs, and finds its pages and its command-line tool", () => {
-  const home = mkdtempSync("/tmp/qm-start-");
+  const home = mkdtempSync(path.join(tmpdir(), "qm-start-"));
   const start = path.join(import.meta.dirname, "start.ts");
-  const env = { PATH: process.env.PATH, HOME: home };
+  const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home };
   try {
     const output = execFileSync(process.execPath, [start, "--smoke"], { env, encoding: "utf8" });
     expect(output).toMatch(/^smoke: ok \(.*cli=script quillmere /m);

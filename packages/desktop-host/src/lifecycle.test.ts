@@ -20,7 +20,7 @@ afterEach(async () => {
 });
 
 function startApp(folder: string, ...args: string[]) {
-  return startAppIn({ PATH: process.env.PATH, HOME: profile }, folder, ...args);
+  return startAppIn({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile }, folder, ...args);
 }
 
 function startAppIn(env: NodeJS.ProcessEnv, folder: string, ...args: string[]) {
@@ -106,7 +106,7 @@ test.each([30, 150, 300, 500])(
 test.skipIf(!canStartDisplay(process.env))(
   "an app ends with the screen that shows it",
   async () => {
-    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile });
+    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile });
     onTestFinished(() => display.stop());
     const { app, nextNews } = startAppIn(display.env, profile);
     expect(await nextNews()).toEqual(["loaded", []]);
@@ -136,7 +136,7 @@ test("a browser that is too old is told with its version", async () => {
   await writeFile(old, `#!/bin/sh\nprintf '${answer}\\0' >&4\ncat <&3 >/dev/null\n`, {
     mode: 0o755,
   });
-  const env = { PATH: process.env.PATH, HOME: profile, QUILLMERE_BROWSER: old };
+  const env = { PATH: process.env.PATH, HOME: profile, TMPDIR: profile, QUILLMERE_BROWSER: old };
   const { nextNews } = startAppIn(env, profile);
   expect(await nextNews()).toEqual([
     "failed",
@@ -151,6 +151,9 @@ test.each([
     told: expect.stringMatching(/^\/bin\/cat did not start as a browser\. /),
   },
 ])("what a start lacks is told: $env", async ({ env, told }) => {
-  const { nextNews } = startAppIn({ PATH: process.env.PATH, HOME: profile, ...env }, profile);
+  const { nextNews } = startAppIn(
+    { PATH: process.env.PATH, HOME: profile, TMPDIR: profile, ...env },
+    profile,
+  );
   expect(await nextNews()).toEqual(["failed", told]);
 });

@@ -10,7 +10,9 @@ import { XServer } from "./x11.ts";
 
 vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
-const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
+const HOME = mkdtempSync("/tmp/qm-home-");
+// A browser that is killed leaves its own folder behind.
+const env = { PATH: process.env.PATH, HOME, TMPDIR: HOME };
 afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 const SMALL = {
   page: "index.html",
@@ -19,6 +21,7 @@ const SMALL = {
   height: 600,
   background: "#ffffff",
 };
+const CENTRED = { x: 300, y: 150, width: 1000, height: 700 };
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
 
 describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
@@ -52,6 +55,8 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     });
     window.show();
     await eventually(() => expect(host.windows.focused()).toBe(window));
+    // The window manager puts it into the corner first.
+    await eventually(() => expect(window.bounds()).toEqual(CENTRED));
     return window;
   }
 
@@ -193,7 +198,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await isLoaded;
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     expect(await inPage(window, `() => quillmere.request("echo", "back")`)).toEqual(["back"]);
-    expect(window.bounds()).toEqual({ x: 300, y: 150, width: 1000, height: 700 });
+    expect(window.bounds()).toEqual(CENTRED);
   });
 
   test("a window that was opening when the browser crashed is shown all the same", async () => {
