@@ -37,3 +37,13 @@ test("a picture of the working tree starts no program that the repository or a s
   computer.git("status", "--porcelain");
   expect(existsSync(started)).toBe(true);
 });
+
+test("a worktree that is gone is not taken for the one that it was", async () => {
+  const tree = join(computer.home, "tree");
+  computer.git("worktree", "add", "--quiet", tree);
+  const worktrees = new Worktrees(computer.env, join(computer.home, "capture"));
+  const [one, other] = await Promise.all([worktrees.objectsOf(tree), worktrees.objectsOf(tree)]);
+  expect(one).toBe(other);
+  rmSync(tree, { recursive: true });
+  await expect(worktrees.objectsOf(tree)).rejects.toThrow();
+});

@@ -56,11 +56,16 @@ export class Worktrees {
   }
 
   /** What git holds of a folder's repository, together with our pictures. Rejects outside git. */
-  objectsOf(folder: string): Promise<GitObjects> {
-    const objects = this.#objects.get(folder) ?? this.#openObjects(folder);
+  async objectsOf(folder: string): Promise<GitObjects> {
+    const opened = this.#objects.get(folder);
+    const known = await opened?.catch(() => undefined);
+    // A worktree may be gone since, and a folder may have become a repository.
+    const isThere = known && (await stat(known.root).catch(() => undefined));
+    if (known && isThere) return known;
+    const latest = this.#objects.get(folder);
+    if (latest && latest !== opened) return latest;
+    const objects = this.#openObjects(folder);
     this.#objects.set(folder, objects);
-    // It may become a repository later.
-    objects.catch(() => this.#objects.delete(folder));
     return objects;
   }
 
