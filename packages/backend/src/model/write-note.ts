@@ -1,6 +1,7 @@
 import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts";
 import type { ModelUse, SessionNote } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { WriteContext } from "../context.ts";
+import { tellConclusion } from "../inbox/tell-conclusion.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { refreshSessionRow } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
@@ -13,10 +14,12 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
   if (!startedByCaller(context, sessionId)) throw notFound();
   const isIn = (eventId: string) => eventWithId(sql, eventId)?.sessionId === sessionId;
   const line = update && isIn(update.eventId) ? JSON.stringify(update) : null;
+  const cited = citing(distillate, isIn);
   sql.run`
     INSERT OR REPLACE INTO conclusions VALUES (
-      ${sessionId}, ${JSON.stringify(citing(distillate, isIn))}, ${line}, ${basisEventId}, ${until})`;
+      ${sessionId}, ${JSON.stringify(cited)}, ${line}, ${basisEventId}, ${until})`;
   refreshSessionRow(sql, sessionId);
+  if (cited.status === "ok") tellConclusion(context, { sessionId, basisEventId, until });
   return null;
 }
 

@@ -102,7 +102,7 @@ export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, num
 }
 
 /** A tracker may give an issue another key: it stays the same issue here. */
-function idOfTicket(
+export function idOfTicket(
   sql: Sql,
   { provider, externalId, key }: { provider: string; externalId: string; key: string },
 ): string {

@@ -9,6 +9,7 @@ import { devicesRouter } from "./devices.ts";
 import { docsRouter } from "./docs.ts";
 import { graphRouter } from "./graph.ts";
 import { healthRouter } from "./health.ts";
+import { inboxRouter } from "./inbox.ts";
 import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
 import { localTeamsRouter } from "./local-teams.ts";
@@ -44,6 +45,7 @@ const ROUTERS: Router[] = [
   docsRouter,
   graphRouter,
   healthRouter,
+  inboxRouter,
   issuesRouter,
   itemsRouter,
   localTeamsRouter,

@@ -15,6 +15,8 @@ export interface ActOptions {
   key?: string;
   /** The session that it belongs to, where the payload names none. */
   sessionId?: string;
+  /** The one person who may read it. */
+  readerId?: string;
 }
 
 const newEventId = eventIdMaker();
@@ -24,7 +26,7 @@ export function appendAct<Type extends EventType>(
   context: ReadContext,
   type: Type,
   payload: ActPayload<Type>,
-  { at, key, sessionId }: ActOptions = {},
+  { at, key, sessionId, readerId }: ActOptions = {},
 ): string {
   const { sql, workspace, caller, now } = context;
   const occurredAt = at ?? new Date(now).toISOString();
@@ -40,7 +42,7 @@ export function appendAct<Type extends EventType>(
     occurredAt,
     sessionId,
     payload: { ...payload, workspaceId },
-    securable: securableOf(context, payload),
+    securable: readerId ? { kind: "principal", id: readerId } : securableOf(context, payload),
   };
   const checked = checkedEvent(act, workspace, now);
   if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);

@@ -47,7 +47,7 @@ export function checkedEvent(given: unknown, workspace: Workspace, now: number):
   return hasItsRecord(event) ? { event } : { id, reason: "The event has no record." };
 }
 
-function storeTime(time: string): string {
+export function storeTime(time: string): string {
   const isStores = time.length === TIME_LENGTH && time.endsWith("Z");
   return isStores ? time : new Date(time).toISOString();
 }

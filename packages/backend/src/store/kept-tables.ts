@@ -27,6 +27,21 @@ export const KEPT_TABLES = `
   ) STRICT;
   CREATE INDEX model_uses_by_purpose ON model_uses (purpose, used_at);
 
+  CREATE TABLE inbox_marks (
+    row_key TEXT NOT NULL,
+    principal_id TEXT NOT NULL,
+    state TEXT NOT NULL,
+    marked_at INTEGER NOT NULL,
+    PRIMARY KEY (row_key, principal_id)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE access_requests (
+    session_id TEXT NOT NULL,
+    principal_id TEXT NOT NULL,
+    asked_at TEXT NOT NULL,
+    PRIMARY KEY (session_id, principal_id)
+  ) STRICT, WITHOUT ROWID;
+
   CREATE TABLE taken_messages (
     event_id TEXT PRIMARY KEY,
     until INTEGER NOT NULL

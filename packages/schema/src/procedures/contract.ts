@@ -8,6 +8,7 @@ import { deviceProcedures } from "./devices.ts";
 import { docProcedures } from "./docs.ts";
 import { graphProcedures } from "./graph.ts";
 import { healthProcedures } from "./health.ts";
+import { inboxProcedures } from "./inbox.ts";
 import { issueProcedures } from "./issues.ts";
 import { itemProcedures } from "./items.ts";
 import { captureProcedures } from "./machine/capture.ts";
@@ -43,6 +44,7 @@ export const contract = {
   ...docProcedures,
   ...graphProcedures,
   ...healthProcedures,
+  ...inboxProcedures,
   ...issueProcedures,
   ...itemProcedures,
   ...metaProcedures,

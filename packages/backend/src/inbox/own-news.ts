@@ -1,0 +1,112 @@
+import type { InboxAttention, InboxRowKind, InboxRowState } from "@quillmere/schema/inbox.ts";
+import type { ReadContext } from "../context.ts";
+import { visibleTo } from "../read-models/access.ts";
+
+/** Deleted rows are gone for good after this time. */
+const DELETED_MS = 30 * 24 * 60 * 60 * 1000;
+
+const UNTOUCHED: InboxRowState = { read: false, flagged: false, archived: false, deletedAt: null };
+
+/** Something that concerns the caller, before anybody needs its words. */
+export interface OwnNews {
+  key: string;
+  kind: InboxRowKind;
+  at: string;
+  attention: InboxAttention;
+  state: InboxRowState;
+  /** The issue, session, team or project. */
+  aboutId: string;
+  actorId: string | null;
+  eventId?: string;
+  textId?: string;
+}
+
+interface NewsRow {
+  kind: InboxRowKind;
+  news_id: string;
+  about_id: string;
+  attention: InboxAttention;
+  at: string;
+  actor_id: string | null;
+  text_id: string | null;
+  state: string | null;
+}
+
+/** Every id that stands for the caller: as trackers know them, and from before they signed in. */
+function ownIds({ sql, caller }: Pick<ReadContext, "sql" | "caller">): string {
+  const ids = JSON.stringify([caller.principalId, ...(caller.formerIds ?? [])]);
+  const merged = sql.all<{ person_id: string }>`
+    SELECT person_id FROM merged_people
+    WHERE principal_id IN (SELECT value FROM json_each(${ids}))`;
+  return JSON.stringify([...JSON.parse(ids), ...merged.map(({ person_id }) => person_id)]);
+}
+
+/**
+ * What others did that concerns the caller, newest first. A session that nobody asked for is only
+ * activity. Whether the caller may open what a row is about is for `openObjects` to say: most readers
+ * stop early.
+ */
+export function* ownNews(context: ReadContext): Generator<OwnNews> {
+  const { sql, now } = context;
+  const ids = ownIds(context);
+  const rows = sql.each<NewsRow>`
+    WITH ids AS MATERIALIZED (SELECT value FROM json_each(${ids})), news AS (
+      SELECT person_id, event_id AS news_id, about_id, kind, attention, at, actor_id, text_id
+      FROM inbox_news
+      UNION ALL
+      SELECT starter_id, session_id || '.' || principal_id, session_id, 'access_request', 'direct',
+        asked_at, principal_id, NULL
+      FROM access_requests JOIN session_rows USING (session_id))
+    SELECT news_id, about_id, kind, at, actor_id, text_id, CASE
+        WHEN kind = 'session_concluded' AND EXISTS (SELECT 1 FROM session_rows
+          WHERE session_id = about_id AND native = 0 AND item_id IS NULL) THEN 'activity'
+        ELSE attention
+      END AS attention, (
+        SELECT state FROM inbox_marks
+        WHERE row_key = kind || ':' || news_id AND principal_id IN ids
+        ORDER BY marked_at DESC LIMIT 1) AS state
+    FROM news
+    WHERE person_id IN ids AND (actor_id IS NULL OR actor_id NOT IN ids)
+    ORDER BY at DESC, news_id DESC, attention`;
+  let before: string | undefined;
+  for (const row of rows) {
+    const news = newsIn(row);
+    const { deletedAt } = news.state;
+    const isGone = deletedAt !== null && now - Date.parse(deletedAt) > DELETED_MS;
+    // One event may name a person by two of their ids.
+    if (news.key !== before && !isGone) yield news;
+    before = news.key;
+  }
+}
+
+/** Whether an issue, session, team or project is there, and open to the caller. Each is looked up once. */
+export function openObjects({ sql, caller }: ReadContext): (id: string) => boolean {
+  const known = new Map<string, boolean>();
+  const isOpen = (id: string) =>
+    sql.get`
+      SELECT 1 FROM items
+      WHERE item_id = ${id} AND ref IS NOT NULL AND deleted = 0 AND ${visibleTo(caller)}
+      UNION ALL SELECT 1 FROM session_rows WHERE session_id = (
+          SELECT coalesce(root_id, session_id) FROM session_rows WHERE session_id = ${id})
+        AND ${visibleTo(caller)}
+      UNION ALL SELECT 1 FROM teams WHERE team_id = ${id} AND deleted = 0
+      UNION ALL SELECT 1 FROM projects WHERE project_id = ${id} AND deleted = 0` !== undefined;
+  return (id) => {
+    const open = known.get(id) ?? isOpen(id);
+    known.set(id, open);
+    return open;
+  };
+}
+
+function newsIn({ kind, news_id, about_id, actor_id, text_id, state, ...row }: NewsRow): OwnNews {
+  return {
+    key: `${kind}:${news_id}`,
+    kind,
+    at: row.at,
+    attention: row.attention,
+    state: state ? JSON.parse(state) : UNTOUCHED,
+    aboutId: about_id,
+    actorId: actor_id,
+    ...(text_id && { eventId: news_id, textId: text_id }),
+  };
+}

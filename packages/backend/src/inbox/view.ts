@@ -1,0 +1,73 @@
+import { type InboxBox, type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
+import type { ReadContext } from "../context.ts";
+import { eventWithId } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
+import { type OwnNews, openObjects, ownNews } from "./own-news.ts";
+import { type Subject, subjectOf } from "./subjects.ts";
+
+export function viewInbox(
+  context: ReadContext,
+  { box, limit }: { box: InboxBox; limit: number },
+): InboxRow[] {
+  const isOpen = openObjects(context);
+  const principalOf = mergedPeople(context.sql);
+  const shown: InboxRow[] = [];
+  for (const news of ownNews(context)) {
+    if (shown.length === limit) break;
+    if (!inBox(box, news) || !isOpen(news.aboutId)) continue;
+    const subject = subjectOf(context, news);
+    if (!subject) continue;
+    const { key, kind, at, attention, state, eventId } = news;
+    const actorPrincipalId = news.actorId && principalOf(news.actorId);
+    const detail = { ...subject.detail, ...factsOf(context.sql, news) };
+    const text = news.textId ? textOf(context.sql, news.textId) : undefined;
+    shown.push({
+      ...{ key, kind, at, actorPrincipalId, attention, state, eventId },
+      ...subject,
+      ...{ text: subject.text ?? text, detail },
+    });
+  }
+  return shown;
+}
+
+export function unreadCount(context: ReadContext): { unread: number } {
+  const isOpen = openObjects(context);
+  let unread = 0;
+  for (const news of ownNews(context)) {
+    if (inBox("unread", news) && isOpen(news.aboutId)) unread += 1;
+  }
+  return { unread };
+}
+
+/** What the event says besides its text. */
+function factsOf(sql: Sql, { kind, eventId = "" }: OwnNews): Subject["detail"] {
+  const event = eventWithId(sql, eventId);
+  if (event?.type === "quillmere.item.status_changed") return { status: event.payload.status };
+  if (event?.type === "quillmere.session.run_ended") {
+    return { reason: event.payload.detail ?? event.payload.reason };
+  }
+  return kind === "session_failed" ? { reason: "error" } : {};
+}
+
+function textOf(sql: Sql, eventId: string): string | undefined {
+  const event = eventWithId(sql, eventId);
+  switch (event?.type) {
+    case "quillmere.item.comment_posted":
+    case "quillmere.session.message_posted":
+      return event.payload.text;
+    case "quillmere.tracker.comment_synced":
+      return event.payload.body;
+    case "quillmere.item.sent_to_inbox":
+    case "quillmere.session.sent_to_inbox":
+      return event.payload.note;
+    default:
+      return undefined;
+  }
+}
+
+/** Who somebody from a tracker is here. */
+function mergedPeople(sql: Sql): (id: string) => string {
+  return (id) =>
+    sql.get<{ principal_id: string }>`
+      SELECT principal_id FROM merged_people WHERE person_id = ${id}`?.principal_id ?? id;
+}
