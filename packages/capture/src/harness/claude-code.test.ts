@@ -96,6 +96,11 @@ test.each([
     [queue("enqueue", "<task-notification>x"), queue("remove"), attachment("Done", "task")],
     [],
   ],
+  [
+    "handed over from the log",
+    [queue("enqueue", "[Quillmere message m1 from Ana]\nUse metres"), queue("remove")],
+    [],
+  ],
 ])("words typed while the agent works, %s", (_what, records, words) => {
   const told = said(factsOf(claudeCode, [user("Go"), ...records]));
   expect(told.slice(1)).toEqual(words.map((text) => `user: ${text}`));

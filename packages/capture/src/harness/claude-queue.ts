@@ -1,4 +1,4 @@
-import { textsOf } from "./claude-words.ts";
+import { isHandedOver, textsOf } from "./claude-words.ts";
 import { type Json, recordOf, textOf } from "./json.ts";
 
 /**
@@ -52,9 +52,10 @@ function attached({ waiting, told }: Queue, words: string): { queue: Queue; word
   return { queue: { told, waiting: index === -1 ? waiting : waiting.toSpliced(index, 1) }, words };
 }
 
-/** Notices of the program begin with a tag; commands come back as messages. */
+/** Notices of the program begin with a tag, commands come back as messages, and ours are known. */
 function isTyped(words: string): boolean {
-  return words.trim() !== "" && !/^\s*</.test(words) && !isCommand(words);
+  const isNotice = /^\s*</.test(words);
+  return words.trim() !== "" && !isNotice && !isCommand(words) && !isHandedOver(words);
 }
 
 function isCommand(words: string): boolean {

@@ -81,8 +81,11 @@ function typedText(text: string): string | undefined {
   return textOf(text.replace(/<system-reminder>[\s\S]*?<\/system-reminder>/g, "").trim());
 }
 
-/** Claude Code may put words of its own before it, which name the hook, in the same line or above. */
-function isHandedOver(text: string): boolean {
+/**
+ * Whether the log has it already. Claude Code may put words of its own before it, which name the hook,
+ * in the same line or above.
+ */
+export function isHandedOver(text: string): boolean {
   const at = text.search(HANDED_OVER);
   if (at === -1) return false;
   const before = text.slice(0, at);

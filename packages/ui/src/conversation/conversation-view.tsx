@@ -39,7 +39,7 @@ import {
 } from "./steering-composer.tsx";
 import { useFlash } from "./use-event-focus.ts";
 import { useStops } from "./use-stops.ts";
-import type { ConversationViewModel } from "./view.ts";
+import { type ConversationViewModel, viewDuring } from "./view.ts";
 
 const TABS = SESSION_PAGE_VIEWS.map((value) => ({ value, label: VIEW_LABELS[value] }));
 
@@ -109,18 +109,11 @@ interface Place {
 }
 
 /** A session's page: what was said and done, what waits for the person, and the way to steer. */
-export function ConversationView(props: ConversationViewProps) {
-  const {
-    view,
-    page,
-    agent,
-    title = "Session",
-    error,
-    renameTitle,
-    steering,
-    rail,
-    onFork,
-  } = props;
+export function ConversationView(given: ConversationViewProps) {
+  const doing = given.activity?.status?.state;
+  const view = useMemo(() => viewDuring(given.view, doing), [given.view, doing]);
+  const props = { ...given, view };
+  const { page, agent, title = "Session", error, renameTitle, steering, rail, onFork } = props;
   const [{ tab, openAt }, setPlace] = useState<Place>({ tab: "conversation" });
   const [isRailOpen, setRailOpen] = useState(readRailOpen);
   const [target, setTarget] = useState<MessageTarget>("agent");

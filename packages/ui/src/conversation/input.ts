@@ -58,15 +58,17 @@ export interface EndedInput extends InputBase {
   reason: string | null;
 }
 
+export interface InterruptedInput extends InputBase {
+  kind: "interrupted";
+  actorPrincipalId: string | null;
+  /** The message whose turn was cut; unknown to an agent's own file. */
+  turnRequestEventId?: string;
+}
+
 /** One thing that happened in a session. */
 export type ConversationInput =
   | MessageInput
   | RunInput
   | EndedInput
   | (InputBase & { kind: "delivered"; messageId: string; via: SteeringBoundary })
-  | (InputBase & {
-      kind: "interrupted";
-      actorPrincipalId: string | null;
-      /** The message whose turn was cut. */
-      turnRequestEventId?: string;
-    });
+  | InterruptedInput;

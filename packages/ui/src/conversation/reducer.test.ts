@@ -3,8 +3,8 @@ import type { ConversationInput } from "./input.ts";
 import type { ConversationItem } from "./item.ts";
 import { reduceConversation } from "./reducer.ts";
 import { emptyConversation } from "./state.ts";
-import { agentSays, call, ended, personSays, result, runEvent } from "./test-inputs.ts";
-import { viewOf } from "./view.ts";
+import { agentSays, call, ended, idAt, personSays, result, runEvent } from "./test-inputs.ts";
+import { viewDuring, viewOf } from "./view.ts";
 
 const fold = (...inputs: ConversationInput[]) => reduceConversation(emptyConversation(), inputs);
 
@@ -166,6 +166,16 @@ test("a conversation comes out the same however it is cut, mixed and repeated", 
   }
 });
 
+test("an interruption shows once, also when the agent's own file tells of it again", () => {
+  const cut = (id: number, second: number, turnRequestEventId?: string): ConversationInput => ({
+    ...{ kind: "interrupted", id: idAt(id), at: `2026-01-01T00:09:0${second}.000Z` },
+    ...{ actorPrincipalId: "ada", turnRequestEventId },
+  });
+  const asked = [personSays(1, "Go"), cut(2, 1, idAt(1))];
+  const shown = told(...asked, agentSays(3, "One more"), cut(4, 2), cut(5, 3, idAt(1)));
+  expect(shown.filter((line) => line === "(stopped the turn)")).toHaveLength(2);
+});
+
 test("an older state can go on another way", () => {
   const first = fold(agentSays(1, "", call("a")));
   const answered = reduceConversation(first, [agentSays(2, "", result("a"))]);
@@ -250,4 +260,14 @@ test("a view counts edits, and calls that nobody will answer do not run", () => 
   expect(view.files).toMatchObject([{ path: "/w/a.ts", added: 1, removed: 1 }]);
   expect([...view.unrecorded]).toEqual(["lost"]);
   expect(view.current).toBeUndefined();
+});
+
+test("an agent that thinks between its words and its next step still has the turn", () => {
+  const view = viewOf(fold(personSays(1, "Go"), agentSays(2, "First the tests.")), true);
+  const statuses = [undefined, "thinking", "waiting"] as const;
+  expect(statuses.map((doing) => viewDuring(view, doing).status)).toEqual([
+    "needs_input",
+    "working",
+    "needs_input",
+  ]);
 });

@@ -2,9 +2,11 @@ import { isSilenceEnding } from "@quillmere/schema/session-ending.ts";
 import { Draft } from "./draft.ts";
 import { foldToolResult, foldToolUse } from "./fold-blocks.ts";
 import { foldRunEvent } from "./fold-run-event.ts";
-import type { ConversationInput, EndedInput, MessageInput } from "./input.ts";
+import type { ConversationInput, EndedInput, InterruptedInput, MessageInput } from "./input.ts";
 import { endedNotice, interruptedNotice } from "./notices.ts";
 import type { ConversationState } from "./state.ts";
+
+const ECHO_MS = 10_000;
 
 /**
  * What a session's inputs add up to. Each takes effect once, however often it comes; a batch without
@@ -52,7 +54,9 @@ function apply(draft: Draft, input: ConversationInput): void {
       foldMessage(draft, input);
       break;
     case "interrupted":
-      draft.notice(input.id, input.at, interruptedNotice(input.actorPrincipalId));
+      if (!isEcho(draft, input)) {
+        draft.notice(input.id, input.at, interruptedNotice(input.actorPrincipalId));
+      }
       break;
     case "ended":
       foldEnding(draft, input);
@@ -64,6 +68,16 @@ function apply(draft: Draft, input: ConversationInput): void {
       draft.deliver(input.messageId, { via: input.via, at: input.at });
       break;
   }
+}
+
+/** An interruption that the agent's own file tells of, a moment after the person who asked for it. */
+function isEcho(draft: Draft, { at, turnRequestEventId }: InterruptedInput): boolean {
+  if (turnRequestEventId) return false;
+  const asked = draft.items.findLast(
+    (item) =>
+      item.kind === "notice" && (item.fact === "interrupted" || item.fact === "stop_requested"),
+  );
+  return asked?.kind === "notice" && Date.parse(at) - Date.parse(asked.at) < ECHO_MS;
 }
 
 function foldMessage(draft: Draft, input: MessageInput): void {

@@ -134,7 +134,7 @@ function useInterrupt(onInterrupt: SteeringComposerProps["onInterrupt"]) {
     try {
       const answer = await onInterrupt(confirmed);
       setPending(answer?.needsConfirmation);
-      return !answer;
+      return !answer?.needsConfirmation;
     } catch (failure) {
       const words = failure instanceof Error && failure.message;
       setError(words || "Could not interrupt. Try again.");

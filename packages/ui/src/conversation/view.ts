@@ -1,4 +1,5 @@
 import { accumulate } from "@quillmere/changes/file-summaries.ts";
+import type { AgentActivityState } from "@quillmere/schema/activity.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import type { PlanStep } from "../session/plans-and-questions.ts";
@@ -63,6 +64,25 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
     if (isTurnOpen && (current !== undefined || !wasInterruptedLast(items))) return "working";
     return background ? "background" : "needs_input";
   }
+}
+
+const AT_WORK: ReadonlySet<AgentActivityState | undefined> = new Set([
+  "thinking",
+  "tool",
+  "writing",
+]);
+
+/**
+ * Between an agent's words and its next step a log reads as if the turn were back with the person.
+ * What the agent does at this moment tells the two apart.
+ */
+export function viewDuring(
+  view: ConversationViewModel,
+  activity: AgentActivityState | undefined,
+): ConversationViewModel {
+  const seemsDone = view.status === "needs_input" && view.needsInput.length === 0;
+  if (!seemsDone || !AT_WORK.has(activity)) return view;
+  return { ...view, status: "working", finalId: undefined };
 }
 
 /** Whether the agent is to go on after this item. */

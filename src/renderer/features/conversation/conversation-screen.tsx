@@ -102,6 +102,7 @@ function OpenSession({ head }: { head: SessionHead }) {
   const [givenTitle, setGivenTitle] = useState<string>();
   const attributes = facts ? session?.attributes : { name: head.name };
   const titleNow = sessionName(attributes, facts?.distillate, head.title);
+  const automatic = sessionName(undefined, facts?.distillate, head.title);
   const title = givenTitle ?? titleNow;
   useTabTitle({ title, agent: head.agent ?? undefined });
 
@@ -198,8 +199,8 @@ function OpenSession({ head }: { head: SessionHead }) {
           onOpenSession={openSession}
           title={title}
           renameTitle={{
-            named: Boolean((givenTitle ?? attributes?.name)?.trim()),
-            automatic: sessionName(undefined, facts?.distillate, head.title),
+            named: givenTitle ? givenTitle !== automatic : Boolean(attributes?.name?.trim()),
+            automatic,
             rename: (name) => api.mutate("sessions.rename", { sessionId, name }),
             onRenamed: setGivenTitle,
           }}
