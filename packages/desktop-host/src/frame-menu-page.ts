@@ -1,7 +1,7 @@
 import type { DrawnItem } from "./menu.ts";
 
 /** The corner that a menu hangs from; `toLeft`: its right one. */
-export interface MenuSpot {
+interface MenuSpot {
   x: number;
   y: number;
   toLeft?: boolean;
