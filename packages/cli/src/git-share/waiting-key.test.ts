@@ -33,14 +33,13 @@ test("a key that a teammate made is waited for, with the computers that can send
       undo.push(() => person.leave());
       person.computer.git("remote", "set-url", "origin", host);
       person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
-      await person.run(["enable", "--local", "--no-folder"]);
+      ensureDeviceConfig("laptop", person.env);
       signIn(service, person.env, account);
       await registerDeviceAtLogin({ env: person.env });
       return person;
     }),
   );
   if (!ana || !ben) throw new Error("Nobody is there.");
-  await ana.run(["local", "stop"]);
   await publishTree(
     { root: ana.root, env: ana.env },
     {

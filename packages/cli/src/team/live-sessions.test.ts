@@ -1,5 +1,6 @@
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
@@ -18,7 +19,7 @@ async function atWork(service: HostedService, account: Person, { orgId }: Worksp
   const person = new MadePerson();
   undo.push(() => person.leave());
   person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
-  await person.run(["enable", "--local", "--no-folder"]);
+  ensureDeviceConfig("laptop", person.env);
   signIn(service, person.env, account);
   await registerDeviceAtLogin({ env: person.env });
   await person.run(["team", "use", orgId]);
