@@ -3,6 +3,7 @@ import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext } from "../context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
 import { type Latest, type LatestFacts, laterTime, latest, withFacts } from "./latest.ts";
 import type { ReadModel } from "./read-model.ts";
 
@@ -85,6 +86,11 @@ export function listDocs(
     .filter(({ title, archived }) => title !== "" && !archived)
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
     .sort((a, b) => (wanted ? Number(titled(b)) - Number(titled(a)) : 0));
+}
+
+/** A doc's text as it was saved last. */
+export function savedDoc(sql: Sql, docId: string): string {
+  return sql.get<DocRow>`SELECT * FROM docs WHERE doc_id = ${docId}`?.body ?? "";
 }
 
 function names({ linkedIssues }: DocRecord, body: string, ref: string): boolean {

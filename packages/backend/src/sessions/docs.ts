@@ -1,9 +1,11 @@
+import type { SessionDocText } from "@quillmere/schema/procedures/machine/runtimes.ts";
 import type {
   SessionDocRow,
   SessionKnowledgeState,
 } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
+import { savedDoc } from "../read-models/docs.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
@@ -12,6 +14,17 @@ import { notFound } from "../refusal.ts";
 interface Attachment {
   sessionId: string;
   docEntityId: string;
+}
+
+/** What a session's agent gets at its start. */
+export function docTexts(
+  context: ReadContext,
+  { sessionId }: { sessionId: string },
+): SessionDocText[] {
+  openSession(context, sessionId);
+  return docsOfSession(context.sql, sessionId).map(({ docEntityId, title, mode }) => {
+    return { title, mode, text: savedDoc(context.sql, docEntityId) };
+  });
 }
 
 /** Lets a session's agent work from a doc, from its next start on: nothing hands one to a run. */

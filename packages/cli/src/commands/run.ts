@@ -6,6 +6,7 @@ import { findAgents } from "../agents/agents.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
+import { docsForAgent, removeDocs } from "../runs/agent-docs.ts";
 import { Run } from "../runs/run.ts";
 import { readOrder, removeOrder } from "../runs/run-order.ts";
 import { worktreeFor } from "../runs/worktree.ts";
@@ -25,7 +26,8 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const program = agents.find(({ id }) => id === order.request.harness)?.path;
     if (!program) throw new Error("The agent is not installed on this computer any more.");
     const worktree = await worktreeFor(order.checkout, order.request, env);
-    const carried = new Run({ order, worktree, program, env, now });
+    const docs = await docsForAgent(order, env);
+    const carried = new Run({ order, worktree, program, docs, env, now });
     const onSignal = () => void carried.end({ reason: "host_shutdown" });
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     await carried.carryOut();
@@ -35,5 +37,6 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     throw error;
   } finally {
     removeOrder(requestId, env);
+    removeDocs(requestId, env);
   }
 };

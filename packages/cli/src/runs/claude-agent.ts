@@ -4,6 +4,7 @@ import { createInterface } from "node:readline";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
+import { docsInstruction } from "./agent-docs.ts";
 
 /** How long an agent may take to end by itself. */
 const FAREWELL_MS = 5_000;
@@ -71,6 +72,8 @@ export interface AgentStart {
   mode: string;
   model?: string;
   effort?: string;
+  /** A folder with docs to work from. */
+  docs?: string;
 }
 
 /** Claude Code as our program talks to it: one JSON object per line, both ways. */
@@ -143,7 +146,8 @@ export class ClaudeAgent {
 }
 
 /** What comes from outside stands behind "=": it can never read as an option. */
-function argumentsFor({ sessionId, resumes, mode, model, effort }: AgentStart): string[] {
+function argumentsFor(start: AgentStart): string[] {
+  const { sessionId, resumes, mode, model, effort, docs } = start;
   return [
     "--output-format",
     "stream-json",
@@ -156,6 +160,7 @@ function argumentsFor({ sessionId, resumes, mode, model, effort }: AgentStart): 
     `--permission-mode=${mode}`,
     ...(model ? [`--model=${model}`] : []),
     ...(effort ? [`--effort=${effort}`] : []),
+    ...(docs ? [`--add-dir=${docs}`, `--append-system-prompt=${docsInstruction(docs)}`] : []),
   ];
 }
 

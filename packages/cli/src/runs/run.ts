@@ -34,6 +34,8 @@ export interface RunOptions {
   worktree: RunWorktree;
   /** The agent's program. */
   program: string;
+  /** A folder with the docs of the session. */
+  docs?: string;
   env: Environment;
   now: () => number;
 }
@@ -61,7 +63,7 @@ export class Run {
   #idleSince: number | undefined;
 
   constructor(options: RunOptions) {
-    const { order, worktree, program, env, now } = options;
+    const { order, worktree, program, docs, env, now } = options;
     const { request, mode } = order;
     this.#options = options;
     this.#log = new RunLog(order, env, now);
@@ -76,6 +78,7 @@ export class Run {
         mode: request.planFirst ? "plan" : mode,
         model: request.model,
         effort: request.effort,
+        docs,
       },
       {
         onMode: (actual) => void this.#noteMode(actual),

@@ -28,6 +28,7 @@ if (file.exists() !== (resumed !== undefined)) {
 const agent = new ScriptedAgent({
   cwd,
   mode: option("permission-mode") ?? "default",
+  instructions: option("append-system-prompt") ?? "",
   scripts: [join(home, ".scripted-agent"), join(import.meta.dirname, "scripts")],
   stepMs: Number(option("step-ms") ?? 1_500),
   file,

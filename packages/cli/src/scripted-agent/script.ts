@@ -4,7 +4,10 @@ import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { AgentQuestion } from "@quillmere/schema/events/runs.ts";
 import { z } from "zod";
 
-/** `{words}` stands for what the person said, `{answer}` for their last answer. */
+/**
+ * `{words}` stands for what the person said, `{answer}` for their last answer, `{instructions}` for
+ * what the agent was told when it was started.
+ */
 const SimpleStep = z.union([
   z.strictObject({ say: z.string() }),
   z.strictObject({ think: z.string() }),

@@ -17,6 +17,8 @@ const MARK = /^\[Quillmere message [^\n]*\]\n/;
 interface ScriptedAgentOptions {
   cwd: string;
   mode: string;
+  /** On top of its own. */
+  instructions: string;
   /** Where scripts lie, the first folder first. */
   scripts: readonly string[];
   /** Between two steps. */
@@ -113,7 +115,10 @@ export class ScriptedAgent {
     this.#takeHeard();
     if ("think" in step) this.#say({ type: "thinking", thinking: step.think, signature: "" });
     if ("say" in step) {
-      const text = step.say.replace("{words}", words).replace("{answer}", this.#lastAnswer);
+      const text = step.say
+        .replace("{words}", words)
+        .replace("{answer}", this.#lastAnswer)
+        .replace("{instructions}", () => this.#options.instructions);
       this.#say({ type: "text", text }, isLast);
     }
     const use = toolUseOf(step, this.#options.cwd);

@@ -1,7 +1,8 @@
 import { z } from "zod";
 import type { EventEnvelope } from "../../events/envelope.ts";
 import { RuntimeId, RuntimeRecord } from "../../events/runtimes.ts";
-import { harmlessTwice, mutation } from "../procedure.ts";
+import { harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
+import type { SessionDocRow } from "../session-records.ts";
 
 /** What came for a machine since its last poll: the events themselves. */
 export interface RuntimeWork {
@@ -12,7 +13,14 @@ export interface RuntimeWork {
   cursor: string | null;
 }
 
+/** A doc that a session's agent works from. */
+export interface SessionDocText extends Pick<SessionDocRow, "title" | "mode"> {
+  /** Markdown, as it was saved last. */
+  text: string;
+}
+
 export const machineRuntimeProcedures = {
+  "runtimes.docs": query(SessionInput).answers<SessionDocText[]>(),
   /**
    * Renews the leases of `runs`. With `accepting` it is the machine's own poll; without, one run's:
    * then it answers only what concerns the named runs.
