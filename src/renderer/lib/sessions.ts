@@ -4,11 +4,13 @@ import {
 } from "@quillmere/ui/sessions/sessions-controller.ts";
 import { useSyncExternalStore } from "react";
 import { sessionsWorkspaceKey } from "../../shared/shell-state.ts";
+import { fromSessionNotice } from "./notify-policy/policy-notice.ts";
+import { notificationPolicy } from "./notify-policy/window-policy.ts";
 import { sharedSource } from "./shared-source.ts";
 
 /** The one poll of the workspace's sessions: whoever shows them follows it. */
 export const useSharedSessionsController = sharedSource(
-  (api, shell) =>
+  ({ api, bridge, shell }) =>
     new SessionsController({
       api: {
         listSessions: (input) => api.query("sessions.list", input),
@@ -16,6 +18,7 @@ export const useSharedSessionsController = sharedSource(
       },
       storage: localStorage,
       workspace: sessionsWorkspaceKey(shell),
+      notify: (notice) => notificationPolicy(bridge).push(fromSessionNotice(notice)),
     }),
 );
 

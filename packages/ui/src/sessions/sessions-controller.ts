@@ -4,10 +4,11 @@ import { codeOf } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
 import { LiveRead, type Pace } from "../live/live-read.ts";
+import type { KeyStore } from "../live/stored-json.ts";
 import { isUnread, markSeen, mergedMarks, type SeenMarks, withBaseline } from "./seen-marks.ts";
 import type { SessionFilters } from "./session-filters.ts";
 import { diffForNotices, type SessionNotice, type Watches } from "./session-notices.ts";
-import { type KeyStore, loadPrefs, loadSeen, savePrefs, saveSeen } from "./session-store.ts";
+import { loadPrefs, loadSeen, savePrefs, saveSeen } from "./session-store.ts";
 import { type SidebarSession, sessionFromListRow } from "./sidebar-session.ts";
 
 const FOCUSED_MS = 4_000;

@@ -1,3 +1,8 @@
+import {
+  type KeyStore,
+  readStoredRecord,
+  writeStoredJson,
+} from "@quillmere/ui/live/stored-json.ts";
 import type { Destination } from "../../../shared/destinations.ts";
 
 const DAILY = ["home", "wendrel", "inbox", "issues", "sessions", "knowledge"] as const;
@@ -13,33 +18,19 @@ export interface NavPrefs {
   pinned: readonly MorePlace[];
 }
 
-const DEFAULT_PREFS: NavPrefs = { moreOpen: false, pinned: [] };
-
 const prefsKey = (workspace: string) => `quillmere.desktop.nav.v1:${workspace}`;
 
 export const isMorePlace = (value: unknown): value is MorePlace =>
   MORE.some((place) => place === value);
 
-export function readPrefs(storage: Pick<Storage, "getItem">, workspace: string): NavPrefs {
-  try {
-    const stored = JSON.parse(storage.getItem(prefsKey(workspace)) ?? "{}");
-    const pinned = Array.isArray(stored.pinned) ? stored.pinned.filter(isMorePlace) : [];
-    return { moreOpen: stored.moreOpen === true, pinned: [...new Set<MorePlace>(pinned)] };
-  } catch {
-    return DEFAULT_PREFS;
-  }
+export function readPrefs(storage: KeyStore, workspace: string): NavPrefs {
+  const { moreOpen, pinned } = readStoredRecord(storage, prefsKey(workspace));
+  const places = Array.isArray(pinned) ? pinned.filter(isMorePlace) : [];
+  return { moreOpen: moreOpen === true, pinned: [...new Set(places)] };
 }
 
-export function writePrefs(
-  storage: Pick<Storage, "setItem">,
-  workspace: string,
-  prefs: NavPrefs,
-): void {
-  try {
-    storage.setItem(prefsKey(workspace), JSON.stringify(prefs));
-  } catch {
-    // It holds until the window closes.
-  }
+export function writePrefs(storage: KeyStore, workspace: string, prefs: NavPrefs): void {
+  writeStoredJson(storage, prefsKey(workspace), prefs);
 }
 
 export function togglePin(prefs: NavPrefs, place: Destination): NavPrefs {

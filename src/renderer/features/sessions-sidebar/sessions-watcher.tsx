@@ -1,12 +1,27 @@
+import { waitsOnAsk } from "@quillmere/ui/sessions/status-words.ts";
 import { useEffect } from "react";
-import { useSharedSessionsController } from "../../lib/sessions.ts";
-import { useRoute } from "../../shell/shell-context.ts";
+import { routeForHref } from "../../../shared/routes.ts";
+import { notificationPolicy } from "../../lib/notify-policy/window-policy.ts";
+import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
+import { useBridge, useNavigate, useRoute } from "../../shell/shell-context.ts";
 
-/** Keeps the sessions fresh whatever is on show, and tells them which one that is. */
+/** Keeps the sessions fresh whatever is on show, and the system's badge and notifications with them. */
 export function SessionsWatcher() {
-  const sessions = useSharedSessionsController();
+  const controller = useSharedSessionsController();
+  const policy = notificationPolicy(useBridge());
   const route = useRoute();
+  const { open } = useNavigate();
+  const { sessions } = useSessions();
+
   const shownId = route.kind === "session" ? route.id : null;
-  useEffect(() => sessions.setSelected(shownId), [sessions, shownId]);
+  useEffect(() => controller.setSelected(shownId), [controller, shownId]);
+
+  const asking = sessions.filter((session) => session.mine && waitsOnAsk(session)).length;
+  useEffect(() => policy.setNeedsYou(asking), [policy, asking]);
+
+  useEffect(() => {
+    policy.setOpener((href) => open(routeForHref(href)));
+    return () => policy.setOpener(undefined);
+  }, [policy, open]);
   return null;
 }

@@ -1,0 +1,140 @@
+// @vitest-environment jsdom
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { SessionNotice } from "./session-notices.ts";
+import { SessionsController } from "./sessions-controller.ts";
+import { ADA, listRow, memoryStorage, status } from "./test-sessions.ts";
+
+const POLL_MS = 4_000;
+const START = Date.parse("2026-11-04T10:00:00.000Z");
+
+beforeEach(() => void vi.useFakeTimers({ now: START }));
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+const windowHasFocus = (hasFocus: boolean) => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(hasFocus);
+  window.dispatchEvent(new Event(hasFocus ? "focus" : "blur"));
+};
+
+/** A window over a backend whose rows the test changes. */
+function openWindow({ storage = memoryStorage(), rows = [listRow()] } = {}) {
+  windowHasFocus(true);
+  const backend = { rows, failure: undefined as Error | undefined, calls: 0 };
+  const notices: SessionNotice[] = [];
+  const controller = new SessionsController({
+    api: {
+      me: async () => ({ principalId: ADA }),
+      listSessions: async () => {
+        backend.calls += 1;
+        if (backend.failure) throw backend.failure;
+        return { sessions: structuredClone(backend.rows) };
+      },
+    },
+    storage,
+    workspace: "local:default",
+    notify: (notice) => notices.push(notice),
+  });
+  controller.start();
+  const unread = () =>
+    controller
+      .getSnapshot()
+      .sessions.filter((session) => session.unread)
+      .map(({ id }) => id);
+  return { controller, backend, notices, unread };
+}
+
+const poll = () => vi.advanceTimersByTimeAsync(POLL_MS);
+const moved = (minute: number, changes: Partial<SessionRow> = {}) =>
+  listRow({ lastEventAt: `2026-11-04T10:0${minute}:00.000Z`, ...changes });
+
+test("a session that moves is unread until it is opened, and again when it moves after that", async () => {
+  const { controller, backend, unread } = openWindow();
+  await poll();
+  expect(unread()).toEqual([]);
+  backend.rows = [moved(1)];
+  await poll();
+  expect(unread()).toEqual(["s1"]);
+  controller.setSelected("s1");
+  expect(unread()).toEqual([]);
+  backend.rows = [moved(2)];
+  await poll();
+  controller.setSelected(null);
+  expect(unread()).toEqual([]);
+  backend.rows = [moved(3)];
+  await poll();
+  expect(unread()).toEqual(["s1"]);
+});
+
+test("what each of two windows has read stays read in both", async () => {
+  const storage = memoryStorage();
+  const rows = [moved(1), moved(1, { sessionId: "s2" })];
+  const one = openWindow({ storage, rows });
+  const other = openWindow({ storage, rows });
+  await poll();
+  one.controller.setSelected("s1");
+  other.controller.setSelected("s2");
+  await poll();
+  one.controller.setSelected(null);
+  other.controller.setSelected(null);
+  await poll();
+  const next = openWindow({ storage, rows });
+  await poll();
+  expect([one.unread(), other.unread(), next.unread()]).toEqual([[], [], []]);
+});
+
+test("polls that say nothing new draw nothing and write nothing", async () => {
+  const storage = memoryStorage();
+  const { controller, backend } = openWindow({ storage });
+  await poll();
+  const write = vi.spyOn(storage, "setItem");
+  const draw = vi.fn();
+  controller.subscribe(draw);
+  await vi.advanceTimersByTimeAsync(10 * POLL_MS);
+  expect(backend.calls).toBeGreaterThan(10);
+  expect([draw.mock.calls, write.mock.calls]).toEqual([[], []]);
+});
+
+test("a question is told at its second poll, but not of the session that the person looks at", async () => {
+  const asking = listRow({
+    needsInput: true,
+    waitingOn: "question",
+    status: status({ state: "waiting", waitingFor: "question" }),
+  });
+  const { controller, backend, notices } = openWindow();
+  controller.setSelected("s1");
+  await poll();
+  backend.rows = [asking, { ...asking, sessionId: "s2" }];
+  await poll();
+  await poll();
+  expect(notices.map(({ sessionId, body }) => [sessionId, body])).toEqual([
+    ["s2", "Codex has a question for you."],
+  ]);
+  backend.rows = [listRow()];
+  await poll();
+  backend.rows = [asking];
+  windowHasFocus(false);
+  await vi.advanceTimersByTimeAsync(40_000);
+  expect(notices.at(-1)?.sessionId).toBe("s1");
+});
+
+test.each([
+  [
+    Object.assign(new Error("No."), { data: { code: "UNAUTHORIZED" } }),
+    "Sign in to see your sessions.",
+  ],
+  [new Error("connect ECONNREFUSED"), "Quillmere is not reachable right now."],
+  [new Error("Odd."), "Could not load sessions."],
+])("%s reads as its sentence, and the sessions stay", async (failure, sentence) => {
+  const { controller, backend } = openWindow();
+  await poll();
+  backend.failure = failure;
+  await poll();
+  const { status: state, error, sessions } = controller.getSnapshot();
+  expect([state, error, sessions.length]).toEqual(["error", sentence, 1]);
+  backend.failure = undefined;
+  await poll();
+  expect(controller.getSnapshot()).toMatchObject({ status: "ready", error: null });
+});

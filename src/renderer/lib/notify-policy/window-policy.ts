@@ -1,0 +1,32 @@
+import type { Bridge } from "../../../shared/bridge.ts";
+import { quietly } from "../quietly.ts";
+import { NotificationPolicy } from "./notification-policy.ts";
+import type { PolicyNotice } from "./policy-notice.ts";
+
+const policies = new WeakMap<Bridge, NotificationPolicy>();
+
+/** The one policy of a window: whoever has news pushes it here. */
+export function notificationPolicy(bridge: Bridge): NotificationPolicy {
+  const known = policies.get(bridge);
+  if (known) return known;
+  const policy = new NotificationPolicy({
+    show: showOsNotification,
+    storage: localStorage,
+    hasFocus: () => document.hasFocus(),
+    setBadge: (count) => quietly(bridge.app.setBadge(count)),
+  });
+  policies.set(bridge, policy);
+  return policy;
+}
+
+/** Where the system shows no notifications, they are dropped. */
+function showOsNotification(
+  { title, body, tag }: PolicyNotice,
+  onClick: () => void,
+  { silent }: { silent: boolean },
+): void {
+  if (typeof Notification === "undefined" || Notification.permission === "denied") return;
+  const shown = new Notification(title, { body, tag, silent });
+  // The app brings the window forward first.
+  shown.onclick = onClick;
+}
