@@ -45,14 +45,24 @@ async function firstFrame(devtools: DevTools): Promise<void> {
 
 /** The built app of a new person, as `npm start` runs it, but that it tells of its first frame. */
 export function startBuiltApp({ env, execPath }: NodeJS.Process) {
-  return started(env, execPath, "--enable-source-maps", path.join(root, "dist/main/test-app.js"));
+  const script = path.join(root, "dist/main/test-app.js");
+  const { app, home } = start(env, execPath, "--enable-source-maps", script);
+  return {
+    hasSpoken: firstWords(app),
+    hasPainted: once(app, "message"),
+    close() {
+      app.kill("SIGKILL");
+      end(home, processesWith(home));
+    },
+  };
 }
 
 export function startWithNpm({ env }: NodeJS.Process) {
-  return started(env, "npm", "start");
+  const { app, home } = start(env, "npm", "start");
+  return { hasSpoken: firstWords(app), close: () => end(home, processesOf(home)) };
 }
 
-function started({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
+function start({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
   const home = mkdtempSync("/tmp/qm-bench-");
   const compileCache = path.join(root, "node_modules/.cache/compile");
   const app = spawn(program, args, {
@@ -60,11 +70,7 @@ function started({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]
     env: { PATH, HOME: home, NODE_COMPILE_CACHE: compileCache },
     stdio: ["ignore", "pipe", "ignore", "ipc"],
   });
-  return {
-    hasSpoken: firstWords(app),
-    hasPainted: once(app, "message"),
-    close: () => end(home, processesOf(home)),
-  };
+  return { app, home };
 }
 
 async function firstWords({ stdout }: ChildProcess): Promise<void> {
