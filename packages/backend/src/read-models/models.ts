@@ -11,6 +11,7 @@ import { issueComments } from "./issue-comments.ts";
 import { items } from "./items.ts";
 import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
+import { memoryUses } from "./memory-uses.ts";
 import { messagesToAgents } from "./messages-to-agents.ts";
 import { namedIssues } from "./named-issues.ts";
 import { participants } from "./participants.ts";
@@ -42,6 +43,7 @@ const MODELS: Record<string, ReadModel> = {
   items,
   machineMail,
   memories,
+  memoryUses,
   messagesToAgents,
   namedIssues,
   participants,

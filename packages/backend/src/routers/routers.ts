@@ -14,6 +14,7 @@ import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
 import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
+import { memoryRouter } from "./memory.ts";
 import { metaRouter } from "./meta.ts";
 import { modelKeysRouter } from "./model-keys.ts";
 import { notesRouter } from "./notes.ts";
@@ -50,6 +51,7 @@ const ROUTERS: Router[] = [
   itemsRouter,
   localTeamsRouter,
   logRouter,
+  memoryRouter,
   metaRouter,
   modelKeysRouter,
   notesRouter,

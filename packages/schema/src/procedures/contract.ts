@@ -17,6 +17,7 @@ import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
 import { noteProcedures } from "./machine/notes.ts";
 import { machineRuntimeProcedures } from "./machine/runtimes.ts";
+import { memoryProcedures } from "./memory.ts";
 import { metaProcedures } from "./meta.ts";
 import { modelKeyProcedures } from "./model-keys.ts";
 import { peopleProcedures } from "./people.ts";
@@ -47,6 +48,7 @@ export const contract = {
   ...inboxProcedures,
   ...issueProcedures,
   ...itemProcedures,
+  ...memoryProcedures,
   ...metaProcedures,
   ...modelKeyProcedures,
   ...peopleProcedures,
