@@ -50,14 +50,14 @@ function deepLinkOf(href: string): string | undefined {
 }
 
 /** The entries with which every menu on something that has an address begins. */
-export function useDesktopOpenEntries(): (href: string) => MenuEntry[] {
+export function useDesktopOpenEntries(options?: NavigateOptions): (href: string) => MenuEntry[] {
   const navigate = useNavigate();
   const bridge = useBridge();
   const { backend, webUrl } = useShell();
   return useMemo(() => {
     const host = { navigate, bridge };
     return openEntriesFor({
-      open: (href) => openHref(href, host),
+      open: (href) => openHref(href, host, options),
       openInBackground: (href) => openHref(href, host, { newTab: true, background: true }),
       openInWindow: (href) => {
         const link = deepLinkOf(href);
@@ -65,5 +65,5 @@ export function useDesktopOpenEntries(): (href: string) => MenuEntry[] {
       },
       linkFor: (href) => desktopLinkFor(href, { backend, webUrl }),
     });
-  }, [navigate, bridge, backend, webUrl]);
+  }, [navigate, bridge, backend, webUrl, options]);
 }

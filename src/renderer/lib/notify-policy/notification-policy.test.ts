@@ -1,6 +1,5 @@
 import { memoryStorage } from "@quillmere/ui/sessions/test-sessions.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { setSessionMuted } from "./muted-sessions.ts";
 import { NotificationPolicy } from "./notification-policy.ts";
 import { saveNotificationPref } from "./notification-prefs.ts";
 import { fromSessionNotice, type PolicyNotice } from "./policy-notice.ts";
@@ -18,6 +17,7 @@ const openPolicy = ({ hasFocus = false } = {}) => {
     show: ({ title, body }, click, { silent }) =>
       shown.push({ title, body, at: Date.now() - start, silent, click }),
     storage,
+    isMuted: (id) => id === "muted",
     hasFocus: () => hasFocus,
     setBadge: (count) => badges.push(count),
   });
@@ -83,7 +83,6 @@ test("a long digest counts its kinds and names three", async () => {
 test("nothing is told that is turned off, muted, held by Focus or in view", async () => {
   const { policy, storage, titles } = openPolicy({ hasFocus: true });
   saveNotificationPref(storage, "failed", false);
-  setSessionMuted(storage, "muted", true);
   policy.setInView("/inbox");
   policy.push(news("stuck", "a"));
   policy.push(news("needs-input", "muted"));

@@ -1,5 +1,4 @@
 import type { KeyStore } from "@quillmere/ui/live/stored-json.ts";
-import { loadMutedSessions } from "./muted-sessions.ts";
 import { loadNotificationPrefs } from "./notification-prefs.ts";
 import { coalesce, isFromInbox, needsPerson, type PolicyNotice } from "./policy-notice.ts";
 
@@ -11,6 +10,8 @@ const DIGEST_MS = 180_000;
 export interface NotificationPolicyOptions {
   show: (notice: PolicyNotice, onClick: () => void, options: { silent: boolean }) => void;
   storage: KeyStore;
+  /** Whether the person wants nothing told of a session. */
+  isMuted: (sessionId: string) => boolean;
   /** Whether the person has the window before them. */
   hasFocus: () => boolean;
   setBadge: (count: number) => void;
@@ -65,14 +66,13 @@ export class NotificationPolicy {
 
   #flush(): void {
     this.#flushAt = Infinity;
-    const { show, storage } = this.#options;
+    const { show, storage, isMuted } = this.#options;
     const prefs = loadNotificationPrefs(storage);
-    const muted = loadMutedSessions(storage);
     const isWanted = (notice: PolicyNotice) =>
       // A session that is stuck has as good as failed.
       prefs.get(notice.kind === "stuck" ? "failed" : notice.kind) === true &&
       (needsPerson(notice) || !prefs.get("focus")) &&
-      !muted.has(notice.sessionId ?? "") &&
+      !(notice.sessionId && isMuted(notice.sessionId)) &&
       !this.#isInView(notice);
     const wanted = this.#pending.filter(isWanted);
     this.#pending = [];

@@ -1,4 +1,5 @@
 import type { Bridge } from "../../../shared/bridge.ts";
+import { isSessionMuted } from "../muted-sessions.ts";
 import { quietly } from "../quietly.ts";
 import { NotificationPolicy } from "./notification-policy.ts";
 import type { PolicyNotice } from "./policy-notice.ts";
@@ -12,6 +13,7 @@ export function notificationPolicy(bridge: Bridge): NotificationPolicy {
   const policy = new NotificationPolicy({
     show: showOsNotification,
     storage: localStorage,
+    isMuted: isSessionMuted,
     hasFocus: () => document.hasFocus(),
     setBadge: (count) => quietly(bridge.app.setBadge(count)),
   });
