@@ -19,6 +19,7 @@ import { isComposing } from "../keyboard/typing.ts";
 import { AttachmentTray } from "./attachment-tray.tsx";
 import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
+import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
 import { filesOf, isLongPaste } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
@@ -47,7 +48,10 @@ export interface ComposerHandle {
 }
 
 export interface ComposerProps {
-  /** Done once the message stands; fails with the sentence to show. */
+  /**
+   * Done once the message stands; fails with the sentence to show. "refused" keeps words and files where
+   * the host says why.
+   */
   onSend: (input: ComposerSendInput) => Promise<unknown>;
   /** Given, the text is the host's. */
   value?: string;
@@ -136,7 +140,8 @@ export function Composer(props: ComposerProps) {
     setSendError(undefined);
     setSending(true);
     try {
-      await onSend({ text: sentText.trim(), message, attachments: sent.refs });
+      const input = { text: sentText.trim(), message, attachments: sent.refs };
+      if ((await onSend(input)) === "refused") return;
       if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sentText));
       attachments.removeSent(sent.items);
     } catch (failure) {
@@ -274,11 +279,6 @@ export function Composer(props: ComposerProps) {
       )}
     </div>
   );
-}
-
-/** What was written while the message was on its way stays. */
-function withoutSent(now: string, sent: string): string {
-  return now.startsWith(sent) ? now.slice(sent.length).trimStart() : now;
 }
 
 /** Spoken words go in where the caret stands, or at the end. */

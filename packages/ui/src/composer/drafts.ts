@@ -27,3 +27,8 @@ export function writeDraft(key: string, text: string, now: number): void {
     // The text holds until the window goes.
   }
 }
+
+/** What was written while the message was on its way stays. */
+export function withoutSent(now: string, sent: string): string {
+  return now.startsWith(sent) ? now.slice(sent.length).trimStart() : now;
+}

@@ -31,7 +31,7 @@ export function ChipMenu(props: ChipMenuProps) {
         disabled={disabled}
         testId={testId}
       >
-        {prefix && `${prefix}: `}
+        {prefix && <span className={styles.prefix}>{prefix}: </span>}
         {value}
       </Chip>
       {dropDown}

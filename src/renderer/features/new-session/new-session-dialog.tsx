@@ -1,0 +1,38 @@
+import { Dialog } from "@quillmere/ui/dialogs/dialog.tsx";
+import { useEffect } from "react";
+import { useNavigate, useNewSessionDialog, useShell } from "../../shell/shell-context.ts";
+import { NewSessionPanel, whereRunsGo } from "./new-session-panel.tsx";
+
+/** New session over whatever is on show. The screen underneath stays where it was. */
+export default function NewSessionDialog() {
+  const { backend, generation } = useShell();
+  const { request, close, host } = useNewSessionDialog();
+  const navigate = useNavigate();
+  useEffect(() => {
+    const leave = host();
+    return () => {
+      leave();
+      close();
+    };
+  }, [host, close, generation]);
+
+  if (!request) return null;
+  return (
+    <Dialog
+      title="New session"
+      detail={whereRunsGo(backend)}
+      width={820}
+      testId="new-session"
+      onClose={close}
+    >
+      <NewSessionPanel
+        key={JSON.stringify(request)}
+        request={request}
+        onStarted={(id) => {
+          close();
+          navigate.open({ kind: "session", id });
+        }}
+      />
+    </Dialog>
+  );
+}
