@@ -39,11 +39,16 @@ export function AskCard({
       <div className={styles.content}>
         {children}
         {error && (
-          <p role="alert" className={styles.error}>
+          <p role="alert" className={styles.error} ref={bringIntoView}>
             {error}
           </p>
         )}
       </div>
     </Card>
   );
+}
+
+/** The last card of a thread grows below what is seen. */
+function bringIntoView(element: HTMLElement | null): void {
+  element?.scrollIntoView?.({ block: "nearest" });
 }

@@ -4,7 +4,7 @@ import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachme
 import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
 import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
 import { useConversation } from "@quillmere/ui/conversation/use-conversation.ts";
-import type { ConversationStatus } from "@quillmere/ui/conversation/view.ts";
+import type { ConversationStatus, ConversationViewModel } from "@quillmere/ui/conversation/view.ts";
 import { duration, useNow } from "@quillmere/ui/format/time.tsx";
 import { RUN_LABEL, type RunState } from "@quillmere/ui/live/run-state.ts";
 import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
@@ -58,7 +58,7 @@ export default function ConversationScreen() {
   if (head.data) {
     return (
       <WhyOpener onOpen={openWhy}>
-        <OpenSession key={head.data.sessionId} head={head.data} />
+        <OpenSession key={head.data.sessionId} head={head.data} reloadHead={head.reload} />
       </WhyOpener>
     );
   }
@@ -66,7 +66,12 @@ export default function ConversationScreen() {
   return <p className={styles.line}>{line}</p>;
 }
 
-function OpenSession({ head }: { head: SessionHead }) {
+interface OpenSessionProps {
+  head: SessionHead;
+  reloadHead: () => Promise<void>;
+}
+
+function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const { sessionId } = head;
   const api = useApi();
   const bridge = useBridge();
@@ -87,11 +92,9 @@ function OpenSession({ head }: { head: SessionHead }) {
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, state.items, me?.id);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
-  const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(
-    head,
-    view.status,
-    loading,
-  );
+  const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(head, view, loading);
+  // Whether a message would wake the agent shows only once its run is over.
+  useReloadAfter(view.status, reloadHead);
   const readChanges = useMemo(() => changesClient(api), [api]);
   const session = facts?.session;
   const linkToSession = useSessionLinks();
@@ -318,8 +321,9 @@ function OpenSession({ head }: { head: SessionHead }) {
 }
 
 /** What the backend knows beside the thread, which comes first. */
-function useSessionFacts(head: SessionHead, status: ConversationStatus, loading: boolean) {
+function useSessionFacts(head: SessionHead, view: ConversationViewModel, loading: boolean) {
   const { sessionId, entityId } = head;
+  const { status, starting } = view;
   const api = useApi();
   const isRunning = status === "working" || status === "needs_input";
   const pace = isRunning ? RUNNING_PACE_MS : undefined;
@@ -333,8 +337,9 @@ function useSessionFacts(head: SessionHead, status: ConversationStatus, loading:
     `session-changes:${sessionId}`,
     { pace },
   );
-  useReloadAfter(status, detail.reload);
-  useReloadAfter(status, changes.reload);
+  const standing = starting ? "starting" : status;
+  useReloadAfter(standing, detail.reload);
+  useReloadAfter(standing, changes.reload);
   const { readAt: changesReadAt = 0 } = changes.reading;
   return { facts: detail.data, changes: changes.data, changesReadAt, reloadFacts: detail.reload };
 }
