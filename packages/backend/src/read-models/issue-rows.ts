@@ -3,7 +3,6 @@ import type { ReadContext } from "../context.ts";
 import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import type { StoredIssue } from "./item-state.ts";
-import { IS_REPEATED } from "./named-issues.ts";
 import { allPrincipals } from "./rosters.ts";
 
 const SAMPLE = 5;
@@ -66,17 +65,11 @@ function deletedPlaces(sql: Sql): ReadonlySet<string> {
 
 function sessionCounts({ sql, caller }: ReadContext): ReadonlyMap<string, number> {
   const counts = sql.all<{ id: string; sessions: number }>`
-    SELECT item_id AS id, count(*) AS sessions FROM session_rows
-    WHERE item_id IS NOT NULL AND listed = 1 AND ${visibleTo(caller)} GROUP BY item_id`;
-  const inferred = sql.all<{ id: string; sessions: number }>`
-    SELECT item_refs.item_id AS id, count(*) AS sessions
-    FROM named_issues JOIN item_refs USING (ref) JOIN session_rows USING (session_id)
-    WHERE ${IS_REPEATED} AND session_rows.item_id IS NULL AND listed = 1 AND ${visibleTo(caller)}
-      AND item_refs.item_id IN (SELECT item_id FROM items WHERE ticket IS NOT NULL)
-    GROUP BY item_refs.item_id`;
-  const all = new Map(counts.map(({ id, sessions }) => [id, sessions]));
-  for (const { id, sessions } of inferred) all.set(id, (all.get(id) ?? 0) + sessions);
-  return all;
+    SELECT coalesce(item_id, name) AS id, sum(sessions) AS sessions
+    FROM session_tallies LEFT JOIN item_refs ON kind = 'ref' AND ref = name
+    WHERE (kind = 'issue' OR (kind = 'ref' AND is_ticket = 1)) AND ${visibleTo(caller)}
+    GROUP BY id`;
+  return new Map(counts.map(({ id, sessions }) => [id, sessions]));
 }
 
 /** Accounts of trackers that carry the reader's name and are nobody's here. */
@@ -91,10 +84,11 @@ function namesakes({ sql, caller }: ReadContext): IssuesPayload["identity"]["unm
 /** Keys that begin like those of synced tickets; "UTF-8" is none. */
 function unresolvedRefs({ sql, caller }: ReadContext): IssuesPayload["unresolved"] {
   const rows = sql.all<{ ref: string }>`
-    SELECT DISTINCT ref FROM named_issues JOIN session_rows USING (session_id)
-    WHERE ${IS_REPEATED} AND listed = 1 AND ${visibleTo(caller)} AND ref NOT IN (SELECT ref FROM item_refs)
-      AND substr(ref, 1, instr(ref, '-')) IN (
-        SELECT substr(ref, 1, instr(ref, '-')) FROM items WHERE ticket IS NOT NULL)
+    SELECT DISTINCT name AS ref FROM session_tallies
+    WHERE kind = 'ref' AND sessions > 0 AND ${visibleTo(caller)}
+      AND name NOT IN (SELECT ref FROM item_refs)
+      AND substr(name, 1, instr(name, '-')) IN (
+        SELECT substr(ref, 1, instr(ref, '-')) FROM item_refs WHERE is_ticket = 1)
     ORDER BY ref`;
   return { count: rows.length, sample: rows.slice(0, SAMPLE).map(({ ref }) => ref) };
 }

@@ -12,7 +12,7 @@ import type { ReadModel } from "./read-model.ts";
  * that made the issue is here. Each ref that an issue ever had finds it.
  */
 export const items: ReadModel = {
-  version: 4,
+  version: 5,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
@@ -35,6 +35,7 @@ export const items: ReadModel = {
     CREATE TABLE item_refs (
       ref TEXT NOT NULL,
       item_id TEXT NOT NULL,
+      is_ticket INTEGER NOT NULL,
       PRIMARY KEY (ref, item_id)
     ) STRICT, WITHOUT ROWID;
   `,
@@ -142,6 +143,8 @@ function foldItem(sql: Sql, event: ItemEvent): void {
       row = excluded.row, state = excluded.state`;
   for (const fact of [facts.ref, facts.allocatedRef]) {
     if (!fact) continue;
-    sql.run`INSERT INTO item_refs VALUES (${fact.value}, ${itemId}) ON CONFLICT DO NOTHING`;
+    sql.run`
+      INSERT INTO item_refs VALUES (${fact.value}, ${itemId}, ${state.provider ? 1 : 0})
+      ON CONFLICT DO NOTHING`;
   }
 }

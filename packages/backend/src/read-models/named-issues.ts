@@ -28,31 +28,27 @@ export const namedIssues: ReadModel = {
   },
 };
 
-/** What is named once is a remark. */
-export const IS_REPEATED = part`times >= 2`;
-
-/** The ticket that a session names most. */
+/** The ticket that a session names most, and more than once: that may be a remark. */
 export function ticketNamedIn(sql: Sql, sessionId: string): string | undefined {
   return sql.get<{ item_id: string }>`
-    SELECT item_id FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-    WHERE session_id = ${sessionId} AND ${IS_REPEATED} AND ticket IS NOT NULL AND deleted = 0
-    ORDER BY times DESC, item_refs.ref LIMIT 1`?.item_id;
+    SELECT item_id FROM named_issues CROSS JOIN item_refs USING (ref)
+    WHERE session_id = ${sessionId} AND times >= 2 AND is_ticket = 1
+    ORDER BY times DESC, ref LIMIT 1`?.item_id;
 }
 
 /** The sessions that name an issue at all, as far as the caller may open them. */
 export function sessionsNaming({ sql, caller }: ReadContext, itemId: string): string[] {
   const rows = sql.all<{ session_id: string }>`
     SELECT DISTINCT session_id
-    FROM item_refs JOIN named_issues USING (ref) JOIN session_rows USING (session_id)
+    FROM item_refs CROSS JOIN named_issues USING (ref) CROSS JOIN session_rows USING (session_id)
     WHERE item_refs.item_id = ${itemId} AND listed = 1 AND ${visibleTo(caller)}`;
   return rows.map(({ session_id }) => session_id);
 }
 
 /** Of a row of `listed_sessions`. */
 export const NAMES_TICKET = part`EXISTS (
-  SELECT 1 FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-  WHERE named_issues.session_id = listed_sessions.session_id AND times >= 2
-    AND ticket IS NOT NULL)`;
+  SELECT 1 FROM named_issues CROSS JOIN item_refs USING (ref)
+  WHERE named_issues.session_id = listed_sessions.session_id AND times >= 2 AND is_ticket = 1)`;
 
 function saveNames(sql: Sql, sessionId: string): void {
   const named = sql.all<{ ref: string; times: number }>`

@@ -11,7 +11,7 @@ import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
-import { IS_REPEATED, NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
+import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
@@ -143,9 +143,10 @@ export function sessionRow(context: RowContext, sessionId: string): SessionRow |
 export function sessionsOnItem(context: RowContext, itemId: string): SessionRow[] {
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
-    WHERE (item_id = ${itemId} OR (item_id IS NULL AND session_id IN (
-        SELECT session_id FROM named_issues JOIN item_refs USING (ref) JOIN items USING (item_id)
-        WHERE items.item_id = ${itemId} AND ticket IS NOT NULL AND ${IS_REPEATED})))
+    WHERE session_id IN (
+        SELECT session_id FROM session_names WHERE kind = 'issue' AND name = ${itemId}
+        UNION SELECT session_id FROM item_refs CROSS JOIN session_names ON kind = 'ref' AND name = ref
+        WHERE item_id = ${itemId} AND is_ticket = 1)
       AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC`;
   return rows.map(rowFinisher(context));

@@ -1,19 +1,23 @@
 import type { ReadContext } from "../context.ts";
 import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
+import { namedIssues } from "./named-issues.ts";
 import { participants } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { sessionRows } from "./session-rows.ts";
 
-/** What a listed session is counted for. A "guest" started one that came through git. */
-type Kind = "starter" | "guest" | "person" | "harness" | "repository";
+/**
+ * What a listed session is counted for. A "guest" started one that came through git. An "issue" is what
+ * it was attached to; without one it counts for each "ref" that it names repeatedly.
+ */
+type Kind = "starter" | "guest" | "person" | "harness" | "repository" | "issue" | "ref";
 
 /**
  * The people, agents and repositories of listed sessions, with how many sessions each has for whom.
  * Lists and searches name them at each key that a person types, without a walk of all sessions.
  */
 export const sessionTallies: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE session_names (
       session_id TEXT NOT NULL,
@@ -32,7 +36,7 @@ export const sessionTallies: ReadModel = {
       PRIMARY KEY (kind, name, open_to)
     ) STRICT, WITHOUT ROWID;
   `,
-  reads: [participants, sessionRows],
+  reads: [namedIssues, participants, sessionRows],
   fold(sql, events) {
     for (const sessionId of bySession(events).keys()) countSession(sql, sessionId);
   },
@@ -97,6 +101,9 @@ function namesIn(sql: Sql, sessionId: string): Named[] {
     UNION ALL SELECT 'harness', harness, open_to, sort_at FROM session WHERE harness IS NOT NULL
     UNION ALL SELECT 'repository', repository, open_to, sort_at FROM session
     WHERE repository IS NOT NULL
+    UNION ALL SELECT 'issue', item_id, open_to, '' FROM session WHERE item_id IS NOT NULL
+    UNION ALL SELECT 'ref', ref, open_to, '' FROM session CROSS JOIN named_issues USING (session_id)
+    WHERE item_id IS NULL AND times >= 2
     UNION ALL SELECT 'person', principal_id, open_to, last_act_at
     FROM session JOIN participants USING (session_id) WHERE kind = 'human'`;
 }
