@@ -4,6 +4,7 @@
  */
 
 const WINDOWS_DRIVE = /^[A-Za-z]:[\\/]/;
+const PLAIN = /^[ -~]*$/;
 const WINDOWS_SHARE = /^\\\\([^\\/]+)[\\/]([^\\/]+)/;
 
 export interface AbsolutePath {
@@ -93,9 +94,9 @@ function collapsed(names: string[], absolute: boolean): string[] {
   return kept;
 }
 
-/** macOS reports decomposed names, other systems composed ones. */
+/** macOS reports decomposed names, other systems composed ones. Nearly all are plain: a look is quicker. */
 function posixName(name: string): string {
-  return name.normalize("NFC");
+  return PLAIN.test(name) ? name : name.normalize("NFC");
 }
 
 function windowsName(name: string): string {

@@ -20,12 +20,11 @@ export class Draft {
   agent: string | undefined;
   root: string | undefined;
   readonly items: ConversationItem[];
-  readonly #from: ConversationState;
-  readonly #seen = new Map<string, true>();
-  readonly #steps = new Map<string, StepPlace>();
-  readonly #messages = new Map<string, number>();
-  readonly #questions = new Map<string, number>();
-  readonly #permissions = new Map<string, number>();
+  #seen: ConversationState["seen"];
+  #steps: ConversationState["stepIndex"];
+  #messages: ConversationState["messageIndex"];
+  #questions: ConversationState["questionIndex"];
+  #permissions: ConversationState["permissionIndex"];
   #plan: number | undefined;
   readonly #open: Set<number>;
   readonly #orphans: Map<string, ToolResultBlock>;
@@ -34,7 +33,11 @@ export class Draft {
   readonly #ownSteps = new Map<number, ActivityStep[]>();
 
   constructor(from: ConversationState) {
-    this.#from = from;
+    this.#seen = from.seen;
+    this.#steps = from.stepIndex;
+    this.#messages = from.messageIndex;
+    this.#questions = from.questionIndex;
+    this.#permissions = from.permissionIndex;
     this.items = [...from.items];
     this.run = from.run;
     this.sessionEnded = from.sessionEnded;
@@ -51,11 +54,11 @@ export class Draft {
     const { items, run, sessionEnded, aliveAt, agent, root } = this;
     return {
       ...{ items, run, sessionEnded, aliveAt, agent, root },
-      seen: this.#from.seen.with(this.#seen),
-      stepIndex: this.#from.stepIndex.with(this.#steps),
-      messageIndex: this.#from.messageIndex.with(this.#messages),
-      questionIndex: this.#from.questionIndex.with(this.#questions),
-      permissionIndex: this.#from.permissionIndex.with(this.#permissions),
+      seen: this.#seen,
+      stepIndex: this.#steps,
+      messageIndex: this.#messages,
+      questionIndex: this.#questions,
+      permissionIndex: this.#permissions,
       plan: this.#plan,
       open: [...this.#open],
       orphanResults: this.#orphans,
@@ -65,9 +68,9 @@ export class Draft {
 
   /** False when the input was applied before. */
   isNew(inputId: string): boolean {
-    if (this.#seen.has(inputId) || this.#from.seen.get(inputId)) return false;
-    this.#seen.set(inputId, true);
-    return true;
+    const before = this.#seen;
+    this.#seen = before.with(inputId, true);
+    return this.#seen !== before;
   }
 
   /** Whether nobody is left to answer a card. */
@@ -95,7 +98,7 @@ export class Draft {
 
   /** A message that receipts may name. */
   nameMessage(messageId: string, place: number): void {
-    if (this.#messagePlace(messageId) === undefined) this.#messages.set(messageId, place);
+    this.#messages = this.#messages.with(messageId, place);
   }
 
   receiptOf(messageId: string): Receipt | undefined {
@@ -104,18 +107,18 @@ export class Draft {
 
   deliver(messageId: string, receipt: Receipt): void {
     this.#receipts.set(messageId, receipt);
-    const place = this.#messagePlace(messageId);
+    const place = this.#messages.get(messageId);
     const message = place === undefined ? undefined : this.items[place];
     if (place === undefined || message?.kind !== "message") return;
     this.items[place] = { ...message, delivered: receipt };
   }
 
   placeOfStep(toolUseId: string): StepPlace | undefined {
-    return this.#steps.get(toolUseId) ?? this.#from.stepIndex.get(toolUseId);
+    return this.#steps.get(toolUseId);
   }
 
   indexStep(toolUseId: string, place: StepPlace): void {
-    this.#steps.set(toolUseId, place);
+    this.#steps = this.#steps.with(toolUseId, place);
   }
 
   /** Steps without a word between them share one item. */
@@ -137,26 +140,25 @@ export class Draft {
   }
 
   question(requestId: string): QuestionItem | undefined {
-    const place = this.#questions.get(requestId) ?? this.#from.questionIndex.get(requestId);
+    const place = this.#questions.get(requestId);
     const item = place === undefined ? undefined : this.items[place];
     return item?.kind === "question" ? item : undefined;
   }
 
   permission(requestId: string): PermissionItem | undefined {
-    const place = this.#permissions.get(requestId) ?? this.#from.permissionIndex.get(requestId);
+    const place = this.#permissions.get(requestId);
     const item = place === undefined ? undefined : this.items[place];
     return item?.kind === "permission" ? item : undefined;
   }
 
   /** Adds a question or a permission, or puts it in the place of the one with its id. */
   putCard(card: QuestionItem | PermissionItem): number {
-    const [known, index, id] =
-      card.kind === "question"
-        ? [this.#from.questionIndex, this.#questions, card.id]
-        : [this.#from.permissionIndex, this.#permissions, card.requestId];
-    const place = index.get(id) ?? known.get(id) ?? this.add(card);
+    const isQuestion = card.kind === "question";
+    const known = isQuestion ? this.#questions.get(card.id) : this.#permissions.get(card.requestId);
+    const place = known ?? this.add(card);
     this.items[place] = card;
-    index.set(id, place);
+    if (isQuestion) this.#questions = this.#questions.with(card.id, place);
+    else this.#permissions = this.#permissions.with(card.requestId, place);
     if (card.state === "open") this.#open.add(place);
     else this.#open.delete(place);
     return place;
@@ -187,10 +189,6 @@ export class Draft {
     const held = this.#orphans.get(toolUseId);
     this.#orphans.delete(toolUseId);
     return held;
-  }
-
-  #messagePlace(messageId: string): number | undefined {
-    return this.#messages.get(messageId) ?? this.#from.messageIndex.get(messageId);
   }
 
   #stepsAt(place: number): ActivityStep[] {

@@ -85,6 +85,10 @@ export function foldToolResult(draft: Draft, block: ToolResultBlock): void {
     status: block.isError ? "error" : "ok",
     output: block.content,
     result: resultOf(block),
-    changes: stepChanges(block, { toolUseId, name, input, truncated }, draft),
+    // A result tells more of the files that the call named, never of others.
+    changes:
+      step.changes.length > 0
+        ? stepChanges(block, { toolUseId, name, input, truncated }, draft)
+        : step.changes,
   });
 }

@@ -48,7 +48,7 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
     status,
     needsInput: open.toSorted((one, other) => one - other).flatMap((at) => items[at]?.id ?? []),
     plan: plan?.kind === "plan" ? plan.steps : undefined,
-    files: accumulate(changes),
+    files: filesOf(changes),
     finalId: isFinal ? last.id : undefined,
     current: status === "working" ? current : undefined,
     unrecorded,
@@ -113,6 +113,20 @@ function stepFacts(items: readonly ConversationItem[]) {
     }
   }
   return { changes, unrecorded, current };
+}
+
+/** Of the view before: few events change a file. */
+let last: { changes: readonly FileChange[]; files: readonly FileSummary[] } = {
+  changes: [],
+  files: [],
+};
+
+function filesOf(changes: readonly FileChange[]): readonly FileSummary[] {
+  const isSame =
+    changes.length === last.changes.length &&
+    changes.every((change, place) => change === last.changes[place]);
+  if (!isSame) last = { changes, files: accumulate(changes) };
+  return last.files;
 }
 
 /** Each activity without its open calls, so that a row keeps its item from one view to the next. */

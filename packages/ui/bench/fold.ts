@@ -1,0 +1,20 @@
+import type { ConversationInput } from "@quillmere/ui/conversation/input.ts";
+import { madeConversation } from "@quillmere/ui/conversation/made-conversation.ts";
+import { reduceConversation } from "@quillmere/ui/conversation/reducer.ts";
+import { emptyConversation } from "@quillmere/ui/conversation/state.ts";
+import { viewOf } from "@quillmere/ui/conversation/view.ts";
+
+export const name = "folding 100,000 events into a conversation";
+export const goal = 3;
+
+const lines = madeConversation(100_000).map((input) => JSON.stringify(input));
+/** New ones in each round, as a page reads them: what is known of an old one would save work. */
+let inputs: ConversationInput[] = [];
+
+export function yardstick(): void {
+  inputs = lines.map((line) => JSON.parse(line));
+}
+
+export function subject(): void {
+  viewOf(reduceConversation(emptyConversation("claude-code", "/home/sam/harbor"), inputs));
+}
