@@ -54,7 +54,8 @@ export interface ShellMemory {
 
 export interface ProcedureClient {
   query: (path: string, input?: unknown) => Promise<unknown>;
-  mutate: (path: string, input?: unknown) => Promise<unknown>;
+  /** A backend does the writes of one request id once. */
+  mutate: (path: string, input?: unknown, options?: { requestId?: string }) => Promise<unknown>;
 }
 
 /** Tells two credentials apart without holding the token. */

@@ -19,6 +19,7 @@ import type { Backend } from "../../../shared/shell-state.ts";
 import type { ConfigFile } from "../config-file.ts";
 import type { ProcedureClient, ShellDeps } from "../shell-deps.ts";
 import { shellMemory } from "../shell-memory.ts";
+import { withSteadyWrites } from "../steady-writes.ts";
 import { explicitWebUrl, resolveWebUrl, webUrlFor } from "../web-urls.ts";
 import { desktopSignIn } from "./desktop-sign-in.ts";
 import { configuredHostedUrl, factsReader } from "./read-facts.ts";
@@ -55,7 +56,8 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
       const token = createHash("sha256").update(credential.accessToken).digest("hex").slice(0, 16);
       return { account: `${credential.userId}@${credential.apiUrl ?? ""}`, token };
     },
-    openClient: (backend, apiUrl, workspace) => openClient(env, backend, apiUrl, workspace),
+    openClient: (backend, apiUrl, workspace) =>
+      withSteadyWrites(openClient(env, backend, apiUrl, workspace), Date.now),
     webUrl: (backend, apiUrl) =>
       backend === "local" ? fallback : webUrlFor(apiUrl, { explicit, fallback }),
     refreshHostedWorkspaces: () => refreshWorkspaces({ fresh: true }),

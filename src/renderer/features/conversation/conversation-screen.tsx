@@ -247,7 +247,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 />
               </ChangesClientProvider>
             ),
-            notes: (goal || mode || stopped) && (
+            notes: (goal || mode || stopped || invites.note) && (
               <>
                 {goal && <p>{goal}</p>}
                 {mode && (
@@ -260,31 +260,27 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                     {stopped}
                   </p>
                 )}
-              </>
-            ),
-          }}
-          top={(jump) =>
-            (invites.note || facts) && (
-              <>
                 {invites.note && (
                   <p role="status" className={styles.note}>
                     {invites.note}
                   </p>
                 )}
-                {facts && (
-                  <SessionProduced
-                    digest={digestFromDetail(facts, changes)}
-                    live={runState === "running"}
-                    resolve={resolve}
-                    onJump={jump}
-                    onOpenIssue={({ entityId, url }) => {
-                      if (entityId) navigate.open({ kind: "issue", id: entityId });
-                      else if (url) void bridge.openExternal(url);
-                    }}
-                    onOpenUrl={(url) => void bridge.openExternal(url)}
-                  />
-                )}
               </>
+            ),
+          }}
+          top={(jump) =>
+            facts && (
+              <SessionProduced
+                digest={digestFromDetail(facts, changes)}
+                live={runState === "running"}
+                resolve={resolve}
+                onJump={jump}
+                onOpenIssue={({ entityId, url }) => {
+                  if (entityId) navigate.open({ kind: "issue", id: entityId });
+                  else if (url) void bridge.openExternal(url);
+                }}
+                onOpenUrl={(url) => void bridge.openExternal(url)}
+              />
             )
           }
           outcome={(jump) => (
