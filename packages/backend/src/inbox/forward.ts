@@ -1,4 +1,5 @@
 import type { PathInput } from "@quillmere/schema/procedures/contract.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { openItem } from "../read-models/items.ts";
 import { namesIn } from "../read-models/names.ts";
@@ -34,9 +35,7 @@ export function forward(
   return null;
 }
 
-/** As "Dana, Lee and Ines". */
 function namesOf(context: ReadContext, ids: readonly string[]): string {
   const known = namesIn(context);
-  const names = ids.map((id) => known.get(id) ?? "Somebody");
-  return new Intl.ListFormat("en-GB").format(names);
+  return joinNames(ids.map((id) => known.get(id) ?? "Somebody"));
 }

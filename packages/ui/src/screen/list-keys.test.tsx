@@ -16,6 +16,7 @@ function List({ ids }: { ids: string[] }) {
       <input />
       <button type="button">Filter</button>
       <div role="menu" />
+      <div role="radiogroup" />
       {ids.map((id) => (
         <a key={id} href={`/${id}`} data-focused={id === focusedId ? "" : undefined}>
           {id}
@@ -61,6 +62,7 @@ test("keys that belong to something else leave the list alone", () => {
   press("j");
   expect(press("j", screen.getByRole("textbox"))).toBe("a");
   expect(press("ArrowDown", screen.getByRole("menu"))).toBe("a");
+  expect(press("ArrowDown", screen.getByRole("radiogroup"))).toBe("a");
   press("Enter", screen.getByRole("button"));
   press("Enter", screen.getByRole("link", { name: "b" }));
   expect(opened).toEqual([]);

@@ -2,7 +2,9 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { isComposing, isTextField } from "../keyboard/typing.ts";
 
 /** Keys inside these belong to them. */
-const OWN_KEYS = "[role='menu'], [role='radiogroup'], [role='dialog'], [role='listbox']";
+const OWN_KEYS = "[role='menu'], [role='dialog'], [role='listbox']";
+/** These take the arrows alone: who has just chosen a filter walks on with J and K. */
+const OWN_ARROWS = "[role='radiogroup'], [role='tablist']";
 
 export type OpenRow = (id: string, how: { newTab: boolean }) => void;
 
@@ -36,10 +38,13 @@ export function useListKeys(ids: readonly string[], open: OpenRow) {
   return { focusedId, setFocusedId };
 }
 
-function belongsElsewhere({ key, target }: KeyboardEvent): boolean {
+/** Whether a press is meant for what has the focus, and not for the list around it. */
+export function belongsElsewhere({ key, target }: KeyboardEvent): boolean {
   if (isTextField(target) || target instanceof HTMLSelectElement) return true;
   if (!(target instanceof Element) || key === "Escape") return false;
-  return target.closest(OWN_KEYS) !== null || (key === "Enter" && isOtherControl(target));
+  if (target.closest(OWN_KEYS)) return true;
+  if (key.startsWith("Arrow")) return target.closest(OWN_ARROWS) !== null;
+  return key === "Enter" && isOtherControl(target);
 }
 
 /** Return on a button or link does what that says, but for the focused row and its link. */

@@ -1,5 +1,6 @@
 import { placeOf } from "@quillmere/schema/places.ts";
 import { PlainButton } from "@quillmere/ui/controls/plain-button.tsx";
+import { useInboxUnread } from "@quillmere/ui/inbox/use-inbox-unread.ts";
 import { keyLabel, platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { ContextMenuArea } from "@quillmere/ui/menus/context-menu.tsx";
 import { Search } from "lucide-react";
@@ -8,7 +9,7 @@ import type { Destination } from "../../../shared/destinations.ts";
 import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
 import { useNeedsYouCount } from "../../lib/needs-you.ts";
 import { useOverlays } from "../../shell/overlays.tsx";
-import { useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
+import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./nav.module.css";
 import {
   isMorePlace,
@@ -92,12 +93,19 @@ function PlaceRow({ place, onPin, isPinned, indented }: PlaceRowProps) {
 function Hint({ place }: { place: Destination }) {
   const keys = useKeys();
   if (place === "home") return <NeedsYouCount />;
+  if (place === "inbox") return <UnreadCount />;
   return place === "wendrel" && <kbd className={styles.hint}>{keys("wendrel")}</kbd>;
 }
 
 function NeedsYouCount() {
   const count = useNeedsYouCount();
   return count > 0 && <span className={styles.waiting}>{count}</span>;
+}
+
+function UnreadCount() {
+  const api = useApi();
+  const count = useInboxUnread(() => api.query("inbox.unread")) ?? 0;
+  return count > 0 && <span className={styles.hint}>{count}</span>;
 }
 
 function useKeys() {

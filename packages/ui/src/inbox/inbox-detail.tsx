@@ -1,0 +1,145 @@
+import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
+import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
+import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { type RefObject, useState } from "react";
+import { SecondaryButton } from "../controls/button.tsx";
+import { PrimaryLink, SecondaryLink } from "../controls/button-link.tsx";
+import { InlineCode } from "../controls/inline-code.tsx";
+import { StatusIcon } from "../controls/status-icon.tsx";
+import { truncate } from "../format/text.ts";
+import { issueHref, projectHref, sessionHref, teamHref } from "../links/hrefs.ts";
+import type { MenuEntry } from "../menus/entries.ts";
+import { AccessRequest } from "./access-request.tsx";
+import { ConcludedDetail } from "./concluded-detail.tsx";
+import { DetailBar } from "./detail-bar.tsx";
+import styles from "./inbox-detail.module.css";
+import { headline, issueIn, nameIn, type Roster, statusWord } from "./inbox-model.ts";
+import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
+import { Reply } from "./reply.tsx";
+
+const TEXT_LENGTH = 1200;
+
+const CATEGORY: Record<ItemStatus, ShownStatusCategory> = {
+  backlog: "backlog",
+  doing: "in_progress",
+  in_review: "in_review",
+  done: "done",
+};
+
+export interface InboxDetailProps {
+  row: InboxRow;
+  box: InboxBox;
+  roster: Roster;
+  entries: readonly MenuEntry[];
+  onChange: (change: InboxChange) => void;
+  /** Absent where there is nothing to forward. */
+  onForward?: () => void;
+  writes: InboxWrites;
+  host: InboxHost;
+  replyField: RefObject<HTMLTextAreaElement | null>;
+}
+
+/** One row in full, with its next step. Everything in it begins anew with each row. */
+export function InboxDetail(props: InboxDetailProps) {
+  const { row, roster, writes, host, replyField } = props;
+  const { kind, text, session, actorPrincipalId } = row;
+  const actor = nameIn(roster, actorPrincipalId);
+  return (
+    <>
+      <DetailBar {...props} actor={actor} />
+      <div className={styles.page}>
+        <h2>{headline(row, actor)}</h2>
+        {text && (
+          <div className={styles.said}>
+            {kind === "session_concluded" && <h3>Outcome</h3>}
+            {kind === "forwarded" && <h3>Note</h3>}
+            <p>{truncate(stripMarkdown(text), TEXT_LENGTH)}</p>
+          </div>
+        )}
+        {kind === "session_concluded" && <ConcludedDetail row={row} />}
+        {kind === "session_failed" && (
+          <p className={styles.line}>
+            <span>
+              It stopped with reason <InlineCode>{reasonIn(row)}</InlineCode>. Open it to see where
+              it stopped, then re-run or fork it from there.
+            </span>
+          </p>
+        )}
+        {kind === "access_request" && session && actorPrincipalId && (
+          <AccessRequest
+            {...{ session, writes, host }}
+            askerId={actorPrincipalId}
+            asker={actor ?? "They"}
+            isGranted={row.detail?.access === "granted"}
+          />
+        )}
+        <NextSteps {...{ row, writes, host }} />
+        <Reply {...{ row, actor, writes }} field={replyField} />
+      </div>
+    </>
+  );
+}
+
+/** It stands before the end of a sentence. */
+const reasonIn = ({ detail }: InboxRow) => (detail?.reason ?? "").replace(/\.$/, "");
+
+const MOVED_BY_HAND = new Set(["item_assigned", "item_status", "comment", "forwarded"]);
+
+/** Where the row leads, and how its issue moves on. */
+function NextSteps({ row, writes, host }: Pick<InboxDetailProps, "row" | "writes" | "host">) {
+  const { kind, item, session, detail } = row;
+  const [moved, setMoved] = useState<ItemStatus>();
+  const [error, setError] = useState<string>();
+  const issue = issueIn(row);
+  const status = moved ?? item?.status;
+  const canMove = issue !== undefined && MOVED_BY_HAND.has(kind);
+  const canClose = issue !== undefined && (canMove || kind === "session_concluded");
+  const move = async (to: ItemStatus) => {
+    if (!issue) return;
+    setError(undefined);
+    try {
+      await writes.setIssueStatus(issue.entityId, to);
+      setMoved(to);
+      host.refresh();
+    } catch (refusal) {
+      setError(messageOf(refusal));
+    }
+  };
+  const SessionLink = issue ? SecondaryLink : PrimaryLink;
+  return (
+    <>
+      {canMove && (
+        <p className={styles.line}>
+          <StatusIcon category={CATEGORY[status ?? "backlog"]} />
+          {issue.ref} is {status ? statusWord(status) : "open"}.
+        </p>
+      )}
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+      <div className={styles.next}>
+        {issue && <PrimaryLink href={issueHref(issue)}>Open {issue.ref}</PrimaryLink>}
+        {session && kind !== "access_request" && (
+          <SessionLink href={sessionHref(session)}>Open session</SessionLink>
+        )}
+        {detail?.team && (
+          <SecondaryLink href={teamHref(detail.team)}>Open {detail.team.name}</SecondaryLink>
+        )}
+        {detail?.project && (
+          <SecondaryLink href={projectHref(detail.project)}>
+            Open {detail.project.name}
+          </SecondaryLink>
+        )}
+        {canMove && status !== "doing" && status !== "done" && (
+          <SecondaryButton onClick={() => void move("doing")}>Start {issue.ref}</SecondaryButton>
+        )}
+        {canClose && status !== "done" && (
+          <SecondaryButton onClick={() => void move("done")}>Mark {issue.ref} done</SecondaryButton>
+        )}
+      </div>
+    </>
+  );
+}

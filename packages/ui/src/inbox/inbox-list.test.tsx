@@ -1,0 +1,172 @@
+// @vitest-environment jsdom
+import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { INBOX_EMPTY } from "./empty-words.ts";
+import { InboxList } from "./inbox-list.tsx";
+import { INBOX_SEEN_EVENT } from "./inbox-seen.ts";
+import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
+import { mention, PEOPLE } from "./test-rows.ts";
+
+const host: InboxHost = {
+  ...{ open: vi.fn(), openInBackground: vi.fn(), openInNewTab: vi.fn(), refresh: vi.fn() },
+  linkFor: (href) => `https://app.example${href}`,
+};
+
+/** What was written, and how to answer a write that is out. */
+let marked: [keys: readonly string[], change: InboxChange][] = [];
+let refuse: ((sentence: string) => void) | undefined;
+
+/** Writes of one kind stay out until the test refuses them. */
+function writes(heldUp?: keyof InboxChange): InboxWrites {
+  const done = async () => {};
+  return {
+    ...{ forward: done, comment: done, messageSession: done },
+    ...{ setIssueStatus: done, grantAccess: done },
+    mark: (keys, change) => {
+      marked.push([keys, change]);
+      if (!heldUp || change[heldUp] === undefined) return done();
+      const { promise, reject } = Promise.withResolvers<void>();
+      refuse = (sentence) => reject(new Error(sentence));
+      return promise;
+    },
+  };
+}
+
+const windowHasFocus = (hasFocus: boolean) => {
+  vi.spyOn(document, "hasFocus").mockReturnValue(hasFocus);
+  window.dispatchEvent(new Event(hasFocus ? "focus" : "blur"));
+};
+
+beforeEach(() => {
+  marked = [];
+  windowHasFocus(true);
+  Element.prototype.scrollIntoView = () => {};
+});
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+function open(rows: readonly InboxRow[], box: InboxBox = "inbox", using = writes()) {
+  const list = (answer: readonly InboxRow[]) => (
+    <InboxList
+      {...{ rows: answer, box, host, writes: using }}
+      principals={PEOPLE}
+      meId="ada"
+      empty={INBOX_EMPTY}
+      onBox={() => {}}
+    />
+  );
+  const { rerender } = render(list(rows));
+  return { answer: (next: readonly InboxRow[]) => rerender(list(next)) };
+}
+
+const titles = () =>
+  [...document.querySelectorAll("ul[aria-label$=' items'] button")].map(
+    (row) => /mentioned you in ([a-z]+)/.exec(row.textContent)?.[1],
+  );
+const opened = () => screen.queryByRole("heading", { level: 2 })?.textContent;
+const press = async (key: string) => {
+  await act(async () => fireEvent.keyDown(document.activeElement ?? document.body, { key }));
+};
+
+test("the Inbox is emptied by keys alone, and the open row has the focus", async () => {
+  const seen = vi.fn();
+  window.addEventListener(INBOX_SEEN_EVENT, seen);
+  open([mention("one"), mention("two", 1), mention("three", 2)]);
+  await press("j");
+  expect(opened()).toContain("two");
+  await press("e");
+  expect(opened()).toContain("three");
+  expect(document.activeElement?.textContent).toContain("three");
+  await press("Delete");
+  expect(opened()).toContain("one");
+  await press("s");
+  await press("E");
+  expect(screen.getByText("You’re all caught up")).toBeTruthy();
+  expect(screen.getByText("Nothing to open.")).toBeTruthy();
+  expect(marked.filter(([, { read }]) => read === undefined)).toEqual([
+    [["two"], { archived: true }],
+    [["three"], { deleted: true }],
+    [["one"], { flagged: true }],
+    [["one"], { archived: true }],
+  ]);
+  // Three were read, two archived and one deleted; a flag alone changes no count.
+  expect(seen).toHaveBeenCalledTimes(6);
+  window.removeEventListener(INBOX_SEEN_EVENT, seen);
+});
+
+test("a row is read only in front of the person, and news leaves the open one in its place", async () => {
+  windowHasFocus(false);
+  const { answer } = open([]);
+  answer([mention("fresh")]);
+  expect(marked).toEqual([]);
+  await act(async () => windowHasFocus(true));
+  expect(marked).toEqual([[["fresh"], { read: true }]]);
+  await act(async () => answer([mention("newer"), mention("fresh", 1)]));
+  expect(opened()).toContain("fresh");
+  await press("u");
+  await act(async () => windowHasFocus(false));
+  await act(async () => windowHasFocus(true));
+  expect(marked.at(-1)).toEqual([["fresh"], { read: false }]);
+});
+
+test("a refused row comes back, with the reason, and the one below it stays open", async () => {
+  open([mention("one"), mention("two", 1)], "inbox", writes("archived"));
+  await press("e");
+  expect(titles()).toEqual(["two"]);
+  await act(async () => refuse?.("This workspace is read-only."));
+  expect(screen.getByRole("alert").textContent).toBe("This workspace is read-only.");
+  expect(titles()).toEqual(["one", "two"]);
+  expect(opened()).toContain("two");
+});
+
+test("a refused change takes no other one back with it", async () => {
+  open([mention("one")], "inbox", writes("read"));
+  expect(screen.queryByText("1 new")).toBeNull();
+  await press("s");
+  await act(async () => refuse?.("Try again in a moment."));
+  expect(screen.getByText("1 new")).toBeTruthy();
+  expect(screen.getByRole("img", { name: "Flagged" })).toBeTruthy();
+});
+
+test("the Unread box keeps what was read there until it is left, but not what was archived", async () => {
+  const { answer } = open([mention("one"), mention("two", 1), mention("three", 2)], "unread");
+  await press("j");
+  await press("e");
+  await act(async () => answer([]));
+  expect(titles()).toEqual(["one", "three"]);
+  expect(screen.queryByText(/\d new/)).toBeNull();
+});
+
+test("keys in a text are letters, and Escape leads back to the row", async () => {
+  open([mention("one"), mention("two", 1)]);
+  await press("r");
+  const field = screen.getByRole("textbox", { name: "Reply in the session to Priya Nair" });
+  expect(document.activeElement).toBe(field);
+  await press("e");
+  fireEvent.change(field, { target: { value: "Half a sen" } });
+  await press("Escape");
+  expect(document.activeElement?.textContent).toContain("one");
+  await press("j");
+  await press("k");
+  expect(screen.getByDisplayValue("Half a sen")).toBeTruthy();
+  expect(titles()).toEqual(["one", "two"]);
+});
+
+test("what agents did stands folded, and never counts as new", async () => {
+  const finished = mention("nightly", 3, {
+    ...{ kind: "session_concluded", attention: "activity", actorPrincipalId: null },
+  });
+  open([finished]);
+  expect(screen.getByText("Choose an item to see it here.")).toBeTruthy();
+  expect(screen.queryByText("1 new")).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: /1 session finished/ }));
+  expect(
+    within(screen.getByRole("list", { name: "Inbox items" })).getByText(
+      "Session concluded: nightly",
+    ),
+  ).toBeTruthy();
+});

@@ -1,0 +1,4 @@
+/** Gives the page's focus to the open row: the next key, Return or Tab, goes on from there. */
+export function focusOpenRow(): void {
+  document.querySelector<HTMLElement>("[data-open-row]")?.focus({ preventScroll: true });
+}

@@ -1,0 +1,120 @@
+import type { InboxRow } from "@quillmere/schema/inbox.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { type RefObject, useId, useState } from "react";
+import { useDraft } from "../composer/use-draft.ts";
+import { SecondaryButton } from "../controls/button.tsx";
+import { TextArea } from "../controls/field.tsx";
+import { Shortcut } from "../keyboard/shortcut.tsx";
+import { isComposing, isEnter } from "../keyboard/typing.ts";
+import type { InboxWrites } from "./inbox-writes.ts";
+import { focusOpenRow } from "./open-row.ts";
+import styles from "./reply.module.css";
+
+interface ReplyPlace {
+  /** "on FER-131", "in the session" */
+  where: string;
+  placeholder: string;
+  send: (text: string) => Promise<void>;
+}
+
+export interface ReplyProps {
+  row: InboxRow;
+  actor: string | undefined;
+  writes: InboxWrites;
+  field: RefObject<HTMLTextAreaElement | null>;
+}
+
+/** Answers in place, where that makes sense. */
+export function Reply({ row, actor, writes, field }: ReplyProps) {
+  const place = replyPlace(row, writes);
+  if (!place) return null;
+  const to = actor && row.kind !== "item_status" ? ` to ${actor}` : "";
+  return (
+    <ReplyForm place={place} label={`Reply ${place.where}${to}`} rowKey={row.key} field={field} />
+  );
+}
+
+const ON_ISSUE = new Set(["comment", "item_assigned", "item_status"]);
+const IN_SESSION = new Set(["session_mention", "session_message"]);
+
+function replyPlace(
+  { kind, item, session }: InboxRow,
+  writes: InboxWrites,
+): ReplyPlace | undefined {
+  if (item && ON_ISSUE.has(kind)) {
+    return {
+      where: `on ${item.ref}`,
+      placeholder: "Write a comment",
+      send: (text) => writes.comment(item.entityId, text),
+    };
+  }
+  if (!session || !IN_SESSION.has(kind)) return undefined;
+  return {
+    where: "in the session",
+    placeholder: "Write to the people in this session",
+    send: (text) => writes.messageSession(session.sessionId, text),
+  };
+}
+
+interface ReplyFormProps {
+  place: ReplyPlace;
+  label: string;
+  rowKey: string;
+  field: ReplyProps["field"];
+}
+
+function ReplyForm({ place, label, rowKey, field }: ReplyFormProps) {
+  const id = useId();
+  const [text, setText] = useDraft(`inbox:${rowKey}`);
+  const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
+  const [error, setError] = useState<string>();
+  const isSending = state === "sending";
+  const send = async () => {
+    const words = text.trim();
+    if (words === "" || isSending) return;
+    setState("sending");
+    setError(undefined);
+    try {
+      await place.send(words);
+      setText("");
+      setState("sent");
+    } catch (refusal) {
+      setError(messageOf(refusal));
+      setState("writing");
+    }
+  };
+  return (
+    <div className={styles.reply}>
+      <label htmlFor={id}>{label}</label>
+      <TextArea
+        id={id}
+        ref={field}
+        rows={3}
+        maxLength={4000}
+        placeholder={place.placeholder}
+        value={text}
+        error={error}
+        readOnly={isSending}
+        onValueChange={setText}
+        onKeyDown={(event) => {
+          if (event.key === "Escape" && !isComposing(event)) {
+            event.preventDefault();
+            focusOpenRow();
+          }
+          if (!isEnter(event) || !(event.metaKey || event.ctrlKey)) return;
+          event.preventDefault();
+          void send();
+        }}
+      />
+      <div className={styles.foot}>
+        <SecondaryButton disabled={isSending || text.trim() === ""} onClick={() => void send()}>
+          {isSending ? "Sending…" : "Send"}
+        </SecondaryButton>
+        {state === "sent" && <output>Sent {place.where}.</output>}
+      </div>
+      <p className={styles.hint}>
+        <Shortcut combo="mod+enter" /> to send · R to reply
+      </p>
+    </div>
+  );
+}

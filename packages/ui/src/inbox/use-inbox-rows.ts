@@ -1,0 +1,53 @@
+import type { InboxBox, InboxRow, InboxRowState } from "@quillmere/schema/inbox.ts";
+import { useMemo, useState } from "react";
+import { isSame } from "../live/keep-rows.ts";
+import type { LocalChanges } from "../live/local-changes.ts";
+import { useLocalChanges } from "../live/use-local-changes.ts";
+
+/** A row's marks, laid flat: a change of one leaves the others to the backend. */
+export type Marks = InboxRowState & { key: string };
+
+interface Listed {
+  box: InboxBox;
+  answer: readonly InboxRow[];
+  rows: readonly InboxRow[];
+}
+
+/**
+ * The rows of a box with what was changed here. In the Unread box a row stays until another box is
+ * opened, though later answers leave it out: else it would vanish under the eyes of its reader.
+ */
+export function useInboxRows(
+  answer: readonly InboxRow[],
+  box: InboxBox,
+): { rows: readonly InboxRow[]; changes: LocalChanges<Marks> } {
+  const [listed, setListed] = useState<Listed>({ box, answer, rows: answer });
+  const known = useMemo(() => listed.rows.map(marksOf), [listed.rows]);
+  const { rows: marks, changes } = useLocalChanges(known, { idOf: ({ key }) => key });
+  const rows = useMemo(() => withMarks(listed.rows, marks), [listed.rows, marks]);
+
+  if (listed.answer !== answer || listed.box !== box) {
+    const isSameBox = listed.box === box && box === "unread";
+    setListed({ box, answer, rows: isSameBox ? [...answer, ...leftOut(rows, answer)] : answer });
+  }
+  return { rows, changes };
+}
+
+const marksOf = ({ key, state }: InboxRow): Marks => ({ key, ...state });
+
+/** A row without changes stays the same one: it is not drawn again. */
+function withMarks(rows: readonly InboxRow[], marks: readonly Marks[]): readonly InboxRow[] {
+  const byKey = new Map(marks.map(({ key, ...state }) => [key, state]));
+  return rows.map((row) => {
+    const state = byKey.get(row.key);
+    return !state || isSame(state, row.state) ? row : { ...row, state };
+  });
+}
+
+/** Whoever leaves a row out says that it was read, here or elsewhere. */
+function leftOut(rows: readonly InboxRow[], answer: readonly InboxRow[]): InboxRow[] {
+  const keys = new Set(answer.map(({ key }) => key));
+  return rows
+    .filter(({ key }) => !keys.has(key))
+    .map((row) => ({ ...row, state: { ...row.state, read: true } }));
+}

@@ -1,0 +1,22 @@
+import { InboxWatcher } from "@quillmere/ui/inbox/inbox-watcher.ts";
+import { notificationPolicy } from "../../lib/notify-policy/window-policy.ts";
+import { sharedSource } from "../../lib/shared-source.ts";
+import { readMe } from "./inbox-data.ts";
+
+const WATCHED = 50;
+
+const useInboxWatcher = sharedSource(
+  ({ api, bridge }) =>
+    new InboxWatcher({
+      readRows: () => api.query("inbox.view", { box: "inbox", limit: WATCHED }),
+      readPrincipals: () => api.query("principals.list"),
+      readMe: () => readMe(api),
+      push: (notice) => notificationPolicy(bridge).push(notice),
+    }),
+);
+
+/** Draws nothing: it watches for mentions and assignments while the window lives. */
+export function InboxWatcherFeature() {
+  useInboxWatcher();
+  return null;
+}
