@@ -37,7 +37,7 @@ import {
   SteeringComposer,
   type SteeringComposerProps,
 } from "./steering-composer.tsx";
-import { useFlash } from "./use-event-focus.ts";
+import { itemOfEvent, useFlash } from "./use-event-focus.ts";
 import { useStops } from "./use-stops.ts";
 import { type ConversationViewModel, viewDuring } from "./view.ts";
 
@@ -133,9 +133,10 @@ export function ConversationView(given: ConversationViewProps) {
   const showTab = (shown: SessionPageView) => setPlace({ tab: shown });
   const jump = (id: string) => {
     showTab("conversation");
-    if (!view.items.some((item) => item.id === id)) return;
-    thread.current?.reveal(id);
-    flash(id);
+    const item = itemOfEvent(view.items, id);
+    if (!item) return;
+    thread.current?.reveal(item.id);
+    flash(item.id);
   };
   const top = props.top?.(jump);
   const jumpToAnswer = () => {

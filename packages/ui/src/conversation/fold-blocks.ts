@@ -10,19 +10,24 @@ import {
   type ToolUseBlock,
 } from "../session/tool-call.ts";
 import type { Draft } from "./draft.ts";
+import type { MessageInput } from "./input.ts";
 import type { ActivityStep, QuestionItem } from "./item.ts";
 import { stepChanges } from "./step-changes.ts";
 
 const AS_ITEM = -1;
 
+/** The message that carries a block. */
+type Carrier = Pick<MessageInput, "id" | "at">;
+
 /** A call becomes a plan, a question, or a step of the activity under way. */
-export function foldToolUse(draft: Draft, given: ToolUseBlock, at: string): void {
+export function foldToolUse(draft: Draft, given: ToolUseBlock, carrier: Carrier): void {
+  const { at } = carrier;
   if (draft.placeOfStep(given.toolUseId)) return;
   const call = { ...given, input: normalizeInput(given.input) };
   if (foldPlan(draft, call, at)) return;
-  if (!foldQuestion(draft, call, at)) draft.addStep(stepOf(draft, given, call, at));
+  if (!foldQuestion(draft, call, at)) draft.addStep(stepOf(draft, given, call, carrier));
   const held = draft.takeHeldResult(call.toolUseId);
-  if (held) foldToolResult(draft, held);
+  if (held) foldToolResult(draft, held, carrier);
 }
 
 function foldPlan(draft: Draft, { toolUseId, name, input }: ToolUseBlock, at: string): boolean {
@@ -53,12 +58,17 @@ function foldQuestion(draft: Draft, { toolUseId, name, input }: ToolUseBlock, at
   return true;
 }
 
-function stepOf(draft: Draft, given: ToolUseBlock, call: ToolUseBlock, at: string): ActivityStep {
+function stepOf(
+  draft: Draft,
+  given: ToolUseBlock,
+  call: ToolUseBlock,
+  { id, at }: Carrier,
+): ActivityStep {
   const { toolUseId, name, input, truncated } = call;
   const category = categoryOf(name);
   const command = category === "command" ? commandText(input) : undefined;
   return {
-    ...{ id: toolUseId, name, input, category, at },
+    ...{ id: toolUseId, name, input, category, at, events: [id] },
     status: isSelfResolvingTool(name) ? "ok" : "pending",
     changes: stepChanges(given, call, draft),
     ...(truncated && { truncated }),
@@ -66,7 +76,7 @@ function stepOf(draft: Draft, given: ToolUseBlock, call: ToolUseBlock, at: strin
   };
 }
 
-export function foldToolResult(draft: Draft, block: ToolResultBlock): void {
+export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Carrier): void {
   const place = draft.placeOfStep(block.toolUseId);
   if (!place) {
     draft.holdResult(block);
@@ -85,6 +95,7 @@ export function foldToolResult(draft: Draft, block: ToolResultBlock): void {
     status: block.isError ? "error" : "ok",
     output: block.content,
     result: resultOf(block),
+    events: [...step.events, carrier.id],
     // A result tells more of the files that the call named, never of others.
     changes:
       step.changes.length > 0

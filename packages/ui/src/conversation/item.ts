@@ -23,6 +23,8 @@ export interface ActivityStep {
   status: "pending" | "ok" | "error";
   changes: readonly FileChange[];
   at: string;
+  /** The messages that told of the call and of its result. */
+  events: readonly string[];
   /** Capture cut the input. */
   truncated?: boolean;
   /** As a person would have typed it. */

@@ -41,18 +41,30 @@ export function useEventFocus(focus: EventFocus): void {
   const look = useEffectEvent(() => {
     if (loading) loadedSession.current = sessionId;
     if (!eventId || handled.current === eventId) return;
-    const isFound = items.some(({ id }) => id === eventId);
+    const found = itemOfEvent(items, eventId);
     const isWaiting = loading || loadingOlder || loadedSession.current !== sessionId;
-    if (!isFound && isWaiting) return;
-    if (!isFound && hasOlder && pages.current < MAX_PAGES) {
+    if (!found && isWaiting) return;
+    if (!found && hasOlder && pages.current < MAX_PAGES) {
       pages.current += 1;
       focus.loadOlder();
       return;
     }
     handled.current = eventId;
     pages.current = 0;
-    if (isFound) focus.onFound(eventId);
+    if (found) focus.onFound(found.id);
     focus.onDone?.();
   });
   useEffect(() => look(), [sessionId, eventId, items, loading, hasOlder, loadingOlder]);
+}
+
+/** A message without words has no item of its own: its calls and results stand in an activity. */
+export function itemOfEvent(
+  items: readonly ConversationItem[],
+  eventId: string,
+): ConversationItem | undefined {
+  return items.find(
+    (item) =>
+      item.id === eventId ||
+      (item.kind === "activity" && item.steps.some(({ events }) => events.includes(eventId))),
+  );
 }
