@@ -49,7 +49,7 @@ const TOLD_BY_OTHERS =
   /^(?:git\.commit|quillmere\.(?:session|memory|context|person|item|project|entity))\./;
 const TOLD_BY_MACHINES = /^(?:git\.commit|quillmere\.(?:session|memory|context|person))\./;
 /** A hosted workspace asks its trackers itself; on Local the person's computer does. */
-const TOLD_BY_TRACKERS = /^quillmere\.tracker\.\w+_synced$/;
+const TOLD_BY_TRACKERS = /^quillmere\.tracker\.(?:\w+_synced|connection_created)$/;
 
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's

@@ -1,7 +1,8 @@
 import { eventId } from "@quillmere/capture/event-id.ts";
-import type { PayloadOf } from "@quillmere/schema/events/types.ts";
+import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { IssuePriority, IssueStatusCategory } from "@quillmere/schema/issues.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import type { LinearConnection } from "./connection.ts";
 import type { LinearIssue } from "./linear-api.ts";
 
 /** By Linear's number. */
@@ -16,16 +17,26 @@ const CATEGORIES = new Map<string, IssueStatusCategory>([
   ["canceled", "canceled"],
 ]);
 
-/** One version of an issue. Reading it again gives the same event, which the log knows. */
-export function issueEvent(
-  issue: LinearIssue,
-  connectionId: string,
-  {
-    tenantId,
-    workspaceId,
-    principalId,
-  }: Readonly<Record<"tenantId" | "workspaceId" | "principalId", string>>,
+type Identity = Readonly<Record<"tenantId" | "workspaceId" | "principalId", string>>;
+
+/** Says who the person is at Linear: what is assigned to them there is theirs here. */
+export function connectionEvent(
+  { connectionId, account }: LinearConnection,
+  identity: Identity,
+  now: number,
 ): NewEvent {
+  const payload: Told<"quillmere.tracker.connection_created"> = {
+    ...{ connectionId, provider: "linear", credentialRef: "this-device" },
+    ...{ credentialKind: "api_key", viewer: account },
+  };
+  const occurredAt = new Date(now).toISOString();
+  const sourceId = `connection:${connectionId}:${account.id}`;
+  const type = "quillmere.tracker.connection_created";
+  return linearEvent(type, payload, { occurredAt, sourceId }, identity);
+}
+
+/** One version of an issue. Reading it again gives the same event, which the log knows. */
+export function issueEvent(issue: LinearIssue, connectionId: string, identity: Identity): NewEvent {
   const occurredAt = new Date(issue.updatedAt).toISOString();
   const sourceId = `${issue.id}:${occurredAt}`;
   const { assignee, project } = issue;
@@ -61,16 +72,23 @@ export function issueEvent(
         }
       : null,
   };
+  const type = "quillmere.tracker.issue_synced";
+  return linearEvent(type, payload, { occurredAt, sourceId }, identity);
+}
+
+type Told<Type extends EventType> = Omit<PayloadOf<Type>, "workspaceId">;
+
+function linearEvent<Type extends EventType>(
+  type: Type,
+  payload: Told<Type>,
+  { occurredAt, sourceId }: { occurredAt: string; sourceId: string },
+  { tenantId, workspaceId, principalId }: Identity,
+): NewEvent {
   return {
     id: eventId(Date.parse(occurredAt), 0, "linear", sourceId),
-    tenantId,
-    source: "linear",
-    sourceId,
-    type: "quillmere.tracker.issue_synced",
+    ...{ tenantId, workspaceId, source: "linear", sourceId, type, occurredAt },
     actor: { id: principalId, kind: "human" },
-    occurredAt,
-    payload,
+    payload: { ...payload, workspaceId },
     securable: { kind: "workspace", id: workspaceId },
-    workspaceId,
   };
 }

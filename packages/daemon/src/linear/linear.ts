@@ -12,7 +12,7 @@ import {
   readKey,
   saveConnection,
 } from "./connection.ts";
-import { issueEvent } from "./issue-event.ts";
+import { connectionEvent, issueEvent } from "./issue-event.ts";
 import { LinearApi, LinearKeyRejected } from "./linear-api.ts";
 
 const OPEN_PAUSE_MS = 5 * 60_000;
@@ -122,6 +122,8 @@ export class Linear {
     let { syncedUntil } = connection;
     if (!identity) return syncedUntil;
     if (!key) throw new LinearKeyRejected();
+    const connected = connectionEvent(connection, identity, this.#options.now());
+    await stores(null).mutate("log.append", { events: [connected], from: "runtime" });
     for await (const issues of new LinearApi(key, env).issuesSince(connection.syncedUntil)) {
       const isConnected = readConnection(env)?.connectionId === connection.connectionId;
       if (!isConnected) break;
