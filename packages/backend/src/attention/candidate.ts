@@ -110,7 +110,8 @@ function permissionOf({ sql }: MainContext, sessionId: string): AttentionPermiss
     detail: detail ?? cut(plan, 8000),
     fingerprint: createHash("sha256").update(facts).digest("hex"),
     askedAt: event.occurredAt,
-    options,
+    // A plan is read before it is approved: on the session's page.
+    options: plan ? [] : options,
     ...(questions && { questions }),
   };
 }

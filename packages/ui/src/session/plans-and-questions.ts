@@ -16,7 +16,7 @@ export interface Question {
   /** The tool's short word for it. */
   header?: string;
   options: { label: string; description?: string }[];
-  multiSelect?: true;
+  multiSelect?: boolean;
 }
 
 /** The plan that a plan tool's input carries; nothing when it has no list. */

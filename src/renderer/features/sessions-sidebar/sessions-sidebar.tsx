@@ -1,12 +1,14 @@
 import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
 import { NeedsYouList } from "@quillmere/ui/sessions/needs-you-list.tsx";
 import { useCallback } from "react";
+import { useAsks } from "../../lib/asks.ts";
 import { useSessions } from "../../lib/sessions.ts";
 import { useNavigate, useShell } from "../../shell/shell-context.ts";
 
 export function SessionsSidebar() {
   const { ready } = useShell();
   const { sessions, status, selectedId } = useSessions();
+  const { asks } = useAsks();
   const navigate = useNavigate();
   const openSession = useCallback(
     (id: string) => navigate.open({ kind: "session", id }),
@@ -20,6 +22,7 @@ export function SessionsSidebar() {
   return (
     <NeedsYouList
       sessions={sessions}
+      asks={asks}
       selectedId={selectedId}
       status={ready ? status : "loading"}
       onOpen={openSession}

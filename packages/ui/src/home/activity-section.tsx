@@ -1,0 +1,40 @@
+import type { SidebarSession } from "../sessions/sidebar-session.ts";
+import { ActivityRow } from "./activity-row.tsx";
+import type { HomeScreenProps } from "./home-screen.tsx";
+import { MAX_SHOWN, type Placed } from "./places.ts";
+import { Empty, Section, SeeAll, Skeleton } from "./section.tsx";
+
+export interface ActivitySectionProps
+  extends Pick<HomeScreenProps, "sections" | "scope" | "now" | "onOpenSession" | "onSeeSessions"> {
+  title: string;
+  rows: readonly Placed<SidebarSession>[];
+  /** Of all, also those that are not shown. */
+  count: number;
+  empty: string;
+}
+
+/** Sessions that run, or that are done. */
+export function ActivitySection(props: ActivitySectionProps) {
+  const { title, rows, count, empty, sections, scope, now, onOpenSession, onSeeSessions } = props;
+  const { needsYou: status } = sections;
+  return (
+    <Section
+      title={title}
+      count={status === "ready" ? count : undefined}
+      footer={count > MAX_SHOWN && <SeeAll place="Sessions" onClick={onSeeSessions} />}
+    >
+      {rows.length === 0 && (status === "loading" ? <Skeleton /> : <Empty>{empty}</Empty>)}
+      <ul>
+        {rows.map(({ row, ...place }) => (
+          <ActivityRow
+            key={place.id}
+            {...{ place, now }}
+            session={row}
+            withStarter={scope === "team"}
+            onOpen={onOpenSession}
+          />
+        ))}
+      </ul>
+    </Section>
+  );
+}

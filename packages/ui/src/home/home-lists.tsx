@@ -1,0 +1,81 @@
+import { useListKeys, useScrollFocused } from "../screen/list-keys.ts";
+import type { AskEntry } from "../sessions/needs-you.ts";
+import type { SidebarSession } from "../sessions/sidebar-session.ts";
+import { ActivitySection } from "./activity-section.tsx";
+import styles from "./home-lists.module.css";
+import type { MyIssue, NeedsYouRow } from "./home-model.ts";
+import { FocusedRowContext } from "./home-row.tsx";
+import type { HomeScreenProps } from "./home-screen.tsx";
+import { IssuesSection } from "./issues-section.tsx";
+import { NeedsYouSection } from "./needs-you-section.tsx";
+import { type Placed, usePlaces } from "./places.ts";
+import { WeekRecap } from "./recap.tsx";
+import { useStillPage } from "./use-still-page.ts";
+
+/** Everything below Home's header. J, K and Enter go through all rows. */
+export function HomeLists(props: HomeScreenProps) {
+  const { banner, recap, scope, onOpenSession, onOpenIssue } = props;
+  const { page, isRead } = useStillPage();
+  const needsYou = usePlaces(props.needsYou, needsYouId, isRead);
+  const running = usePlaces(props.running, runningId, isRead);
+  const done = usePlaces(props.done, doneId, isRead);
+  const issues = usePlaces(props.issues, issueId, isRead);
+
+  const openAsk = ({ target }: AskEntry) => {
+    if (target?.kind === "session") onOpenSession(target.id);
+    else if (target) onOpenIssue(target.entityId);
+  };
+  const openWaiting = (row: NeedsYouRow) =>
+    row.kind === "ask" ? openAsk(row) : onOpenSession(row.session.id);
+  const openers = new Map([
+    ...openersOf(needsYou, openWaiting),
+    ...openersOf([...running, ...done], ({ id }) => onOpenSession(id)),
+    ...openersOf(issues, ({ entityId }) => onOpenIssue(entityId)),
+  ]);
+  const { focusedId } = useListKeys([...openers.keys()], (id) => openers.get(id)?.());
+  useScrollFocused(focusedId);
+  return (
+    <FocusedRowContext value={focusedId}>
+      <div ref={page} className={styles.page}>
+        <div className={styles.column}>
+          {banner}
+          {recap && recap.memoriesUsed + recap.sessionsSaved > 0 && <WeekRecap recap={recap} />}
+          <NeedsYouSection {...props} rows={needsYou} onOpenAsk={openAsk} />
+          <ActivitySection
+            {...props}
+            title="Running"
+            rows={running}
+            count={props.running.length}
+            empty={
+              scope === "team"
+                ? "No agent on the team is working right now."
+                : "None of your agents are working right now."
+            }
+          />
+          <ActivitySection
+            {...props}
+            title="Done"
+            rows={done}
+            count={props.done.length}
+            empty="Nothing finished in the last day."
+          />
+          <IssuesSection {...props} rows={issues} count={props.issues.length} />
+        </div>
+      </div>
+    </FocusedRowContext>
+  );
+}
+
+const needsYouId = (row: NeedsYouRow) =>
+  row.kind === "ask" ? `ask:${row.key}` : `waiting:${row.session.id}`;
+const runningId = ({ id }: SidebarSession) => `running:${id}`;
+const doneId = ({ id }: SidebarSession) => `done:${id}`;
+const issueId = ({ entityId }: MyIssue) => `issue:${entityId}`;
+
+/** What Enter does on each row that is still there. */
+function openersOf<Row>(
+  rows: readonly Placed<Row>[],
+  open: (row: Row) => void,
+): [id: string, open: () => void][] {
+  return rows.flatMap(({ id, row, isGone }) => (isGone ? [] : [[id, () => open(row)]]));
+}

@@ -1,0 +1,35 @@
+import type { MyIssue } from "./home-model.ts";
+import type { HomeScreenProps } from "./home-screen.tsx";
+import { IssueLine } from "./issue-line.tsx";
+import { MAX_SHOWN, type Placed } from "./places.ts";
+import { NoRows, Section, SeeAll } from "./section.tsx";
+
+export interface IssuesSectionProps
+  extends Pick<HomeScreenProps, "sections" | "now" | "onOpenIssue" | "onSeeIssues" | "onRetry"> {
+  rows: readonly Placed<MyIssue>[];
+  /** Of all, also those that are not shown. */
+  count: number;
+}
+
+export function IssuesSection(props: IssuesSectionProps) {
+  const { rows, count, sections, now, onOpenIssue, onSeeIssues, onRetry } = props;
+  const { issues: status } = sections;
+  return (
+    <Section
+      title="My issues"
+      count={status === "ready" ? count : undefined}
+      footer={count > MAX_SHOWN && <SeeAll place="Issues" onClick={onSeeIssues} />}
+    >
+      {rows.length === 0 && (
+        <NoRows status={status} failed="Your issues did not load." onRetry={onRetry}>
+          No open issues are assigned to you.
+        </NoRows>
+      )}
+      <ul>
+        {rows.map(({ row, ...place }) => (
+          <IssueLine key={place.id} {...{ place, now }} issue={row} onOpen={onOpenIssue} />
+        ))}
+      </ul>
+    </Section>
+  );
+}

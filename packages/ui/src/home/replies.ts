@@ -1,0 +1,51 @@
+import type { AgentQuestion } from "@quillmere/schema/events/runs.ts";
+import { useDraft } from "../composer/use-draft.ts";
+import { NO_REPLY, type Reply } from "../conversation/question-answers.ts";
+import { isRecord } from "../live/stored-json.ts";
+
+export interface Replies {
+  /** One for each question. */
+  replies: readonly Reply[];
+  setReply: (index: number, reply: Reply) => void;
+  forget: () => void;
+}
+
+/** What the person chose and typed for each question. It outlives the page until it is answered. */
+export function useReplies(requestId: string, questions: readonly AgentQuestion[]): Replies {
+  const [draft, setDraft] = useDraft(`answer:${requestId}`);
+  const known = repliesIn(draft);
+  const replies = questions.map((_, index) => known[index] ?? NO_REPLY);
+  const setReply = (index: number, reply: Reply) => {
+    const next = replies.with(index, reply);
+    const isEmpty = next.every(({ picked, typed }) => picked.length === 0 && typed === "");
+    setDraft(isEmpty ? "" : JSON.stringify(next));
+  };
+  return { replies, setReply, forget: () => setDraft("") };
+}
+
+function repliesIn(draft: string): readonly Reply[] {
+  try {
+    const stored: unknown = JSON.parse(draft);
+    return Array.isArray(stored) ? stored.map(replyOf) : [];
+  } catch {
+    return [];
+  }
+}
+
+function replyOf(stored: unknown): Reply {
+  const { picked, typed } = isRecord(stored) ? stored : {};
+  return {
+    picked: Array.isArray(picked) ? picked.filter((label) => typeof label === "string") : [],
+    typed: typeof typed === "string" ? typed : "",
+  };
+}
+
+/** The options chosen after a press on one. A second press takes it back. */
+export function pressed(
+  picked: readonly string[],
+  { multiSelect }: AgentQuestion,
+  label: string,
+): readonly string[] {
+  if (picked.includes(label)) return picked.filter((one) => one !== label);
+  return multiSelect ? [...picked, label] : [label];
+}

@@ -1,0 +1,38 @@
+import { newestFirst } from "@quillmere/ui/sessions/session-order.ts";
+import { movedAt, type SidebarSession } from "@quillmere/ui/sessions/sidebar-session.ts";
+import { useEffect, useState } from "react";
+import {
+  clearFirstRunOutcome,
+  type FirstRunOutcome,
+  readFirstRunOutcome,
+} from "../../lib/first-run-outcome.ts";
+import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
+
+const POLL_MS = 2_000;
+
+export interface FirstSessionState {
+  outcome: FirstRunOutcome;
+  session?: SidebarSession;
+  dismiss: () => void;
+}
+
+/** After setting up, until it is dismissed: whether the first session is here. It is looked for often. */
+export function useFirstSession(): FirstSessionState | undefined {
+  const [outcome, setOutcome] = useState(readFirstRunOutcome);
+  const { refresh } = useSharedSessionsController();
+  const { sessions, status } = useSessions();
+  const session = status === "loading" ? undefined : newestFirst(sessions, movedAt)[0];
+  const isAwaited = outcome !== undefined && status !== "loading" && !session;
+  useEffect(() => {
+    if (!isAwaited) return;
+    void refresh();
+    const timer = setInterval(() => void refresh(), POLL_MS);
+    return () => clearInterval(timer);
+  }, [isAwaited, refresh]);
+  if (!outcome) return undefined;
+  const dismiss = () => {
+    clearFirstRunOutcome();
+    setOutcome(undefined);
+  };
+  return { outcome, session, dismiss };
+}
