@@ -47,6 +47,7 @@ export interface BridgeMembers {
   updates?: Partial<Bridge["updates"]>;
   cli?: Partial<Bridge["cli"]>;
   why?: Partial<Bridge["why"]>;
+  local?: Partial<Bridge["local"]>;
 }
 
 /**
@@ -88,7 +89,7 @@ export class TestBridge {
   }
 
   get bridge(): Bridge {
-    const { team = {}, updates = {}, cli = {}, why = {} } = this.#members;
+    const { team = {}, updates = {}, cli = {}, why = {}, local = {} } = this.#members;
     return withRest<Bridge>({
       platform: this.#platform,
       version: "1.2.3",
@@ -108,6 +109,7 @@ export class TestBridge {
       updates: withRest<Bridge["updates"]>(updates),
       cli: withRest<Bridge["cli"]>(cli),
       why: withRest<Bridge["why"]>(why),
+      local: withRest<Bridge["local"]>(local),
     });
   }
 

@@ -11,8 +11,12 @@ import { NeedsYouSection } from "./needs-you-section.tsx";
 import { type Placed, usePlaces } from "./places.ts";
 import { WeekRecap } from "./recap.tsx";
 import { useStillPage } from "./use-still-page.ts";
+import type { AnswerWaiting } from "./waiting-row.tsx";
 
-/** Everything below Home's header. J, K and Enter go through all rows. */
+/**
+ * Everything below Home's header. J, K and Enter go through all rows, and whoever answers by keys goes
+ * on with the next one.
+ */
 export function HomeLists(props: HomeScreenProps) {
   const { banner, recap, scope, onOpenSession, onOpenIssue } = props;
   const { page, isRead } = useStillPage();
@@ -32,15 +36,21 @@ export function HomeLists(props: HomeScreenProps) {
     ...openersOf([...running, ...done], ({ id }) => onOpenSession(id)),
     ...openersOf(issues, ({ entityId }) => onOpenIssue(entityId)),
   ]);
-  const { focusedId } = useListKeys([...openers.keys()], (id) => openers.get(id)?.());
+  const ids = [...openers.keys()];
+  const { focusedId, setFocusedId } = useListKeys(ids, (id) => openers.get(id)?.());
   useScrollFocused(focusedId);
+  const answer: AnswerWaiting = async (sessionId, ...answered) => {
+    const usesKeys = document.activeElement?.matches(":focus-visible");
+    await props.onAnswer(sessionId, ...answered);
+    if (usesKeys) setFocusedId(ids[ids.indexOf(waitingId(sessionId)) + 1]);
+  };
   return (
     <FocusedRowContext value={focusedId}>
       <div ref={page} className={styles.page}>
         <div className={styles.column}>
           {banner}
           {recap && recap.memoriesUsed + recap.sessionsSaved > 0 && <WeekRecap recap={recap} />}
-          <NeedsYouSection {...props} rows={needsYou} onOpenAsk={openAsk} />
+          <NeedsYouSection {...props} rows={needsYou} onOpenAsk={openAsk} onAnswer={answer} />
           <ActivitySection
             {...props}
             title="Running"
@@ -67,7 +77,8 @@ export function HomeLists(props: HomeScreenProps) {
 }
 
 const needsYouId = (row: NeedsYouRow) =>
-  row.kind === "ask" ? `ask:${row.key}` : `waiting:${row.session.id}`;
+  row.kind === "ask" ? `ask:${row.key}` : waitingId(row.session.id);
+const waitingId = (sessionId: string) => `waiting:${sessionId}`;
 const runningId = ({ id }: SidebarSession) => `running:${id}`;
 const doneId = ({ id }: SidebarSession) => `done:${id}`;
 const issueId = ({ entityId }: MyIssue) => `issue:${entityId}`;
