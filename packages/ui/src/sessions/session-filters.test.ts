@@ -6,7 +6,7 @@ import {
   normalizeFilters,
   type SessionFilters,
 } from "./session-filters.ts";
-import { compareSessions } from "./session-order.ts";
+import { inListOrder } from "./session-order.ts";
 import { session } from "./test-sessions.ts";
 
 const all = [
@@ -71,6 +71,6 @@ test("who waits for a person stands first, then what runs, each the newest first
     at("runs", "2026-11-04T08:00:00Z"),
     at("waits", "2026-11-03T08:00:00Z", { needsInput: true }),
   ];
-  const ids = listed.toSorted(compareSessions).map(({ id }) => id);
+  const ids = inListOrder(listed).map(({ id }) => id);
   expect(ids).toEqual(["waits", "runs", "a", "b", "done"]);
 });

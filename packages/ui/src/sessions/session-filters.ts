@@ -58,6 +58,9 @@ const MAX_REPO = 300;
 
 export const NO_REPO_LABEL = "No repository";
 
+/** No letter beyond ASCII. */
+const PLAIN = /^[ -~]*$/;
+
 /** Repositories by name, whatever the case and accents. */
 const BY_LABEL = new Intl.Collator(undefined, { sensitivity: "base" });
 
@@ -109,6 +112,8 @@ const holds = (words: string) => (text: string) => folded(text).includes(words);
 
 /** An accented letter is found by its plain one, in either case. */
 function folded(text: string): string {
+  // Most titles have none, and a list of thousands is filtered at each key.
+  if (PLAIN.test(text)) return text.toLowerCase();
   return text.normalize("NFKD").replaceAll(/\p{M}/gu, "").toLowerCase();
 }
 

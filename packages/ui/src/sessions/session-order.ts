@@ -7,16 +7,20 @@ export function urgency({ needsInput, state }: Pick<SidebarSession, "needsInput"
 }
 
 /** The order of every whole list: by urgency, then the newest first. */
-export function compareSessions(one: SidebarSession, other: SidebarSession): number {
-  return (
-    urgency(one) - urgency(other) ||
-    instantOf(other) - instantOf(one) ||
-    (one.id < other.id ? -1 : Number(one.id > other.id))
+export function inListOrder(sessions: readonly SidebarSession[]): SidebarSession[] {
+  // Each time is read once: reading it for each comparison takes longer than the sorting.
+  const places = sessions.map((session) => {
+    const at = Date.parse(movedAt(session));
+    return { session, urgency: urgency(session), at: Number.isNaN(at) ? -Infinity : at };
+  });
+  places.sort(
+    (one, other) =>
+      one.urgency - other.urgency ||
+      (one.at === other.at ? 0 : other.at - one.at) ||
+      (one.session.id < other.session.id ? -1 : 1),
   );
+  return places.map(({ session }) => session);
 }
-
-/** The earliest possible time for one that cannot be read. */
-const instantOf = (session: SidebarSession) => Date.parse(movedAt(session)) || -8.64e15;
 
 /** The newest first, as the times are written. */
 export function newestFirst<Row>(rows: readonly Row[], timeOf: (row: Row) => string): Row[] {
