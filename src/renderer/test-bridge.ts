@@ -46,6 +46,7 @@ export interface BridgeMembers {
   team?: Partial<Bridge["team"]>;
   updates?: Partial<Bridge["updates"]>;
   cli?: Partial<Bridge["cli"]>;
+  app?: Partial<Bridge["app"]>;
   why?: Partial<Bridge["why"]>;
   local?: Partial<Bridge["local"]>;
 }
@@ -89,7 +90,7 @@ export class TestBridge {
   }
 
   get bridge(): Bridge {
-    const { team = {}, updates = {}, cli = {}, why = {}, local = {} } = this.#members;
+    const { team = {}, updates = {}, cli = {}, app = {}, why = {}, local = {} } = this.#members;
     return withRest<Bridge>({
       platform: this.#platform,
       version: "1.2.3",
@@ -108,6 +109,7 @@ export class TestBridge {
       team: withRest<Bridge["team"]>(team),
       updates: withRest<Bridge["updates"]>(updates),
       cli: withRest<Bridge["cli"]>(cli),
+      app: withRest<Bridge["app"]>(app),
       why: withRest<Bridge["why"]>(why),
       local: withRest<Bridge["local"]>(local),
     });
