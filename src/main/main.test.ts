@@ -34,10 +34,7 @@ afterEach(async () => {
 /** Starts the app, with the real command-line tool. */
 function launch({ args, env }: { args?: string[]; env?: Record<string, string> } = {}): TestApp {
   const [tool = ""] = home.tool.args;
-  const app = new TestApp(
-    { ...home.env, TMPDIR: home.path, QUILLMERE_CLI_PATH: tool, ...env },
-    args,
-  );
+  const app = new TestApp({ ...home.env, QUILLMERE_CLI_PATH: tool, ...env }, args);
   apps.push(app);
   return app;
 }

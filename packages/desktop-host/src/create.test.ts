@@ -9,7 +9,8 @@ import { eventually, PATIENCE_MS } from "./test-wait.ts";
 vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 /** What a program started by a test needs of ours. */
-const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
+const HOME = mkdtempSync("/tmp/qm-home-");
+const env = { PATH: process.env.PATH, HOME, TMPDIR: HOME };
 afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 
 describe("windows without a screen", () => {

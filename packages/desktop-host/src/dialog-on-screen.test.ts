@@ -6,7 +6,8 @@ import { eventually, PATIENCE_MS } from "./test-wait.ts";
 
 vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
-const env = { PATH: process.env.PATH, HOME: mkdtempSync("/tmp/qm-home-") };
+const HOME = mkdtempSync("/tmp/qm-home-");
+const env = { PATH: process.env.PATH, HOME, TMPDIR: HOME };
 afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 
 describe.skipIf(!canStartDisplay(env))("on a screen", () => {

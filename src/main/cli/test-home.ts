@@ -16,6 +16,8 @@ export class TestHome {
   readonly path = realpathSync(mkdtempSync("/tmp/qm-"));
   readonly env: { HOME: string; PATH: string; [name: string]: string } = {
     HOME: this.path,
+    // What a killed browser leaves goes with the rest.
+    TMPDIR: this.path,
     PATH: "/usr/local/bin:/usr/bin:/bin:/opt/homebrew/bin",
   };
 

@@ -1,7 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { mkdtempSync, rmSync } from "node:fs";
 import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
@@ -11,12 +10,19 @@ const root = path.join(import.meta.dirname, "../../..");
 /** What an app without a screen says right before it starts its browser. */
 const FIRST_WORDS = "the windows stay hidden";
 
+/** They go when this process ends: until then the next round has the computer for itself. */
+const folders: string[] = [];
+process.once("exit", () => {
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+});
+
 /** An empty window of the app's browser, with a new profile. Settles once it is painted. */
 export async function openEmptyWindow({ env, platform, getuid }: NodeJS.Process) {
-  const profile = mkdtempSync("/tmp/qm-bench-");
+  const profile = newFolder();
   const flags = ["--headless=new", "--remote-debugging-pipe", `--user-data-dir=${profile}`];
   if (getuid?.() === 0) flags.push("--no-sandbox");
   const browser = spawn(findBrowser(env, platform) ?? "chromium", [...flags, "about:blank"], {
+    env: { ...env, TMPDIR: profile },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const [, , , toBrowser, fromBrowser] = browser.stdio;
@@ -26,7 +32,7 @@ export async function openEmptyWindow({ env, platform, getuid }: NodeJS.Process)
   await firstFrame(new DevTools(toBrowser, fromBrowser));
   return {
     processes: () => processesWith(profile),
-    close: () => end(profile, processesWith(profile)),
+    close: () => end(processesWith(profile)),
   };
 }
 
@@ -52,22 +58,22 @@ export function startBuiltApp({ env, execPath }: NodeJS.Process) {
     hasPainted: once(app, "message"),
     close() {
       app.kill("SIGKILL");
-      end(home, processesWith(home));
+      end(processesWith(home));
     },
   };
 }
 
 export function startWithNpm({ env }: NodeJS.Process) {
   const { app, home } = start(env, "npm", "start");
-  return { hasSpoken: firstWords(app), close: () => end(home, processesOf(home)) };
+  return { hasSpoken: firstWords(app), close: () => end(processesOf(home)) };
 }
 
 function start({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
-  const home = mkdtempSync("/tmp/qm-bench-");
+  const home = newFolder();
   const compileCache = path.join(root, "node_modules/.cache/compile");
   const app = spawn(program, args, {
     cwd: root,
-    env: { PATH, HOME: home, NODE_COMPILE_CACHE: compileCache },
+    env: { PATH, HOME: home, TMPDIR: home, NODE_COMPILE_CACHE: compileCache },
     stdio: ["ignore", "pipe", "ignore", "ipc"],
   });
   return { app, home };
@@ -77,8 +83,12 @@ async function firstWords({ stdout }: ChildProcess): Promise<void> {
   for await (const text of stdout ?? []) if (String(text).includes(FIRST_WORDS)) return;
 }
 
-/** At once, so that the next round has the computer for itself. */
-function end(folder: string, processes: number[]): void {
+function newFolder(): string {
+  const folder = mkdtempSync("/tmp/qm-bench-");
+  folders.push(folder);
+  return folder;
+}
+
+function end(processes: number[]): void {
   for (const pid of processes) process.kill(pid, "SIGKILL");
-  setTimeout(() => void rm(folder, { recursive: true, force: true, maxRetries: 5 }), 500);
 }
