@@ -1,4 +1,5 @@
 import type { Route } from "@quillmere/schema/places.ts";
+import { restoreDrafts } from "@quillmere/ui/composer/drafts.ts";
 import { initialTabs, landingHref, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
@@ -20,7 +21,7 @@ export async function boot(bridge: Bridge): Promise<void> {
 
   const query = new URLSearchParams(location.search);
   const secondary = query.get("window") === "secondary";
-  const frame = [loadFonts(), ...featuresFor(features, "sidebar").map(preload)];
+  const frame = [loadFonts(), restoreDrafts(), ...featuresFor(features, "sidebar").map(preload)];
   const [initialState, start] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),

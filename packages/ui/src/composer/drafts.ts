@@ -1,28 +1,58 @@
+import { forgetDraft, journalledDrafts, noteDraft } from "./draft-journal.ts";
+
 /** Half-written texts, one for each place. They never leave the device. */
 
 const PREFIX = "quillmere.composer.draft.";
 const KEPT_MS = 14 * 24 * 3_600_000;
 
+interface Draft {
+  text: string;
+  at: number;
+}
+
 /** "" when there is none, or when it is old. */
 export function readDraft(key: string, now: number): string {
-  try {
-    const draft: unknown = JSON.parse(localStorage.getItem(PREFIX + key) ?? "null");
-    if (typeof draft !== "object" || draft === null) return "";
-    if (!("text" in draft && typeof draft.text === "string")) return "";
-    if (!("at" in draft && typeof draft.at === "number")) return "";
-    if (now - draft.at <= KEPT_MS) return draft.text;
-    localStorage.removeItem(PREFIX + key);
-  } catch {
-    // A store that is missing or broken has no drafts.
-  }
+  const draft = storedDraft(key);
+  if (!draft) return "";
+  if (now - draft.at <= KEPT_MS) return draft.text;
+  store(key, { text: "", at: now });
   return "";
 }
 
 /** A text of white space alone is no draft. */
 export function writeDraft(key: string, text: string, now: number): void {
+  const draft = { text: text.trim() === "" ? "" : text, at: now };
+  store(key, draft);
+  noteDraft({ key, ...draft }).catch(() => {
+    // The browser writes the first copy by and by.
+  });
+}
+
+/** Brings back what a crash of the browser took. */
+export async function restoreDrafts(now: () => number = Date.now): Promise<void> {
+  for (const { key, text, at } of await journalledDrafts()) {
+    if (now() - at > KEPT_MS) await forgetDraft(key);
+    else if (at > (storedDraft(key)?.at ?? 0)) store(key, { text, at });
+  }
+}
+
+function storedDraft(key: string): Draft | undefined {
   try {
-    if (text.trim() === "") localStorage.removeItem(PREFIX + key);
-    else localStorage.setItem(PREFIX + key, JSON.stringify({ text, at: now }));
+    const draft: unknown = JSON.parse(localStorage.getItem(PREFIX + key) ?? "null");
+    if (typeof draft !== "object" || draft === null) return undefined;
+    if (!("text" in draft && typeof draft.text === "string")) return undefined;
+    if (!("at" in draft && typeof draft.at === "number")) return undefined;
+    return { text: draft.text, at: draft.at };
+  } catch {
+    // A store that is missing or broken has no drafts.
+    return undefined;
+  }
+}
+
+function store(key: string, draft: Draft): void {
+  try {
+    if (draft.text === "") localStorage.removeItem(PREFIX + key);
+    else localStorage.setItem(PREFIX + key, JSON.stringify(draft));
   } catch {
     // The text holds until the window goes.
   }
