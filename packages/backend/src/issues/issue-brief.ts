@@ -3,10 +3,12 @@ import type { DistilledClaim } from "@quillmere/schema/distillate.ts";
 import type { BriefLineKind } from "@quillmere/schema/events/briefs.ts";
 import type { BriefLine, IssueBrief } from "@quillmere/schema/procedures/briefs.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
+import { strikesOf } from "../read-models/brief-strikes.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { openItem } from "../read-models/items.ts";
 import { memoriesOf } from "../read-models/memories.ts";
 import { sessionsNaming } from "../read-models/named-issues.ts";
+import { namesIn } from "../read-models/names.ts";
 import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
@@ -26,13 +28,20 @@ export function issueBrief(context: RowContext, { entityId }: { entityId: string
   if (!item) throw notFound();
   const sessions = sessionsOnItem(context, entityId);
   const worked = new Set(sessions.map(({ sessionId }) => sessionId));
-  const lines = sessions.flatMap(({ sessionId }) => linesFrom(sql, sessionId));
+  const learned = sessions.flatMap(({ sessionId }) => linesFrom(sql, sessionId));
+  const strikes = strikesOf(sql, entityId);
+  const lines = learned.filter(({ key }) => !strikes.has(key));
+  const names = namesIn(context);
   return {
     issue: { ref: item.ref, title: item.title, description: item.description },
     lines: KINDS.flatMap((kind) =>
       lines.filter((line) => line.kind === kind).slice(0, LINES_OF_A_KIND),
     ),
-    struck: [],
+    struck: learned
+      .filter(({ key }) => strikes.has(key))
+      .map(({ key, text }) => {
+        return { key, text, strike: { by: { name: names.get(strikes.get(key) ?? "") } } };
+      }),
     sessions: {
       read: sessions.length,
       concluded: sessions.filter(({ concluded }) => concluded).length,

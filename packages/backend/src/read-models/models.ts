@@ -1,6 +1,7 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { asks } from "./asks.ts";
+import { briefStrikes } from "./brief-strikes.ts";
 import { citedFiles } from "./cited-files.ts";
 import { commits } from "./commits.ts";
 import { devices } from "./devices.ts";
@@ -33,6 +34,7 @@ import { writtenFiles } from "./written-files.ts";
 
 const MODELS: Record<string, ReadModel> = {
   asks,
+  briefStrikes,
   citedFiles,
   commits,
   devices,

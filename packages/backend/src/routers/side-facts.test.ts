@@ -137,10 +137,23 @@ test("a brief tells what sessions on the issue recorded, and counts those that o
     it("quillmere.memory.remembered", { statement: "Low\nnotes carry", sessionId: worked }),
   ];
   await backend.call("log.append", { events, from: "capture" }, dana);
-  expect(await backend.call("briefs.detail", { entityId }, dana)).toMatchObject({
+  const brief = await backend.call("briefs.detail", { entityId }, dana);
+  expect(brief).toMatchObject({
     issue: { ref, title: "Foghorn" },
     lines: [{ kind: "constraint", text: "Low notes carry", origin: "recorded", sessionId: worked }],
     sessions: { read: 1, concluded: 0, mentionedOnly: 1 },
+  });
+
+  const key = brief.lines[0]?.key ?? "";
+  const strike = {
+    issue: { source: "quillmere", sourceId: entityId },
+    itemId: entityId,
+    line: { kind: "constraint" as const, key, citations: ["1"] },
+  };
+  tell(it("quillmere.brief.line_struck", { ...strike, action: "struck" }));
+  expect(await backend.call("briefs.detail", { entityId }, dana)).toMatchObject({
+    lines: [],
+    struck: [{ key, text: "Low notes carry", strike: { by: { name: "Dana" } } }],
   });
 });
 
