@@ -27,7 +27,7 @@ interface Place {
 
 type Press = Pick<KeyboardEvent, "key" | "code" | "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
 
-export function inboxDeed(press: Press, place: Place): InboxDeed | undefined {
+function inboxDeed(press: Press, place: Place): InboxDeed | undefined {
   const { altKey, ctrlKey, metaKey, shiftKey } = press;
   const { current, isDeletedBox } = place;
   const hasMod = ctrlKey || metaKey;

@@ -8,7 +8,7 @@ const LONGEST_MS = 600_000;
 const GIVE_UP_MS = 20_000;
 
 /** Reads that fail become rarer, and a page that nobody sees reads nothing. */
-export const unreadPace: Pace<unknown> = ({ failures }, attention) =>
+const unreadPace: Pace<unknown> = ({ failures }, attention) =>
   attention === "hidden" ? undefined : Math.min(POLL_MS * 2 ** failures, LONGEST_MS);
 
 /** How many rows the person has not opened yet; nothing while that is not known, never zero instead. */
