@@ -1,5 +1,5 @@
 import { Search, X } from "lucide-react";
-import { useMemo } from "react";
+import { useMemo, useRef } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { Chip } from "../controls/chip.tsx";
 import { TextField } from "../controls/field.tsx";
@@ -36,10 +36,17 @@ export function SessionsToolbar({ sessions, filters, onChange }: SessionsToolbar
     () => facetOptions(sessions, filters),
     [sessions, filters],
   );
+  const search = useRef<HTMLInputElement>(null);
+  const clear = () => {
+    onChange(clearFacets(filters));
+    // The button goes with what it cleared.
+    search.current?.focus();
+  };
   const change = (changes: Partial<SessionFilters>) => onChange({ ...filters, ...changes });
   return (
     <div className={styles.bar}>
       <TextField
+        ref={search}
         className={styles.search}
         icon={<Search />}
         label="Search sessions"
@@ -84,7 +91,7 @@ export function SessionsToolbar({ sessions, filters, onChange }: SessionsToolbar
           />
         )}
         {hasFacets(filters) && (
-          <QuietButton onClick={() => onChange(clearFacets(filters))}>
+          <QuietButton onClick={clear}>
             <X size={14} />
             Clear
           </QuietButton>

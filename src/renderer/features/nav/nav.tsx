@@ -36,17 +36,20 @@ export function Nav() {
         <kbd className={styles.hint}>{keys("palette")}</kbd>
       </PlainButton>
       <nav aria-label="Primary">
-        {top.map((place) => (
-          <PlaceRow key={place} place={place} onPin={toggle} isPinned />
-        ))}
-        <NavRow
-          icon="more"
-          label="More"
-          expanded={prefs.moreOpen}
-          onClick={() => change({ ...prefs, moreOpen: !prefs.moreOpen })}
-        />
-        {prefs.moreOpen &&
-          more.map((place) => <PlaceRow key={place} place={place} onPin={toggle} indented />)}
+        {/* One list: a row that is pinned only moves, and the focus with it. */}
+        {[
+          ...top.map((place) => <PlaceRow key={place} place={place} onPin={toggle} isPinned />),
+          <NavRow
+            key="more"
+            icon="more"
+            label="More"
+            expanded={prefs.moreOpen}
+            onClick={() => change({ ...prefs, moreOpen: !prefs.moreOpen })}
+          />,
+          ...(prefs.moreOpen ? more : []).map((place) => (
+            <PlaceRow key={place} place={place} onPin={toggle} indented />
+          )),
+        ]}
       </nav>
     </>
   );
