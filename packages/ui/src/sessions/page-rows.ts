@@ -17,7 +17,7 @@ export interface SectionRows {
   sessions: readonly SidebarSession[];
 }
 
-export const sectionOf = (session: SidebarSession): PageSection => PAGE_SECTIONS[urgency(session)];
+const sectionOf = (session: SidebarSession): PageSection => PAGE_SECTIONS[urgency(session)];
 
 /** The sections that have rows. The keyboard walks their rows in this order. */
 export function sessionsPageRows(

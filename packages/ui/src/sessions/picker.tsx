@@ -5,7 +5,7 @@ import styles from "./sessions-toolbar.module.css";
 /** No choice has this key: agents and repositories are named by letters. */
 const ALL = "\0";
 
-export interface PickerOption {
+interface PickerOption {
   value: string;
   label: string;
   title?: string;

@@ -1,7 +1,7 @@
 import { movedAt, type SidebarSession } from "./sidebar-session.ts";
 
 /** The newest marks are kept, so that what the window stores stays small. */
-export const MAX_SEEN = 500;
+const MAX_SEEN = 500;
 
 /** Which sessions moved since the reader last had them open. */
 export interface SeenMarks {

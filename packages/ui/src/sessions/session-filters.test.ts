@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import {
   DEFAULT_FILTERS,
   facetOptions,
-  matchesFilters,
+  filterOf,
   normalizeFilters,
   type SessionFilters,
 } from "./session-filters.ts";
@@ -27,7 +27,7 @@ test.each<[Partial<SessionFilters>, string[]]>([
   [{ query: " resume DU " }, ["runs"]],
   [{ query: "fer-12" }, ["failed"]],
 ])("%o leaves %o", (filters, ids) => {
-  const shown = all.filter((one) => matchesFilters(one, { ...DEFAULT_FILTERS, ...filters }));
+  const shown = all.filter(filterOf({ ...DEFAULT_FILTERS, ...filters }));
   expect(shown.map(({ id }) => id)).toEqual(ids);
 });
 

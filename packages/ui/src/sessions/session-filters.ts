@@ -51,7 +51,7 @@ export const DEFAULT_FILTERS: Readonly<SessionFilters> = {
   query: "",
 };
 
-export const MAX_FACET = 50;
+const MAX_FACET = 50;
 const MAX_QUERY = 200;
 const MAX_HARNESS = 100;
 const MAX_REPO = 300;
@@ -69,10 +69,10 @@ export const repoKeyOf = ({ repo }: Pick<SidebarSession, "repo">): string =>
   repositoryIdentity(repo)?.key ?? "";
 
 /** Undefined for a value that names no repository. */
-export const filterRepoKey = (value: string): string | undefined =>
+const filterRepoKey = (value: string): string | undefined =>
   value === "" ? "" : repositoryIdentity(value)?.key;
 
-export function matchesStatus(
+function matchesStatus(
   { state, needsInput }: Pick<SidebarSession, "state" | "needsInput">,
   status: StatusFilter,
 ): boolean {
@@ -88,11 +88,7 @@ export function matchesStatus(
   }
 }
 
-export function matchesFilters(session: SidebarSession, filters: SessionFilters): boolean {
-  return filterOf(filters)(session);
-}
-
-/** One look at the filters for a whole list. */
+/** Whether the filters leave a session, for a whole list of them. */
 export function filterOf(filters: SessionFilters): (session: SidebarSession) => boolean {
   const { scope, harnesses, statuses } = filters;
   const repos = filters.repos.map(filterRepoKey);

@@ -16,7 +16,7 @@ export interface SessionNotice {
 }
 
 /** What is known of one session from poll to poll, so that each news is told once. */
-export interface Watch {
+interface Watch {
   /** Polls in a row in which it waited on an ask. */
   waitingPolls: number;
   /** This wait was told of. */
@@ -115,7 +115,7 @@ const prOf = ({ status }: SidebarSession) => status?.pr?.number ?? null;
 const endingOf = ({ state, endedAt }: SidebarSession) =>
   state === "ended" || state === "failed" ? (endedAt ?? state) : null;
 
-export function noticeFor(kind: SessionNoticeKind, session: SidebarSession): SessionNotice {
+function noticeFor(kind: SessionNoticeKind, session: SidebarSession): SessionNotice {
   return { kind, sessionId: session.id, title: session.title, body: bodyOf(kind, session) };
 }
 
@@ -136,7 +136,7 @@ function bodyOf(kind: SessionNoticeKind, { agent, status }: SidebarSession): str
   }
 }
 
-export function needsInputBody(name: string, waitingFor: string | null | undefined): string {
+function needsInputBody(name: string, waitingFor: string | null | undefined): string {
   switch (waitingFor) {
     case "question":
       return `${name} has a question for you.`;

@@ -3,7 +3,7 @@ import { NOTHING_SEEN, newestMarks, type SeenMarks } from "./seen-marks.ts";
 import { normalizeFilters, type SessionFilters } from "./session-filters.ts";
 
 const PREFIX = "quillmere.sessions-sidebar.v1";
-export const MAX_COLLAPSED = 200;
+const MAX_COLLAPSED = 200;
 
 export interface SessionPrefs {
   filters: SessionFilters;

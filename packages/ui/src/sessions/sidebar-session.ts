@@ -113,17 +113,17 @@ function waitOf(
 }
 
 /** A status with one field out of its limits is none: nothing here guesses. */
-export function readStatus(value: unknown): SessionStatus | null {
+function readStatus(value: unknown): SessionStatus | null {
   return SessionStatus.safeParse(value).data ?? null;
 }
 
 /** "owner/name"; a folder is no repository. */
-export function repositoryOfRow({ attributes, repo }: SessionRow): string | null {
+function repositoryOfRow({ attributes, repo }: SessionRow): string | null {
   const identity = sessionRepository({ ...attributes }) ?? repositoryIdentity(repo);
   return identity?.fullName ?? null;
 }
 
-export function filingOf(attributes: SessionAttributes): SessionFiling | undefined {
+function filingOf(attributes: SessionAttributes): SessionFiling | undefined {
   const { projectEntityId, teamEntityId } = attributes;
   if (!projectEntityId && !teamEntityId) return undefined;
   return { project: projectEntityId || null, team: teamEntityId || null };
