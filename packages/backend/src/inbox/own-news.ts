@@ -46,7 +46,7 @@ function ownIds({ sql, caller }: Pick<ReadContext, "sql" | "caller">): string {
  * activity. Whether the caller may open what a row is about is for `openObjects` to say: most readers
  * stop early.
  */
-export function* ownNews(context: ReadContext): Generator<OwnNews> {
+export function* ownNews(context: ReadContext, { unreadOnly = false } = {}): Generator<OwnNews> {
   const { sql, now } = context;
   const ids = ownIds(context);
   const rows = sql.each<NewsRow>`
@@ -67,6 +67,7 @@ export function* ownNews(context: ReadContext): Generator<OwnNews> {
         ORDER BY marked_at DESC LIMIT 1) AS state
     FROM news
     WHERE person_id IN ids AND (actor_id IS NULL OR actor_id NOT IN ids)
+      AND (${unreadOnly ? 0 : 1} OR state IS NULL OR NOT state ->> '$.read')
     ORDER BY at DESC, news_id DESC, attention`;
   let before: string | undefined;
   for (const row of rows) {

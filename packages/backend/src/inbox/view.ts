@@ -33,7 +33,7 @@ export function viewInbox(
 export function unreadCount(context: ReadContext): { unread: number } {
   const isOpen = openObjects(context);
   let unread = 0;
-  for (const news of ownNews(context)) {
+  for (const news of ownNews(context, { unreadOnly: true })) {
     if (inBox("unread", news) && isOpen(news.aboutId)) unread += 1;
   }
   return { unread };
