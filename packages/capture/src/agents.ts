@@ -49,7 +49,7 @@ function fileAgent<State>(
       return { sources: files.map((file) => fileSource(harness, file, roots())), folders };
     },
     async at(path) {
-      const file = isSession(path) ? await fileAt(path) : undefined;
+      const file = isSession(path) ? fileAt(path) : undefined;
       return file ? [fileSource(harness, file, roots())] : [];
     },
   };

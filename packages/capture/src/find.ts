@@ -1,5 +1,7 @@
+import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { breather } from "./breath.ts";
 import type { Place } from "./harness/fact.ts";
 
 export interface FoundFile {
@@ -17,7 +19,8 @@ export interface Found {
 /** Lists the session files below some places. What cannot be read is not there. */
 export async function findFiles(places: readonly Place[]): Promise<Found> {
   const found: Found = { files: [], folders: [] };
-  for (const { folder, file } of places) await look(folder, folder, file, found);
+  const breathe = breather();
+  for (const { folder, file } of places) await look(folder, folder, file, found, breathe);
   const plain = new Set(found.files.map(({ path }) => path));
   return {
     ...found,
@@ -27,23 +30,35 @@ export async function findFiles(places: readonly Place[]): Promise<Found> {
   };
 }
 
-async function look(top: string, folder: string, pattern: RegExp, found: Found): Promise<void> {
+async function look(
+  top: string,
+  folder: string,
+  pattern: RegExp,
+  found: Found,
+  breathe: () => Promise<void>,
+): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
   if (!entries) return;
   found.folders.push(folder);
   for (const entry of entries) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory()) await look(top, path, pattern, found);
+    if (entry.isDirectory()) await look(top, path, pattern, found, breathe);
     else if (pattern.test(relative(top, path))) {
-      const file = await fileAt(path);
+      const file = fileAt(path);
       if (file) found.files.push(file);
+      await breathe();
     }
   }
 }
 
-export async function fileAt(path: string): Promise<FoundFile | undefined> {
-  const facts = await stat(path).catch(() => undefined);
-  return facts?.isFile() ? { path, size: facts.size, changedAt: facts.mtimeMs } : undefined;
+/** Thousands are looked at again and again: to ask other threads would wake them for each. */
+export function fileAt(path: string): FoundFile | undefined {
+  try {
+    const facts = statSync(path);
+    return facts.isFile() ? { path, size: facts.size, changedAt: facts.mtimeMs } : undefined;
+  } catch {
+    return undefined;
+  }
 }
 
 /** The folder itself, or the nearest one around it that is there. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { eventually } from "@quillmere/desktop-host/test-wait.ts";
@@ -48,14 +48,15 @@ export async function openWithSessions(
 /** A person asked something an hour ago, and an agent answered. */
 function writeSession(home: TestHome, cwd: string, number: number, now = Date.now): void {
   const sessionId = randomUUID();
-  const timestamp = new Date(now() - 3_600_000).toISOString();
+  const answeredAt = new Date(now() - 3_600_000);
+  const timestamp = answeredAt.toISOString();
   const lines = ["user", "assistant"].map((role) => {
     const message = { role, content: `The tide table of pier ${number} needs a second look.` };
     const ids = { uuid: randomUUID(), parentUuid: null, sessionId };
     return `${JSON.stringify({ type: role, ...ids, timestamp, cwd, message })}\n`;
   });
-  writeFileSync(
-    path.join(home.folder(".claude/projects/made"), `${sessionId}.jsonl`),
-    lines.join(""),
-  );
+  const file = path.join(home.folder(".claude/projects/made"), `${sessionId}.jsonl`);
+  writeFileSync(file, lines.join(""));
+  // Capture looks again and again at what was written to a moment ago.
+  utimesSync(file, answeredAt, answeredAt);
 }
