@@ -24,6 +24,10 @@ export default function SessionsScreen() {
 
   const teammates = useTeammates(filters.scope === "team");
   const { live, published } = teammates;
+  const changeFilters = (next: SessionFilters) => {
+    if (next.scope === "team" && filters.scope === "mine") teammates.refreshOld();
+    setFilters(next);
+  };
   const { sessions, sources } = useMemo(
     () => withTeammates(own, live, published),
     [own, live, published],
@@ -57,7 +61,7 @@ export default function SessionsScreen() {
         sessions={sessions}
         sections={sections}
         filters={filters}
-        onFilterChange={setFilters}
+        onFilterChange={changeFilters}
         onOpen={open}
         focusedId={focusedId}
         status={status}
