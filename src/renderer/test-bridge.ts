@@ -41,15 +41,8 @@ export interface TestBridgeOptions {
   members?: BridgeMembers;
 }
 
-export interface BridgeMembers {
-  shell?: Partial<Bridge["shell"]>;
-  team?: Partial<Bridge["team"]>;
-  updates?: Partial<Bridge["updates"]>;
-  cli?: Partial<Bridge["cli"]>;
-  app?: Partial<Bridge["app"]>;
-  why?: Partial<Bridge["why"]>;
-  local?: Partial<Bridge["local"]>;
-}
+/** Some members of some of the bridge's groups. */
+export type BridgeMembers = { [Group in keyof Bridge]?: Partial<Bridge[Group]> };
 
 /**
  * A background process in memory, for tests of what stands in a window. Members that it does not
@@ -90,11 +83,15 @@ export class TestBridge {
   }
 
   get bridge(): Bridge {
-    const { team = {}, updates = {}, cli = {}, app = {}, why = {}, local = {} } = this.#members;
+    const groups = Object.entries(this.#members).map(([name, group]) => [
+      name,
+      withRest(Object(group)),
+    ]);
     return withRest<Bridge>({
       platform: this.#platform,
       version: "1.2.3",
       vibrancy: false,
+      ...Object.fromEntries(groups),
       shell: this.#shell,
       api: {
         query: async (path, input) => this.#answer(path, input),
@@ -106,12 +103,6 @@ export class TestBridge {
         onCommand: subscribe(this.#commands),
         initialRoute: async () => null,
       },
-      team: withRest<Bridge["team"]>(team),
-      updates: withRest<Bridge["updates"]>(updates),
-      cli: withRest<Bridge["cli"]>(cli),
-      app: withRest<Bridge["app"]>(app),
-      why: withRest<Bridge["why"]>(why),
-      local: withRest<Bridge["local"]>(local),
     });
   }
 
