@@ -1,5 +1,5 @@
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
-import { useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
+import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./new-session-page.module.css";
 import { NewSessionPanel, whereRunsGo } from "./new-session-panel.tsx";
 
@@ -7,6 +7,7 @@ export default function NewSessionPage() {
   const { backend } = useShell();
   const route = useRoute();
   const navigate = useNavigate();
+  useTabTitle({ title: "New session" });
   return (
     <div className={styles.page}>
       <ScreenHeader place="new" title="New session" detail={whereRunsGo(backend)} />

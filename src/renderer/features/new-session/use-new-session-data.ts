@@ -6,6 +6,8 @@ import { useApi, useBridge, useShell } from "../../shell/shell-context.ts";
 
 /** How often machines and lists are read anew. A machine is online for 30 s after its last word. */
 const REFRESH_MS = 10_000;
+/** Local may still be starting. */
+const RETRY_MS = 1_000;
 /** After this long the person is told that nobody answers. The read goes on. */
 const ANSWER_MS = 10_000;
 const ISSUES = 200;
@@ -19,7 +21,7 @@ export function useNewSessionData() {
   const api = useApi();
   const machine = useScreenData(() => bridge.runtime.thisMachine(), "this-machine");
   const places = useScreenData(() => loadPlaces(api, backend), "new-session-places", {
-    pace: REFRESH_MS,
+    pace: ({ value }) => (value ? REFRESH_MS : RETRY_MS),
   });
   const isShown = places.data !== undefined;
   const repositories = useScreenData(
