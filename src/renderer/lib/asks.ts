@@ -1,11 +1,11 @@
-import { type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
 import { askRows } from "@quillmere/ui/home/asks.ts";
 import { type ReadStatus, statusOfRead } from "@quillmere/ui/home/home-model.ts";
+import { useInboxSeen } from "@quillmere/ui/inbox/inbox-seen.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
 import { useMemo } from "react";
 import { useApi } from "../shell/shell-context.ts";
-import type { DesktopApi } from "./procedures.ts";
+import { readBox } from "./inbox-box.ts";
 
 const POLL_MS = 30_000;
 
@@ -18,23 +18,16 @@ export interface Asks {
 /** What people ask of the reader: read once for all that show or count it. */
 export function useAsks(): Asks {
   const api = useApi();
-  const { data, reading, reload } = useScreenData(() => readUnread(api), "asks", { pace: POLL_MS });
+  const { data, reading, reload } = useScreenData(() => readBox(api, "unread"), "asks", {
+    pace: POLL_MS,
+  });
   const people = useScreenData(() => api.query("principals.list"), "asks:people", {
     pace: POLL_MS,
   });
+  useInboxSeen(reload);
   const asks = useMemo(() => {
     const names = new Map(people.data?.map(({ id, displayName }) => [id, displayName ?? ""]));
     return askRows(data ?? [], (id) => names.get(id ?? ""));
   }, [data, people.data]);
   return { asks, status: statusOfRead(reading), reload };
-}
-
-async function readUnread(api: DesktopApi): Promise<readonly InboxRow[]> {
-  try {
-    return await api.query("inbox.view", { box: "unread" });
-  } catch {
-    // An older backend has no such box.
-    const rows = await api.query("inbox.view", { box: "inbox" });
-    return rows.filter((row) => inBox("unread", row));
-  }
 }

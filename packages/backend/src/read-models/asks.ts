@@ -49,6 +49,13 @@ export function openAsks(sql: Sql, sessionId: string): OpenAsk[] {
     ORDER BY asked_at, request_id`;
 }
 
+/** The newest answer to what a session asked: the id of its event. */
+export function lastAnswer(sql: Sql, sessionId: string): string | undefined {
+  const row = sql.get<{ id: string | null }>`
+    SELECT max(answer_id) AS id FROM asks WHERE session_id = ${sessionId}`;
+  return row?.id ?? undefined;
+}
+
 interface AskRow {
   /** Absent while only the answer is known. */
   arrival: number | null;

@@ -94,6 +94,32 @@ test.each([
   expect([status?.state, status?.waitingFor].filter(Boolean).join(" ")).toBe(state);
 });
 
+test("a question that was answered waits for nobody, though the agent has not gone on yet", () => {
+  const store = openStore(":memory:");
+  const { caller } = admission;
+  const now = Date.parse("2026-11-04T10:00:00.000Z");
+  const write = (path: string, input: object) =>
+    performWrite(store, { path, input, workspace, caller, now });
+  const asked = {
+    ...{ sessionId, runId: "run", harness: "claude-code", requestId: "r", tool: "AskUserQuestion" },
+    options: [{ id: "yes", label: "Allow", kind: "allow_once" as const }],
+    questions: [{ question: "Which?", options: [] }],
+  };
+  const events = [
+    captured(admission, "quillmere.session.created", { sessionId, title: "Work" }),
+    ...talk("person: Go", call("AskUserQuestion", { questions: [] })),
+    captured(admission, "quillmere.session.permission_requested", asked, "09:03"),
+  ];
+  write("log.append", { events, from: "runtime" });
+  write("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] });
+  const waitingOn = () =>
+    listSessions({ sql: store.sql, workspace, caller, now }, { limit: 1 }).sessions[0]?.waitingOn;
+  expect(waitingOn()).toBe("question");
+  const answers = { "Which?": "Both" };
+  write("sessions.answerPermission", { sessionId, requestId: "r", optionId: "yes", answers });
+  expect(waitingOn()).toBeUndefined();
+});
+
 test("a row stays small, whatever its session is called", () => {
   const store = openStore(":memory:");
   const pasted = `<system-reminder>${"Be brief. ".repeat(900)}</system-reminder>`;

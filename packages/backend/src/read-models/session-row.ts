@@ -21,6 +21,8 @@ export interface RowSources {
   sessionId: string;
   /** Asks without an answer. */
   openAsks: WaitingFor[];
+  /** The event of the newest answer. */
+  lastAnswer?: string;
   participants: SessionParticipant[];
   distillate?: Distillate;
   update?: SessionUpdate;
@@ -45,7 +47,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
   const { answer } = state.transcript;
   const attributes = attributesOf(state);
   const jobs = openRun(state)?.background?.value ?? [];
-  const waitingOn = whatItWaitsFor(state, sources.openAsks, jobs);
+  const waitingOn = whatItWaitsFor(state, sources, jobs);
   const status = { pr: state.pullRequests.at(-1) ?? null, update };
   const idle: SessionRow = {
     sessionId: sources.sessionId,

@@ -3,7 +3,7 @@ import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { openTo, type Scope } from "./access.ts";
-import { asks, openAsks } from "./asks.ts";
+import { asks, lastAnswer, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
 import { heardAt } from "./liveness.ts";
 import { participants, participantsOf } from "./participants.ts";
@@ -19,7 +19,7 @@ import { emptySession, foldSession, isNative, type SessionState } from "./sessio
  * open as its root, whatever its own `open_to` says.
  */
 export const sessionRows: ReadModel = {
-  version: 4,
+  version: 5,
   tables: `
     CREATE TABLE session_rows (
       session_id TEXT PRIMARY KEY,
@@ -80,6 +80,7 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
   const row: StoredRow = storedRow(state, {
     sessionId,
     openAsks: openAsks(sql, sessionId).map(({ kind }) => kind),
+    lastAnswer: lastAnswer(sql, sessionId),
     participants: participantsOf(sql, sessionId),
     ...conclusionOf(sql, sessionId),
     heardAt: heardAt(sql, sessionId),

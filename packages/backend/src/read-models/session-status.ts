@@ -2,6 +2,7 @@ import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { Ending } from "./session-endings.ts";
+import type { RowSources } from "./session-row.ts";
 import type { SessionState } from "./session-state.ts";
 
 /** Failing steps at the end of a transcript that mean the agent is stuck. */
@@ -10,13 +11,14 @@ const STUCK_AFTER = 5;
 /** The kind of answer that a live session needs from a person, if any. */
 export function whatItWaitsFor(
   state: SessionState,
-  openAsks: readonly WaitingFor[],
+  { openAsks, lastAnswer = "" }: Pick<RowSources, "openAsks" | "lastAnswer">,
   jobs: readonly BackgroundJob[],
 ): WaitingFor | undefined {
-  const tip = state.transcript.tip?.value;
+  const { value: tip, id = "" } = state.transcript.tip ?? {};
   const [ask] = openAsks;
   if (ask) return ask;
-  if (tip?.kind === "calls" && tip.asks) return tip.asks;
+  // The transcript tells of an answer only once the agent has gone on.
+  if (tip?.kind === "calls" && tip.asks && lastAnswer < id) return tip.asks;
   const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
   return handedBack && jobs.length === 0 ? "turn" : undefined;
 }

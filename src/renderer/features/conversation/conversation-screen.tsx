@@ -22,6 +22,7 @@ import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-p
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
+import { useSharedSessionsController } from "../../lib/sessions.ts";
 import { useWhyHost } from "../../lib/why-host.ts";
 import {
   useApi,
@@ -110,7 +111,8 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   useTabTitle({ title, agent: head.agent ?? undefined });
 
   const writes = useMemo(() => steer(api, sessionId), [api, sessionId]);
-  /** The thread shows what a write did as soon as it can, also when it was refused. */
+  const { refresh: refreshSessions } = useSharedSessionsController();
+  /** The thread and the lists show what a write did as soon as they can, also when it was refused. */
   const act = useCallback(
     async <Answer,>(write: Promise<Answer>, action: Parameters<typeof steerError>[1]) => {
       try {
@@ -119,9 +121,10 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
         throw new Error(steerError(cause, action), { cause });
       } finally {
         refresh();
+        void refreshSessions();
       }
     },
-    [refresh],
+    [refresh, refreshSessions],
   );
 
   const agent = state.agent ?? head.agent;

@@ -141,6 +141,7 @@ function useHasNoRepository(): boolean {
   const enabled = useScreenData(
     backend === "local" ? () => local.enabledRepositories() : undefined,
     "home:repositories",
+    { pace: REFRESH_MS },
   );
   return enabled.data?.length === 0;
 }

@@ -1,8 +1,9 @@
-import { type InboxBox, type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
+import type { InboxBox, InboxRow } from "@quillmere/schema/inbox.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { ForwardTarget } from "@quillmere/ui/inbox/inbox-model.ts";
 import type { InboxWrites } from "@quillmere/ui/inbox/inbox-writes.ts";
+import { readBox } from "../../lib/inbox-box.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
 
 export interface InboxAnswer {
@@ -27,17 +28,6 @@ export async function readMe(api: DesktopApi): Promise<string | undefined> {
     return (await api.query("principals.me")).principalId;
   } catch {
     return undefined;
-  }
-}
-
-async function readBox(api: DesktopApi, box: InboxBox): Promise<readonly InboxRow[]> {
-  if (box !== "unread") return api.query("inbox.view", { box });
-  try {
-    return await api.query("inbox.view", { box });
-  } catch {
-    // An older backend has no such box.
-    const rows = await api.query("inbox.view", { box: "inbox" });
-    return rows.filter((row) => inBox("unread", row));
   }
 }
 
