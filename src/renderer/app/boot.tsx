@@ -1,5 +1,6 @@
 import type { Route } from "@quillmere/schema/places.ts";
 import { restoreDrafts } from "@quillmere/ui/composer/drafts.ts";
+import { attentionNow, onAttention } from "@quillmere/ui/live/attention.ts";
 import { initialTabs, landingHref, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
@@ -18,6 +19,11 @@ export async function boot(bridge: Bridge): Promise<void> {
   const page = document.documentElement.dataset;
   page.platform = bridge.platform;
   if (bridge.vibrancy) page.vibrancy = "1";
+  const noteAttention = () => {
+    page.attention = attentionNow();
+  };
+  noteAttention();
+  onAttention(noteAttention);
 
   const query = new URLSearchParams(location.search);
   const secondary = query.get("window") === "secondary";
