@@ -76,6 +76,11 @@ export function foldRun(state: SessionState, event: StoredEvent): void {
   }
 }
 
+/** Where the agent works, or worked last. */
+export function folderOf(state: SessionState): string | undefined {
+  return latestRun(state)?.started?.cwd ?? state.created?.cwd;
+}
+
 /** The run that started last. */
 export function latestRun(state: SessionState): (RunFacts & { runId: string }) | undefined {
   const started = Object.entries(state.runs).filter(([, run]) => run.started);

@@ -377,10 +377,11 @@ test.each([
   const sessionId = randomUUID();
   const created = { sessionId, title: "Work", agent: source };
   await append([captured(dana, "quillmere.session.created", created)]);
+  await append([runStarted(sessionId, randomUUID())], "runtime");
   const { intoSessionId } = await backend.call("sessions.fork", { sessionId, agent: into }, dana);
   expect(
     await backend.call("terminal.resolveSession", { idOrPrefix: intoSessionId }, dana),
-  ).toMatchObject({ agent: fork, kind: "native" });
+  ).toMatchObject({ agent: fork, kind: "native", cwd: "/app" });
 });
 
 /** An issue that a third person keeps to themselves and to those they let in. */

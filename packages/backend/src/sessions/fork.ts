@@ -4,6 +4,7 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { forkTitle } from "@quillmere/schema/session-title.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
+import { folderOf } from "../read-models/run-facts.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
@@ -43,7 +44,7 @@ export function forkSession(
     title: forkTitle(titleOf(state) ?? "Untitled session"),
     goal: state.created?.goal,
     agent: harness?.agentStamp ?? NATIVE_SESSION_AGENT,
-    cwd: state.created?.cwd,
+    cwd: folderOf(state),
   });
   if (!isOpenToAll(sql, fromSessionId)) {
     const restricted = { sessionId: intoSessionId, scope: "restricted" } as const;

@@ -3,7 +3,7 @@ import type { ReadContext } from "../context.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
-import { latestRun } from "../read-models/run-facts.ts";
+import { folderOf } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
 import { isNative } from "../read-models/session-state.ts";
 import { wakeUp } from "../runs/wake-up.ts";
@@ -19,7 +19,7 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
     sessionId,
     entityId: sessionId,
     agent: created?.agent ?? null,
-    cwd: latestRun(state)?.started?.cwd ?? created?.cwd ?? null,
+    cwd: folderOf(state) ?? null,
     title: title?.value ?? "",
     ...(name?.value && { name: name.value }),
     startedBy: namesIn(context).get(created?.starterId ?? "") ?? null,
