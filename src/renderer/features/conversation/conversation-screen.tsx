@@ -3,6 +3,7 @@ import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
 import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
 import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
+import { isRefusal } from "@quillmere/ui/conversation/source.ts";
 import { useConversation } from "@quillmere/ui/conversation/use-conversation.ts";
 import type { ConversationStatus, ConversationViewModel } from "@quillmere/ui/conversation/view.ts";
 import { duration, useNow } from "@quillmere/ui/format/time.tsx";
@@ -45,6 +46,9 @@ import { useReloadAfter } from "./use-reload-after.ts";
 import { useSessionInvites } from "./use-session-invites.ts";
 
 const RUNNING_PACE_MS = 30_000;
+/** A backend that does not answer is asked again; only when that lasts, the person is told. */
+const RETRY_MS = 1_000;
+const QUIET_FAILURES = 4;
 
 /** A session's page, found by the id in its address. */
 export default function ConversationScreen() {
@@ -54,6 +58,7 @@ export default function ConversationScreen() {
   const head = useScreenData(
     id ? () => api.query("terminal.resolveSession", { idOrPrefix: id }) : undefined,
     `session-head:${id}`,
+    { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : undefined) },
   );
   const openWhy = useWhyHost();
   if (head.data) {
@@ -63,7 +68,9 @@ export default function ConversationScreen() {
       </WhyOpener>
     );
   }
-  const line = head.reading.error ? steerError(head.reading.error, "open") : "Opening the session";
+  const { error, failures } = head.reading;
+  const isShown = error && (isRefusal(error) || failures > QUIET_FAILURES);
+  const line = isShown ? steerError(error, "open") : "Opening the session";
   return <p className={styles.line}>{line}</p>;
 }
 
