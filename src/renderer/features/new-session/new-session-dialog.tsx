@@ -1,5 +1,5 @@
 import { Dialog } from "@quillmere/ui/dialogs/dialog.tsx";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useNavigate, useNewSessionDialog, useShell } from "../../shell/shell-context.ts";
 import { NewSessionPanel, whereRunsGo } from "./new-session-panel.tsx";
 
@@ -8,6 +8,8 @@ export default function NewSessionDialog() {
   const { backend, generation } = useShell();
   const { request, close, host } = useNewSessionDialog();
   const navigate = useNavigate();
+  const shown = useRef(request);
+  shown.current = request;
   useEffect(() => {
     const leave = host();
     return () => {
@@ -29,7 +31,8 @@ export default function NewSessionDialog() {
         key={JSON.stringify(request)}
         request={request}
         onStarted={(id) => {
-          close();
+          // It may have been closed meanwhile, and opened for something else.
+          if (shown.current === request) close();
           navigate.open({ kind: "session", id });
         }}
       />
