@@ -10,8 +10,11 @@ const policies = new WeakMap<Bridge, NotificationPolicy>();
 export function notificationPolicy(bridge: Bridge): NotificationPolicy {
   const known = policies.get(bridge);
   if (known) return known;
+  const isFirst = firstWindow();
   const policy = new NotificationPolicy({
-    show: showOsNotification,
+    show: (...news) => {
+      if (isFirst()) showOsNotification(...news);
+    },
     storage: localStorage,
     isMuted: isSessionMuted,
     hasFocus: () => document.hasFocus(),
@@ -19,6 +22,21 @@ export function notificationPolicy(bridge: Bridge): NotificationPolicy {
   });
   policies.set(bridge, policy);
   return policy;
+}
+
+/**
+ * Several windows hear the same news, each at its own time. The one that is open longest tells it; when
+ * that closes, the next one takes over.
+ */
+function firstWindow(): () => boolean {
+  if (!("locks" in navigator)) return () => true;
+  let isFirst = false;
+  const untilItCloses = () => {
+    isFirst = true;
+    return new Promise<never>(() => {});
+  };
+  quietly(navigator.locks.request("quillmere.notifications", untilItCloses));
+  return () => isFirst;
 }
 
 /** Where the system shows no notifications, they are dropped. */
