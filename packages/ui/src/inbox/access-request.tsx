@@ -1,11 +1,11 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { PrimaryButton } from "../controls/button.tsx";
 import { PrimaryLink, SecondaryLink } from "../controls/button-link.tsx";
 import { sessionHref } from "../links/hrefs.ts";
 import styles from "./inbox-detail.module.css";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
+import { useRefusal } from "./use-refusal.ts";
 
 export interface AccessRequestProps {
   session: NonNullable<InboxRow["session"]>;
@@ -14,24 +14,25 @@ export interface AccessRequestProps {
   isGranted: boolean;
   writes: InboxWrites;
   host: InboxHost;
+  onLateRefusal: (sentence: string) => void;
 }
 
 /** Lets a teammate into a private session of the person's. */
 export function AccessRequest(props: AccessRequestProps) {
-  const { session, askerId, asker, isGranted, writes, host } = props;
+  const { session, askerId, asker, isGranted, writes, host, onLateRefusal } = props;
   const [state, setState] = useState<"asked" | "giving" | "given">(isGranted ? "given" : "asked");
-  const [error, setError] = useState<string>();
+  const { error, refuse, clear } = useRefusal(onLateRefusal);
   const give = async () => {
     if (state === "giving") return;
     setState("giving");
-    setError(undefined);
+    clear();
     try {
       await writes.grantAccess(session.sessionId, askerId);
       setState("given");
       host.refresh();
     } catch (refusal) {
       setState("asked");
-      setError(messageOf(refusal));
+      refuse(refusal);
     }
   };
   if (state === "given" || isGranted) {

@@ -1,5 +1,5 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import { messageOf, plural } from "@quillmere/schema/words.ts";
+import { plural } from "@quillmere/schema/words.ts";
 import { useId, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextArea, TextField } from "../controls/field.tsx";
@@ -9,6 +9,7 @@ import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import styles from "./forward-dialog.module.css";
 import type { ForwardTarget } from "./inbox-model.ts";
 import type { InboxWrites } from "./inbox-writes.ts";
+import { useRefusal } from "./use-refusal.ts";
 
 export interface ForwardDialogProps {
   target: ForwardTarget;
@@ -19,27 +20,29 @@ export interface ForwardDialogProps {
   onClose: () => void;
   /** With the names of those who got it. */
   onSent: (names: string[]) => void;
+  /** It was refused after the dialog was closed. */
+  onLateRefusal: (sentence: string) => void;
 }
 
 /** Sends an issue or a session to teammates, as an e-mail is forwarded. */
 export function ForwardDialog(props: ForwardDialogProps) {
-  const { target, principals, meId, forward, onClose, onSent } = props;
+  const { target, principals, meId, forward, onClose, onSent, onLateRefusal } = props;
   const [search, setSearch] = useState("");
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const [note, setNote] = useState("");
   const [isSending, setSending] = useState(false);
-  const [error, setError] = useState<string>();
+  const { error, refuse, clear } = useRefusal(onLateRefusal);
   const people = teammates(principals, meId);
   const send = async () => {
     if (isSending || chosen.length === 0) return;
     setSending(true);
-    setError(undefined);
+    clear();
     try {
       await forward(target, chosen, note.trim() || undefined);
       const recipients = people.filter(({ id }) => chosen.includes(id));
       onSent(recipients.map(({ displayName }) => displayName || "Someone"));
     } catch (refusal) {
-      setError(messageOf(refusal));
+      refuse(refusal);
       setSending(false);
     }
   };

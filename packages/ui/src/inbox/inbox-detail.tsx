@@ -1,7 +1,6 @@
 import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
 import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
 import { type RefObject, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { PrimaryLink, SecondaryLink } from "../controls/button-link.tsx";
@@ -17,6 +16,7 @@ import styles from "./inbox-detail.module.css";
 import { headline, issueIn, nameIn, type Roster, statusWord } from "./inbox-model.ts";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
 import { Reply } from "./reply.tsx";
+import { useRefusal } from "./use-refusal.ts";
 
 const TEXT_LENGTH = 1200;
 
@@ -38,11 +38,13 @@ export interface InboxDetailProps {
   writes: InboxWrites;
   host: InboxHost;
   replyField: RefObject<HTMLTextAreaElement | null>;
+  /** Something of this row was refused after another one was opened. */
+  onLateRefusal: (sentence: string) => void;
 }
 
 /** One row in full, with its next step. Everything in it begins anew with each row. */
 export function InboxDetail(props: InboxDetailProps) {
-  const { row, roster, writes, host, replyField } = props;
+  const { row, roster, writes, host, replyField, onLateRefusal } = props;
   const { kind, text, session, actorPrincipalId } = row;
   const actor = nameIn(roster, actorPrincipalId);
   return (
@@ -68,14 +70,14 @@ export function InboxDetail(props: InboxDetailProps) {
         )}
         {kind === "access_request" && session && actorPrincipalId && (
           <AccessRequest
-            {...{ session, writes, host }}
+            {...{ session, writes, host, onLateRefusal }}
             askerId={actorPrincipalId}
             asker={actor ?? "They"}
             isGranted={row.detail?.access === "granted"}
           />
         )}
-        <NextSteps {...{ row, writes, host }} />
-        <Reply {...{ row, actor, writes }} field={replyField} />
+        <NextSteps {...{ row, writes, host, onLateRefusal }} />
+        <Reply {...{ row, actor, writes, onLateRefusal }} field={replyField} />
       </div>
     </>
   );
@@ -86,24 +88,26 @@ const reasonIn = ({ detail }: InboxRow) => (detail?.reason ?? "").replace(/\.$/,
 
 const MOVED_BY_HAND = new Set(["item_assigned", "item_status", "comment", "forwarded"]);
 
+type NextStepsProps = Pick<InboxDetailProps, "row" | "writes" | "host" | "onLateRefusal">;
+
 /** Where the row leads, and how its issue moves on. */
-function NextSteps({ row, writes, host }: Pick<InboxDetailProps, "row" | "writes" | "host">) {
+function NextSteps({ row, writes, host, onLateRefusal }: NextStepsProps) {
   const { kind, item, session, detail } = row;
   const [moved, setMoved] = useState<ItemStatus>();
-  const [error, setError] = useState<string>();
+  const { error, refuse, clear } = useRefusal(onLateRefusal);
   const issue = issueIn(row);
   const status = moved ?? item?.status;
   const canMove = issue !== undefined && MOVED_BY_HAND.has(kind);
   const canClose = issue !== undefined && (canMove || kind === "session_concluded");
   const move = async (to: ItemStatus) => {
     if (!issue) return;
-    setError(undefined);
+    clear();
     try {
       await writes.setIssueStatus(issue.entityId, to);
       setMoved(to);
       host.refresh();
     } catch (refusal) {
-      setError(messageOf(refusal));
+      refuse(refusal);
     }
   };
   const SessionLink = issue ? SecondaryLink : PrimaryLink;

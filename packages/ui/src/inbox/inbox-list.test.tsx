@@ -156,6 +156,23 @@ test("keys in a text are letters, and Escape leads back to the row", async () =>
   expect(titles()).toEqual(["one", "two"]);
 });
 
+test("a reply that is refused once its row is left is told all the same, and kept", async () => {
+  const { promise, reject } = Promise.withResolvers<void>();
+  open([mention("one"), mention("two", 1)], "inbox", {
+    ...writes(),
+    messageSession: () => promise,
+  });
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "On my way" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  await press("j");
+  await act(async () => reject(new Error("The session is gone.")));
+  expect(screen.getByRole("alert").textContent).toBe(
+    "Priya Nair mentioned you in one: The session is gone.",
+  );
+  await press("k");
+  expect(screen.getByDisplayValue("On my way")).toBeTruthy();
+});
+
 test("what agents did stands folded, and never counts as new", async () => {
   const finished = mention("nightly", 3, {
     ...{ kind: "session_concluded", attention: "activity", actorPrincipalId: null },

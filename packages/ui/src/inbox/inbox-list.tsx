@@ -8,7 +8,15 @@ import { EMPTY_FILTER, type EmptyWords } from "./empty-words.ts";
 import { ForwardDialog } from "./forward-dialog.tsx";
 import { InboxDetail } from "./inbox-detail.tsx";
 import styles from "./inbox-list.module.css";
-import { BOXES, FILTERS, type ForwardTarget, forwardTargetOf, rosterOf } from "./inbox-model.ts";
+import {
+  BOXES,
+  FILTERS,
+  type ForwardTarget,
+  forwardTargetOf,
+  headline,
+  nameIn,
+  rosterOf,
+} from "./inbox-model.ts";
 import { InboxRows } from "./inbox-rows.tsx";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
 import { entriesFor } from "./row-entries.ts";
@@ -123,6 +131,10 @@ export function InboxList(props: InboxListProps) {
             {...{ row: current, box, roster, writes, host, replyField }}
             entries={entriesOf(current)}
             onChange={(how) => change([current.key], how)}
+            onLateRefusal={(reason) => {
+              const about = headline(current, nameIn(roster, current.actorPrincipalId));
+              update({ error: `${about}: ${reason}` });
+            }}
             onForward={forwardTargetOf(current) && (() => setForwarding(forwardTargetOf(current)))}
           />
         ) : (
@@ -136,6 +148,7 @@ export function InboxList(props: InboxListProps) {
           {...{ target: forwarding, principals, meId }}
           forward={writes.forward}
           onClose={() => setForwarding(undefined)}
+          onLateRefusal={(error) => update({ error })}
           onSent={(names) => {
             setForwarding(undefined);
             update({ notice: `Forwarded to ${names.join(", ")}.`, error: undefined });

@@ -1,5 +1,4 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
 import { type RefObject, useId, useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
 import { SecondaryButton } from "../controls/button.tsx";
@@ -9,6 +8,7 @@ import { isComposing, isEnter } from "../keyboard/typing.ts";
 import type { InboxWrites } from "./inbox-writes.ts";
 import { focusOpenRow } from "./open-row.ts";
 import styles from "./reply.module.css";
+import { useRefusal } from "./use-refusal.ts";
 
 interface ReplyPlace {
   /** "on FER-131", "in the session" */
@@ -22,16 +22,15 @@ export interface ReplyProps {
   actor: string | undefined;
   writes: InboxWrites;
   field: RefObject<HTMLTextAreaElement | null>;
+  onLateRefusal: (sentence: string) => void;
 }
 
 /** Answers in place, where that makes sense. */
-export function Reply({ row, actor, writes, field }: ReplyProps) {
+export function Reply({ row, actor, writes, ...rest }: ReplyProps) {
   const place = replyPlace(row, writes);
   if (!place) return null;
   const to = actor && row.kind !== "item_status" ? ` to ${actor}` : "";
-  return (
-    <ReplyForm place={place} label={`Reply ${place.where}${to}`} rowKey={row.key} field={field} />
-  );
+  return <ReplyForm place={place} label={`Reply ${place.where}${to}`} rowKey={row.key} {...rest} />;
 }
 
 const ON_ISSUE = new Set(["comment", "item_assigned", "item_status"]);
@@ -56,30 +55,29 @@ function replyPlace(
   };
 }
 
-interface ReplyFormProps {
+interface ReplyFormProps extends Pick<ReplyProps, "field" | "onLateRefusal"> {
   place: ReplyPlace;
   label: string;
   rowKey: string;
-  field: ReplyProps["field"];
 }
 
-function ReplyForm({ place, label, rowKey, field }: ReplyFormProps) {
+function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProps) {
   const id = useId();
   const [text, setText] = useDraft(`inbox:${rowKey}`);
   const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
-  const [error, setError] = useState<string>();
+  const { error, refuse, clear } = useRefusal(onLateRefusal);
   const isSending = state === "sending";
   const send = async () => {
     const words = text.trim();
     if (words === "" || isSending) return;
     setState("sending");
-    setError(undefined);
+    clear();
     try {
       await place.send(words);
       setText("");
       setState("sent");
     } catch (refusal) {
-      setError(messageOf(refusal));
+      refuse(refusal);
       setState("writing");
     }
   };

@@ -38,12 +38,12 @@ export function useInboxBox(
   now: () => number = Date.now,
 ) {
   const { rows, changes } = useInboxRows(answer, box);
-  const [last, setLast] = useState(() => opened(box));
-  const state = last.box === box ? last : opened(box);
+  const [state, setState] = useState(() => opened(box));
+  if (state.box !== box) setState(opened(box));
+  // A refusal may come when another box is open: it is told there.
   const update = useCallback(
-    (changed: Partial<BoxState>) =>
-      setLast((before) => ({ ...(before.box === box ? before : opened(box)), ...changed })),
-    [box],
+    (changed: Partial<BoxState>) => setState((before) => ({ ...before, ...changed })),
+    [],
   );
 
   const { filter, selectedKey, isActivityShown } = state;

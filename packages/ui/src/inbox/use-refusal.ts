@@ -1,0 +1,22 @@
+import { messageOf } from "@quillmere/schema/words.ts";
+import { useEffect, useRef, useState } from "react";
+
+/**
+ * Why the last write of a part was refused. Who has gone on to something else meanwhile hears of it
+ * through `onLate`: else they would take it for done.
+ */
+export function useRefusal(onLate: (sentence: string) => void) {
+  const [error, setError] = useState<string>();
+  const isShown = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+  const refuse = (refusal: unknown) => {
+    if (isShown.current) setError(messageOf(refusal));
+    else onLate(messageOf(refusal));
+  };
+  return { error, refuse, clear: () => setError(undefined) };
+}
