@@ -458,6 +458,16 @@ test("sessions with an issue are those whose issue is there", async () => {
   ]);
 });
 
+test("a hosted workspace knows where an issue was worked on", async () => {
+  const { backend, dana } = home;
+  const hosted = { ...dana, workspace: { ...dana.workspace, side: "hosted" as const } };
+  const issueRef = await restrictedIssue("W-81");
+  const context = () => backend.call("sessions.dispatchContext", { issueRef }, hosted);
+  expect(await context()).toEqual({ repository: null, connectedRepositories: [] });
+  await backend.call("sessions.dispatch", { ...draft, issueRef, idempotencyKey: issueRef }, dana);
+  expect((await context()).repository).toEqual({ fullName: "acme/app" });
+});
+
 test("telling a session's sharing, name or readers again writes nothing", async () => {
   const { backend, dana, lee } = home;
   const sessionId = await capturedSession("Told twice");

@@ -3,7 +3,7 @@ import { fileFromRepository } from "../changes/from-repository.ts";
 import { docsCiting, docsOfSession } from "../read-models/session-docs.ts";
 import { listSessions } from "../read-models/session-list.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { dispatchSession } from "../runs/dispatch.ts";
+import { dispatchContext, dispatchSession } from "../runs/dispatch.ts";
 import { answerPermission } from "../sessions/answer-permission.ts";
 import { attachDoc, detachDoc, knowledgeStates } from "../sessions/docs.ts";
 import { renameSession, setProject, setTeam } from "../sessions/filing.ts";
@@ -29,8 +29,7 @@ export const sessionsRouter: Router = {
     },
     "sessions.knowledgeStates": knowledgeStates,
     "sessions.fileFromRepository": fileFromRepository,
-    // Repositories are connected to hosted workspaces only.
-    "sessions.dispatchContext": () => ({ repository: null, connectedRepositories: [] }),
+    "sessions.dispatchContext": dispatchContext,
   },
   reader: {
     "sessions.changes": changesAnswer,

@@ -4,7 +4,7 @@ import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
-import type { WriteContext } from "../context.ts";
+import type { ReadContext, WriteContext } from "../context.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
@@ -59,6 +59,13 @@ export function dispatchSession(
     permissionMode: draft.permissionMode,
   });
   return { sessionId, entityId: sessionId };
+}
+
+/** Where an issue was worked on last. No repository is connected for cloud runs here. */
+export function dispatchContext(context: ReadContext, { issueRef }: { issueRef: string }) {
+  const isHosted = context.workspace.side === "hosted";
+  const fullName = isHosted ? repositoryOfItem(context, issueRef) : undefined;
+  return { repository: fullName ? { fullName } : null, connectedRepositories: [] };
 }
 
 /** An offline machine is fine: the run waits for it. What it said nothing about may be tried. */

@@ -43,7 +43,11 @@ export function Notes(props: NotesProps) {
   return (
     <>
       {children}
-      {refusal && <p role="alert">{refusal.text}</p>}
+      {refusal && (
+        <p role="alert" ref={bringIntoView}>
+          {refusal.text}
+        </p>
+      )}
       {hasNoPlace && <NoPlace {...props} setUp={setUp} />}
       {hasNoCheckout && (
         <p>
@@ -72,6 +76,9 @@ export function Notes(props: NotesProps) {
     </>
   );
 }
+
+/** In a small window it would stand below the edge. */
+const bringIntoView = (line: HTMLElement | null) => line?.scrollIntoView?.({ block: "nearest" });
 
 function NoPlace(props: NotesProps & { setUp: SetUp }) {
   const { setUp, onSetUpMachine, onOpenSettings } = props;
