@@ -9,7 +9,7 @@ const VERBS: Partial<Record<InboxRowKind, string>> = {
 };
 
 /** Somebody asks the reader for something, and the reader has not looked at it yet. */
-export function isAsk({ kind, attention, state }: InboxRow): boolean {
+function isAsk({ kind, attention, state }: InboxRow): boolean {
   if (state.read || state.archived || state.deletedAt !== null) return false;
   return kind in VERBS || (kind === "comment" && attention === "direct");
 }
