@@ -17,6 +17,7 @@ export function IssueLine({ place, issue, now, onOpen }: IssueLineProps) {
   return (
     <HomeRow
       place={place}
+      isShort
       icon={<StatusIcon category={statusCategory} label={status} />}
       title={
         <>
