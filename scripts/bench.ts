@@ -43,7 +43,7 @@ process.exit();
 
 function benchmarkFiles(): string[] {
   return readdirSync(path.join(root, "packages"))
-    .concat("../src/main")
+    .concat("../src/main", "../src/renderer")
     .map((name) => path.join(root, "packages", name, "bench"))
     .flatMap((folder) => {
       try {

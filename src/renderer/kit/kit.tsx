@@ -1,5 +1,6 @@
 import { Edits, Panel } from "./changes.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
+import { Conversations } from "./conversation.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
@@ -32,6 +33,7 @@ export function Kit() {
       <Edits />
       <Copying />
       <Thread />
+      <Conversations />
       <WindowParts />
       <Panel />
     </main>

@@ -11,7 +11,7 @@ const ROW_HEIGHT = 25;
 const FIRST_SEEN = 30;
 
 /** What a file's row shows beside its name. */
-export interface TreeFile {
+interface TreeFile {
   title: string;
   /** Stands at the row's end. */
   end: ReactNode;

@@ -41,7 +41,7 @@ export interface ChangesAnswer
 type WithOptional<Whole, Field extends keyof Whole> = Omit<Whole, Field> &
   Partial<Pick<Whole, Field>>;
 
-export interface FileOfSession {
+interface FileOfSession {
   sessionId: string;
   /** As the answer gave it. */
   path: string;
@@ -61,7 +61,7 @@ export interface ChangesClient {
   ): Promise<{ ok: boolean; change?: FileChange }>;
 }
 
-export const ChangesClientContext = createContext<ChangesClient | null>(null);
+const ChangesClientContext = createContext<ChangesClient | null>(null);
 
 export const ChangesClientProvider = ChangesClientContext.Provider;
 

@@ -14,7 +14,7 @@ import {
 } from "./changes-words.ts";
 
 /** An answer whose files have every tally. */
-export interface CountedAnswer extends Omit<ChangesAnswer, "files"> {
+interface CountedAnswer extends Omit<ChangesAnswer, "files"> {
   files: readonly FileSummary[];
 }
 

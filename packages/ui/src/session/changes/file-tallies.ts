@@ -5,7 +5,7 @@ import type { FileSummary } from "@quillmere/schema/procedures/session-changes.t
 import { lineCount } from "../../diff/diff-pages.ts";
 import type { ReportedFile } from "./changes-client.ts";
 
-export function binaryCount({ binaryEdits, fidelity, edits }: ReportedFile): number {
+function binaryCount({ binaryEdits, fidelity, edits }: ReportedFile): number {
   return binaryEdits ?? (fidelity === "binary" ? edits : 0);
 }
 
