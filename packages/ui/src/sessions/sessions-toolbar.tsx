@@ -55,6 +55,7 @@ export function SessionsToolbar({ sessions, filters, onChange }: SessionsToolbar
         onValueChange={(query) => change({ query })}
       />
       <Segmented
+        className={styles.scope}
         label="Whose sessions"
         value={filters.scope}
         options={SCOPES}
