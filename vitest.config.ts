@@ -19,6 +19,7 @@ export default defineConfig({
           name: "all else",
           exclude: [...configDefaults.exclude, ...PURE],
           globalSetup: "scripts/test-folder.ts",
+          setupFiles: "scripts/test-patience.ts",
         },
       },
     ],

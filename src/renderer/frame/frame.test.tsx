@@ -1,14 +1,6 @@
 // @vitest-environment jsdom
 import type { InstallNotice } from "@quillmere/schema/bridge/cli-install.ts";
-import {
-  act,
-  cleanup,
-  configure,
-  fireEvent,
-  render,
-  screen,
-  waitFor,
-} from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
@@ -17,7 +9,6 @@ import { cloudState, fernhill, harbour, localState } from "../lib/test-state.ts"
 import { App } from "../shell/app.tsx";
 import { type BridgeMembers, TestBridge } from "../test-bridge.ts";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(() => palette.Component.preload?.());
 afterEach(cleanup);
 // The test page lays nothing out.

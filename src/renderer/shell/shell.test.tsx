@@ -4,7 +4,7 @@ import type { Route } from "@quillmere/schema/places.ts";
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { isAction } from "@quillmere/ui/menus/entries.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
-import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { useEffect, useState } from "react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import palette from "../features/palette/index.tsx";
@@ -15,7 +15,6 @@ import { defineFeature, type Feature } from "./feature.ts";
 import { lazy } from "./lazy.tsx";
 import { useNavigate, useNewSessionDialog, useRoute } from "./shell-context.ts";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(() => palette.Component.preload?.());
 afterEach(cleanup);
 // The test page lays nothing out.

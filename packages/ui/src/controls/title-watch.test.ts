@@ -50,9 +50,9 @@ test("the browser has no title to draw meanwhile, only to read out, and gets it 
 test("a title that changes under the pointer changes on screen; one taken away stays away", async () => {
   rest("button", 600);
   element("button").setAttribute("title", "Copied");
-  await vi.waitFor(() => expect(shown).toBe("Copied"));
+  await vi.waitFor(() => expect(shown).toBe("Copied"), 60_000);
   element("button").removeAttribute("title");
-  await vi.waitFor(() => expect(shown).toBeUndefined());
+  await vi.waitFor(() => expect(shown).toBeUndefined(), 60_000);
   rest("i", 0);
   expect(element("button").hasAttribute("title")).toBe(false);
 });

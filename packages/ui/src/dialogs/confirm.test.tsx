@@ -1,12 +1,11 @@
 // @vitest-environment jsdom
-import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, expect, test } from "vitest";
 import { TextField } from "../controls/field.tsx";
 import { ConfirmDialog } from "./confirm.tsx";
 import { Dialog } from "./dialog.tsx";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 
 const press = (key: string, init: KeyboardEventInit = {}) =>

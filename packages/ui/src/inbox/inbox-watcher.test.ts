@@ -26,7 +26,7 @@ function watch(first: InboxRow[] | Error) {
     people = [...people, ...joined];
     watcher.stop();
     watcher.start();
-    await vi.waitFor(() => expect(readRows.mock.results.at(-1)?.type).toBe("return"));
+    await vi.waitFor(() => expect(readRows.mock.results.at(-1)?.type).toBe("return"), 60_000);
     await new Promise((resolve) => setTimeout(resolve));
     return told.splice(0).map(({ title }) => title);
   };

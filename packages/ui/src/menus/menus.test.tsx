@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { ActionMenuButton } from "./action-menu.tsx";
 import { ContextMenuArea } from "./context-menu.tsx";
@@ -17,7 +17,6 @@ beforeAll(() => {
     },
   );
 });
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 
 const labels = (entries: MenuEntry[]) =>

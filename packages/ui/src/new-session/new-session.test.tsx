@@ -1,13 +1,12 @@
 // @vitest-environment jsdom
 import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
-import { cleanup, configure, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { type NewSessionInitial, startingChoices } from "./choices.ts";
 import { NewSessionScreen } from "./new-session-screen.tsx";
 import { dispatchDraft, type NewSessionFacts, newSessionView } from "./new-session-view.ts";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 afterEach(cleanup);
 
 const NOW = Date.parse("2026-05-04T12:00:00Z");

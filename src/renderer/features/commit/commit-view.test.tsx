@@ -1,14 +1,13 @@
 // @vitest-environment jsdom
 
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
-import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { Bridge } from "../../../shared/bridge.ts";
 import { App } from "../../shell/app.tsx";
 import { TestBridge } from "../../test-bridge.ts";
 import commit from "./index.tsx";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(() => commit.Component.preload?.());
 afterEach(cleanup);
 // The test page lays nothing out.

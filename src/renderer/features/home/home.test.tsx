@@ -3,7 +3,7 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { ADA, listRow } from "@quillmere/ui/sessions/test-sessions.ts";
-import { act, cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { CallResult, MenuCommand } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
@@ -13,7 +13,6 @@ import nav from "../nav/index.tsx";
 import sidebar from "../sessions-sidebar/index.tsx";
 import home from "./index.tsx";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(async () => {
   await home[0]?.Component.preload?.();
 });
