@@ -6,7 +6,7 @@ export interface SegmentedOption<Value extends string> {
   value: Value;
   label: ReactNode;
   /** Follows the label, also when it is 0. */
-  count?: number;
+  count?: number | string;
   /** Its tooltip, also while it cannot be chosen. */
   title?: string;
   disabled?: boolean;

@@ -1,6 +1,11 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import type { RunState } from "../live/run-state.ts";
-import { type IssueFilters, type IssueView, NO_PROJECT } from "./issue-view-state.ts";
+import {
+  type IssueFilters,
+  type IssueView,
+  type IssueViewState,
+  NO_PROJECT,
+} from "./issue-view-state.ts";
 
 export const isActiveIssue = ({ statusCategory }: Pick<IssueRow, "statusCategory">): boolean =>
   statusCategory !== "done" && statusCategory !== "canceled";
@@ -55,4 +60,16 @@ export function applyQuery(issues: readonly IssueRow[], query: string): readonly
     ({ ref, title, labels, assignee, status }) =>
       holds(ref) || holds(title) || labels.some(holds) || holds(assignee?.name) || holds(status),
   );
+}
+
+/** What a list shows of its issues. */
+export function shownIssues(
+  issues: readonly IssueRow[],
+  state: IssueViewState,
+  me: string,
+  runs: ReadonlyMap<string, { state: RunState }>,
+): readonly IssueRow[] {
+  const runOf = ({ ref }: IssueRow) => runs.get(ref)?.state;
+  const inView = applyView(issues, state.show, me, (issue) => runOf(issue) === "running");
+  return applyQuery(applyFilters(inView, state, runOf), state.q);
 }

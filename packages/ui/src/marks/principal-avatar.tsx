@@ -10,13 +10,15 @@ export interface PrincipalAvatarProps {
   /** The avatar is itself a link to the person. */
   standalone?: boolean;
   size?: AvatarSize;
+  /** An agent's mark without its colour. */
+  muted?: boolean;
   className?: string;
 }
 
 /** Anybody who does something: a person or an agent. */
 export function PrincipalAvatar(props: PrincipalAvatarProps) {
-  const { kind, name, principalId, standalone, size, className } = props;
-  if (kind === "agent") return <AgentAvatar agent={name} size={size} className={className} />;
+  const { kind, name, principalId, standalone, size, muted, className } = props;
+  if (kind === "agent") return <AgentAvatar agent={name} {...{ size, muted, className }} />;
   if (!principalId) return <PersonCircle name={name} size={size} className={className} />;
   return (
     <PersonCard

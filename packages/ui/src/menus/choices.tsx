@@ -24,8 +24,8 @@ export interface ChoicesProps {
   onSelect: (key: string) => void;
   searchable?: boolean;
   searchPlaceholder?: string;
-  /** Stands in the list when no row matches. */
-  empty?: string;
+  /** Stands in the list when no row matches the search. */
+  empty?: string | ((query: string) => string);
   /** Says what is still being read. */
   loading?: string;
   /** Stands under the list. */
@@ -136,7 +136,9 @@ export function Choices(props: OpenChoicesProps) {
           </div>
         ))}
       </div>
-      {shown.length === 0 && !loading && <p className={styles.note}>{empty}</p>}
+      {shown.length === 0 && !loading && (
+        <p className={styles.note}>{typeof empty === "string" ? empty : empty(query)}</p>
+      )}
       {loading && <p className={styles.note}>{loading}</p>}
       {footer && <div className={styles.footer}>{footer}</div>}
     </div>

@@ -1,5 +1,5 @@
 import { ContextMenu } from "radix-ui";
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import type { MenuEntry } from "./entries.ts";
 import { MenuPanel } from "./menu-entries.tsx";
 
@@ -10,8 +10,11 @@ export interface ContextMenuAreaProps {
   className?: string;
   /** Of the menu, in px. */
   width?: number;
-  /** Called as the right click arrives, before the menu opens: a list selects the row first. */
-  onOpen?: () => void;
+  /**
+   * Called as the right click arrives, before the menu opens: a list selects the row first. A click
+   * whose default is prevented opens none.
+   */
+  onOpen?: (click: MouseEvent) => void;
   children: ReactNode;
 }
 

@@ -1,0 +1,93 @@
+import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { useState } from "react";
+import { KeyCap } from "../controls/key-cap.tsx";
+import { PriorityIcon } from "../controls/priority-icon.tsx";
+import { StatusIcon } from "../controls/status-icon.tsx";
+import { isEnter } from "../keyboard/typing.ts";
+import styles from "./create-row.module.css";
+import type { IssueWrites, NewIssue } from "./issue-writes.ts";
+
+const MAX_TITLE = 500;
+
+export interface CreateRowProps extends Omit<NewIssue, "title"> {
+  create: IssueWrites["create"];
+  now: number;
+  onCreated: (issue: IssueRow) => void;
+}
+
+/** A new issue is a line of the list. What was typed stays when it is refused. */
+export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps) {
+  const [title, setTitle] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+  const submit = async () => {
+    const sent = title.trim();
+    if (sent === "" || isBusy) return;
+    setBusy(true);
+    setError(undefined);
+    try {
+      const made = await create({ title: sent, ...places });
+      onCreated(createdRow(made, { title: sent, ...places }, now));
+    } catch (refusal) {
+      setError(messageOf(refusal));
+      setBusy(false);
+    }
+  };
+  return (
+    <div className={styles.row}>
+      <PriorityIcon priority="none" />
+      <span className={styles.ref}>new</span>
+      <StatusIcon category="backlog" />
+      <input
+        // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
+        autoFocus
+        className={styles.title}
+        aria-label="New issue title"
+        placeholder="Issue title, then Enter"
+        maxLength={MAX_TITLE}
+        value={title}
+        onChange={(event) => setTitle(event.target.value)}
+        onKeyDown={(event) => {
+          if (!isEnter(event)) return;
+          event.preventDefault();
+          void submit();
+        }}
+      />
+      {error && (
+        <span role="alert" className={styles.error} title={error}>
+          {error}
+        </span>
+      )}
+      <span className={styles.hint}>
+        <KeyCap combo="esc" /> to cancel
+      </span>
+    </div>
+  );
+}
+
+function createdRow(
+  made: { entityId: string; ref: string },
+  { title, projectEntityId, teamEntityId }: NewIssue,
+  now: number,
+): IssueRow {
+  return {
+    kind: "item",
+    ...made,
+    title,
+    status: "Backlog",
+    statusGroup: "open",
+    statusCategory: "backlog",
+    priority: "none",
+    priorityLabel: null,
+    labels: [],
+    assignee: null,
+    url: null,
+    provider: null,
+    updatedAt: new Date(now).toISOString(),
+    writable: true,
+    sessionCount: 0,
+    projectEntityId: projectEntityId ?? null,
+    teamEntityId: teamEntityId ?? null,
+  };
+}

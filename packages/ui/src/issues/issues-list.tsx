@@ -1,0 +1,276 @@
+import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { Search } from "lucide-react";
+import { type MouseEvent, type ReactNode, useCallback, useRef, useState } from "react";
+import { TextField } from "../controls/field.tsx";
+import { Segmented } from "../controls/segmented.tsx";
+import { useShellCommand } from "../keyboard/shell-command.ts";
+import { issueHref } from "../links/hrefs.ts";
+import { ContextMenuArea } from "../menus/context-menu.tsx";
+import { copyText } from "../menus/copy-text.ts";
+import type { MenuEntry } from "../menus/entries.ts";
+import type { Spot } from "../menus/popover.tsx";
+import { useScrollFocused } from "../screen/list-keys.ts";
+import { ScreenHeader } from "../screen/screen-header.tsx";
+import { BulkBar } from "./bulk-bar.tsx";
+import { CreateRow } from "./create-row.tsx";
+import { DeleteIssuesDialog } from "./delete-issues-dialog.tsx";
+import type { EmptyWords } from "./empty-words.ts";
+import { HonestState } from "./honest-state.tsx";
+import { IssueBoard } from "./issue-board.tsx";
+import { isFiltered } from "./issue-filters.ts";
+import { FIELD_TITLE, type KeyAction, type PropertyField } from "./issue-keys.ts";
+import { IssueTable } from "./issue-table.tsx";
+import { DEFAULT_ISSUE_STATE, type IssueView } from "./issue-view-state.ts";
+import styles from "./issues-list.module.css";
+import { FilterChips, IssuesToolbar } from "./issues-toolbar.tsx";
+import { PropertyMenu } from "./property-menu.tsx";
+import { ShortcutSheet } from "./shortcut-sheet.tsx";
+import { useIssueListKeys } from "./use-issue-list-keys.ts";
+import { type IssuesListData, useIssuesList } from "./use-issues-list.ts";
+
+export interface IssuesListProps extends IssuesListData {
+  views: readonly { value: IssueView; label: string }[];
+  /** What a workspace without issues says. */
+  noIssues: EmptyWords;
+  onOpen: (href: string, how?: { newTab: boolean }) => void;
+  /** Begins the menu of an issue. */
+  openEntries: (href: string) => MenuEntry[];
+  /** Starts work of an agent. The same function for as long as the list is. */
+  onDispatch: (issues: readonly IssueRow[]) => void;
+  footer: ReactNode;
+}
+
+/** What lies over the list. */
+type Layer =
+  | { kind: "property"; field: PropertyField; at: Spot }
+  | { kind: "delete"; issues: readonly IssueRow[] }
+  | { kind: "help" };
+
+/** Issues to walk through, select and change, all of it by keys too. */
+export function IssuesList(props: IssuesListProps) {
+  const { payload, places, now, writes, views, noIssues } = props;
+  const { onOpen, openEntries, onDispatch, footer } = props;
+  const list = useIssuesList(props);
+  const { state, change, rows, runs, groups, focus, selection, targets } = list;
+  const { focused } = focus;
+  const focusedId = focused?.entityId;
+  const isBoard = state.layout === "board";
+
+  const [layer, setLayer] = useState<Layer>();
+  const [isCreating, setCreating] = useState(false);
+  const [isSearching, setSearching] = useState(state.q !== "");
+  const [isFilterOpen, setFilterOpen] = useState(false);
+  const searchField = useRef<HTMLInputElement>(null);
+  const pressedAt = useRef<Spot>(undefined);
+  const create = useCallback(() => setCreating(true), []);
+  useShellCommand("new-issue", create);
+  useScrollFocused(focusedId);
+
+  const search = () => {
+    setSearching(true);
+    searchField.current?.focus();
+  };
+  const openProperty = (field: PropertyField, at: Spot) =>
+    setLayer({ kind: "property", field, at });
+  const askDelete = () => setLayer({ kind: "delete", issues: targets });
+
+  /** One level at each press. */
+  const backOut = () => {
+    if (isCreating) setCreating(false);
+    else if (selection.ids.size > 0) selection.clear();
+    else if (state.q !== "") change({ q: "" });
+    else if (isSearching) setSearching(false);
+    else if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+  };
+
+  const act = (action: KeyAction) => {
+    switch (action.kind) {
+      case "escape":
+        return backOut();
+      case "move":
+        return focus.move(action.delta);
+      case "edge":
+        return action.to === "first" ? focus.focusFirst() : focus.focusLast();
+      case "open":
+        return focused && onOpen(issueHref(focused));
+      case "openInNewTab":
+        return focused && onOpen(issueHref(focused), { newTab: true });
+      case "toggleSelect":
+        return focused && selection.toggle(focused.entityId);
+      case "selectAll":
+        return selection.selectAll();
+      case "picker":
+        return openProperty(action.field, besideFocused());
+      case "dispatch":
+        return onDispatch(targets);
+      case "delete":
+        return askDelete();
+      case "create":
+        return setCreating(true);
+      case "search":
+        return search();
+      case "filter":
+        return setFilterOpen(true);
+      case "layout":
+        return change({ layout: isBoard ? "list" : "board" });
+      case "help":
+        return setLayer({ kind: "help" });
+    }
+  };
+  useIssueListKeys(targets.length > 0, act);
+
+  const openMenu = (click: MouseEvent) => {
+    const id = issueAt(click.target);
+    if (!id) return click.preventDefault();
+    pressedAt.current = { x: click.clientX, y: click.clientY };
+    if (!selection.ids.has(id)) selection.clear();
+    focus.focusOn(id);
+  };
+  const menu = (): MenuEntry[] => {
+    if (!focused) return [];
+    const many = targets.length > 1 ? ` ${targets.length} issues` : "";
+    const fields = ["status", "assignee", "priority", "label", "project", "team"] as const;
+    return [
+      ...openEntries(issueHref(focused)),
+      { label: "Copy ID", onSelect: () => void copyText(focused.ref) },
+      "separator",
+      ...fields.map((field) => ({
+        label: `${FIELD_TITLE[field]}${many}…`,
+        onSelect: () => openProperty(field, pressedAt.current ?? besideFocused()),
+      })),
+      { label: `Dispatch${many}…`, onSelect: () => onDispatch(targets) },
+      "separator",
+      { label: `Delete${many}…`, danger: true, onSelect: askDelete },
+    ];
+  };
+
+  const toolbar = { state, onChange: change, projects: places.projects };
+  return (
+    <div className={styles.screen}>
+      <ScreenHeader
+        title="Issues"
+        detail={
+          <Segmented
+            className={styles.views}
+            label="View"
+            value={state.show}
+            options={views.map((view) => ({ ...view, count: list.countOf(view.value) }))}
+            onChange={(show) => {
+              change({ show });
+              focus.focusFirst();
+            }}
+          />
+        }
+      >
+        <IssuesToolbar
+          {...toolbar}
+          isFilterOpen={isFilterOpen}
+          onFilterOpen={setFilterOpen}
+          onSearch={search}
+          onCreate={create}
+        />
+      </ScreenHeader>
+      {isSearching && (
+        <TextField
+          autoFocus
+          ref={searchField}
+          className={styles.search}
+          icon={<Search />}
+          label="Filter issues"
+          placeholder="Filter by ref, title, label, assignee…"
+          value={state.q}
+          onValueChange={(q) => change({ q })}
+        />
+      )}
+      <FilterChips {...toolbar} />
+      <HonestState
+        payload={payload}
+        view={state.show}
+        isEmpty={groups.length === 0 && !isCreating}
+        total={rows.length}
+        query={state.q}
+        filtered={isFiltered(state)}
+        noIssues={noIssues}
+        onClearFilters={() => {
+          const { assignee, run, project } = DEFAULT_ISSUE_STATE;
+          change({ assignee, run, project });
+        }}
+      />
+      {isCreating && (
+        <CreateRow
+          create={writes.create}
+          now={now}
+          onCreated={(issue) => {
+            setCreating(false);
+            list.addCreated(issue);
+            onOpen(issueHref(issue));
+          }}
+        />
+      )}
+      {groups.length > 0 && (
+        <ContextMenuArea
+          label={`${focused?.ref} actions`}
+          className={styles.issues}
+          entries={menu()}
+          onOpen={openMenu}
+        >
+          {isBoard ? (
+            <IssueBoard groups={groups} runs={runs} now={now} focusedId={focusedId} />
+          ) : (
+            <IssueTable
+              {...list.marks}
+              {...{ groups, runs, now, focusedId, onDispatch }}
+              projects={state.group === "project" ? undefined : places.projects}
+              selected={selection.ids}
+              collapsed={list.collapsed}
+              onCollapse={list.toggleGroup}
+              onCreate={create}
+              onFocus={focus.focusOn}
+              onToggle={selection.toggle}
+              onExtend={selection.extendTo}
+            />
+          )}
+        </ContextMenuArea>
+      )}
+      {selection.ids.size > 0 && (
+        <BulkBar
+          count={selection.ids.size}
+          onDispatch={() => onDispatch(targets)}
+          onAssignToMe={() => void list.apply("assignee", payload.identity.principalId)}
+          onDelete={askDelete}
+          onClear={selection.clear}
+        />
+      )}
+      {footer}
+      {layer?.kind === "property" && targets.length > 0 && (
+        <PropertyMenu
+          {...{ places, targets }}
+          field={layer.field}
+          at={layer.at}
+          onApply={(choice) => void list.apply(layer.field, choice)}
+          onClose={() => setLayer(undefined)}
+        />
+      )}
+      {layer?.kind === "delete" && (
+        <DeleteIssuesDialog
+          issues={layer.issues}
+          remove={writes.remove}
+          onDeleted={list.dropDeleted}
+          onClose={() => setLayer(undefined)}
+        />
+      )}
+      {layer?.kind === "help" && <ShortcutSheet onClose={() => setLayer(undefined)} />}
+    </div>
+  );
+}
+
+const issueAt = (target: EventTarget) =>
+  target instanceof Element
+    ? target.closest("[data-issue]")?.getAttribute("data-issue")
+    : undefined;
+
+/** Where a menu opens that a key asked for. */
+function besideFocused(): Spot {
+  const row = document.querySelector("[data-issue][data-focused]")?.getBoundingClientRect();
+  return row ? { x: row.left + 56, y: row.bottom + 4 } : { x: 96, y: 96 };
+}

@@ -1,0 +1,212 @@
+import type { Project } from "@quillmere/schema/procedures/projects.ts";
+import { ListFilter, Search, SlidersHorizontal, X } from "lucide-react";
+import type { ReactNode } from "react";
+import { QuietButton, SecondaryButton } from "../controls/button.tsx";
+import { Chip } from "../controls/chip.tsx";
+import { IconButton } from "../controls/icon-button.tsx";
+import { Segmented } from "../controls/segmented.tsx";
+import { Select } from "../controls/select.tsx";
+import { RUN_LABEL } from "../live/run-state.ts";
+import { Popover } from "../menus/popover.tsx";
+import { Picker } from "../sessions/picker.tsx";
+import {
+  GROUP_BY_LABEL,
+  type IssueFilters,
+  type IssueViewState,
+  keysOf,
+  NO_PROJECT,
+  ORDER_BY_LABEL,
+} from "./issue-view-state.ts";
+import styles from "./issues-toolbar.module.css";
+
+export type ChangeView = (changes: Partial<IssueViewState>) => void;
+
+export interface ToolbarProps {
+  state: IssueViewState;
+  onChange: ChangeView;
+  projects: readonly Project[];
+  isFilterOpen: boolean;
+  onFilterOpen: (isOpen: boolean) => void;
+  onSearch: () => void;
+  onCreate: () => void;
+}
+
+/** At the right of the list's header. */
+export function IssuesToolbar(props: ToolbarProps) {
+  const { state, onChange, projects, isFilterOpen, onFilterOpen, onSearch, onCreate } = props;
+  return (
+    <>
+      <IconButton label="Search this list" shortcut="/" onClick={onSearch}>
+        <Search />
+      </IconButton>
+      <Popover
+        label="Filter"
+        align="end"
+        width={380}
+        open={isFilterOpen}
+        onOpenChange={onFilterOpen}
+        trigger={
+          <QuietButton>
+            <ListFilter size={14} />
+            Filter
+          </QuietButton>
+        }
+      >
+        <FilterMenu state={state} onChange={onChange} projects={projects} />
+      </Popover>
+      <Popover
+        label="Display options"
+        align="end"
+        width={300}
+        trigger={
+          <QuietButton aria-label="Display options">
+            <SlidersHorizontal size={14} />
+            Display
+          </QuietButton>
+        }
+      >
+        <DisplayMenu state={state} onChange={onChange} />
+      </Popover>
+      <SecondaryButton keys="c" onClick={onCreate}>
+        New issue
+      </SecondaryButton>
+    </>
+  );
+}
+
+interface MenuProps {
+  state: IssueViewState;
+  onChange: ChangeView;
+}
+
+const ASSIGNEES = [
+  { value: "any", label: "Any" },
+  { value: "human", label: "Human" },
+  { value: "agent", label: "Agent" },
+] as const;
+
+const RUNS = [
+  { value: "any", label: "Any" },
+  ...(["running", "left-open", "failed", "done"] as const).map((value) => ({
+    value,
+    label: RUN_LABEL[value],
+  })),
+] as const;
+
+function FilterMenu({ state, onChange, projects }: MenuProps & Pick<ToolbarProps, "projects">) {
+  return (
+    <div className={styles.menu}>
+      <Line what="Assignee type">
+        <Segmented
+          label="Assignee type"
+          value={state.assignee}
+          options={ASSIGNEES}
+          onChange={(assignee) => onChange({ assignee })}
+        />
+      </Line>
+      <Line what="Project">
+        <Picker
+          label="Project"
+          all="Any"
+          value={state.project}
+          options={[
+            ...projects
+              .filter(({ archived }) => !archived)
+              .map(({ entityId, name }) => ({ value: entityId, label: name })),
+            { value: NO_PROJECT, label: "No project" },
+          ]}
+          onChange={(project) => onChange({ project })}
+        />
+      </Line>
+      <Line what="Agent run">
+        <Segmented
+          label="Agent run"
+          value={state.run}
+          options={RUNS}
+          onChange={(run) => onChange({ run })}
+        />
+      </Line>
+    </div>
+  );
+}
+
+const LAYOUTS = [
+  { value: "list", label: "List" },
+  { value: "board", label: "Board" },
+] as const;
+const ORDERS = keysOf(ORDER_BY_LABEL).map((value) => ({ value, label: ORDER_BY_LABEL[value] }));
+const GROUPINGS = keysOf(GROUP_BY_LABEL).map((value) => ({ value, label: GROUP_BY_LABEL[value] }));
+
+function DisplayMenu({ state, onChange }: MenuProps) {
+  return (
+    <div className={styles.menu}>
+      <Line what="Layout">
+        <Segmented
+          label="Layout"
+          value={state.layout}
+          options={LAYOUTS}
+          onChange={(layout) => onChange({ layout })}
+        />
+      </Line>
+      <Line what="Ordering">
+        <Select
+          label="Order by"
+          value={state.order}
+          options={ORDERS}
+          onValueChange={(order) => onChange({ order })}
+        />
+      </Line>
+      <Line what="Grouping">
+        <Select
+          label="Group by"
+          value={state.group}
+          options={GROUPINGS}
+          onValueChange={(group) => onChange({ group })}
+        />
+      </Line>
+    </div>
+  );
+}
+
+const Line = ({ what, children }: { what: string; children: ReactNode }) => (
+  <div className={styles.line}>
+    <span>{what}</span>
+    {children}
+  </div>
+);
+
+/** What narrows the list, each with a way to let go of it. */
+export function FilterChips({
+  state,
+  onChange,
+  projects,
+}: MenuProps & Pick<ToolbarProps, "projects">) {
+  const { assignee, run, project } = state;
+  const named = projects.find(({ entityId }) => entityId === project)?.name;
+  const chips: { name: string; value: string; clear: Partial<IssueFilters> }[] = [];
+  if (assignee !== "any") {
+    const value = assignee === "agent" ? "Agent" : "Human";
+    chips.push({ name: "Assignee", value, clear: { assignee: "any" } });
+  }
+  if (run !== "any") {
+    chips.push({ name: "Agent run", value: RUN_LABEL[run], clear: { run: "any" } });
+  }
+  if (project !== null) {
+    const value = project === NO_PROJECT ? "No project" : (named ?? "Archived project");
+    chips.push({ name: "Project", value, clear: { project: null } });
+  }
+  if (chips.length === 0) return null;
+  return (
+    <div className={styles.chips}>
+      {chips.map(({ name, value, clear }) => (
+        <Chip
+          key={name}
+          aria-label={`Clear ${name.toLowerCase()} filter`}
+          onClick={() => onChange(clear)}
+        >
+          {name}: {value} <X size={12} />
+        </Chip>
+      ))}
+    </div>
+  );
+}

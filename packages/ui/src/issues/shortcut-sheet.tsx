@@ -1,0 +1,24 @@
+import { KeyCap } from "../controls/key-cap.tsx";
+import { Dialog } from "../dialogs/dialog.tsx";
+import { SHORTCUTS } from "./issue-keys.ts";
+import styles from "./shortcut-sheet.module.css";
+
+/** The keys that the list takes. */
+export function ShortcutSheet({ onClose }: { onClose: () => void }) {
+  return (
+    <Dialog title="Keyboard" width={400} onClose={onClose}>
+      <dl className={styles.sheet}>
+        {SHORTCUTS.map(({ keys, action }) => (
+          <div key={action}>
+            <dt>{action}</dt>
+            <dd>
+              {keys.map((combo) => (
+                <KeyCap key={combo} combo={combo} />
+              ))}
+            </dd>
+          </div>
+        ))}
+      </dl>
+    </Dialog>
+  );
+}

@@ -1,0 +1,90 @@
+import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { useMemo, useState } from "react";
+import { countLabel } from "../format/text.ts";
+import { issueRuns } from "../live/issue-run.ts";
+import { useLocalChanges } from "../live/use-local-changes.ts";
+import { issueChange } from "./issue-change.ts";
+import { applyView, shownIssues } from "./issue-filters.ts";
+import { flattenGroups, groupIssues, sortIssues } from "./issue-groups.ts";
+import type { PropertyField } from "./issue-keys.ts";
+import type { IssueView, IssueViewState } from "./issue-view-state.ts";
+import type { IssueWrites } from "./issue-writes.ts";
+import type { IssuePlaces } from "./property-choices.tsx";
+import { useIssueFocus } from "./use-issue-focus.ts";
+import { useIssueSelection } from "./use-issue-selection.ts";
+
+export interface IssuesListData {
+  payload: IssuesPayload;
+  /** Those that work on issues. */
+  sessions: readonly SessionRow[];
+  places: IssuePlaces;
+  now: number;
+  /** How the list is looked at when it opens. */
+  initialState: IssueViewState;
+  writes: IssueWrites;
+  /** Reads the issues anew. */
+  onChanged: () => void;
+}
+
+const idOf = ({ entityId }: IssueRow) => entityId;
+
+/** The issues of a list as they are looked at, walked through, selected and changed. */
+export function useIssuesList(list: IssuesListData) {
+  const { payload, sessions, places, now, initialState, writes, onChanged } = list;
+  const me = payload.identity.principalId;
+  const [state, setState] = useState(initialState);
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const { rows, changes, ...marks } = useLocalChanges(payload.issues, { idOf });
+  const runs = useMemo(() => issueRuns(sessions, now), [sessions, now]);
+
+  const shown = useMemo(() => shownIssues(rows, state, me, runs), [rows, state, me, runs]);
+  const groups = useMemo(
+    () => groupIssues(sortIssues(shown, state.order), state.group, places.projects),
+    [shown, state.order, state.group, places.projects],
+  );
+  const walk = useMemo(
+    () => flattenGroups(groups.filter(({ key }) => !collapsed.has(key))),
+    [groups, collapsed],
+  );
+  const focus = useIssueFocus(walk);
+  const { focused } = focus;
+  const selection = useIssueSelection(walk, focused?.entityId);
+  const targets = useMemo(() => {
+    if (selection.ids.size > 0) return rows.filter(({ entityId }) => selection.ids.has(entityId));
+    return focused ? [focused] : [];
+  }, [rows, selection.ids, focused]);
+
+  return {
+    ...{ state, rows, runs, groups, walk, focus, selection, targets, collapsed, marks },
+    change: (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),
+    countOf: (view: IssueView) => {
+      const isRunning = ({ ref }: IssueRow) => runs.get(ref)?.state === "running";
+      return countLabel(applyView(rows, view, me, isRunning).length, !payload.truncated);
+    },
+    toggleGroup: (key: string) => {
+      const next = new Set(collapsed);
+      if (!next.delete(key)) next.add(key);
+      setCollapsed(next);
+    },
+    /** Sets a property of all targets; each that is refused goes back alone. */
+    apply: async (field: PropertyField, choice: string) => {
+      const made = issueChange(field, choice, places.people);
+      if (!made) return;
+      await changes.mutate(targets.map(idOf), made.patch, (id) => made.send(writes, id));
+      onChanged();
+    },
+    addCreated: (issue: IssueRow) => {
+      changes.prepend(issue);
+      focus.focusOn(issue.entityId);
+      onChanged();
+    },
+    dropDeleted: (ids: readonly string[]) => {
+      changes.remove(ids);
+      selection.drop(ids);
+      onChanged();
+    },
+  };
+}
+
+export type IssuesListState = ReturnType<typeof useIssuesList>;

@@ -1,0 +1,65 @@
+import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
+import type { IssueWrites } from "@quillmere/ui/issues/issue-writes.ts";
+import { useMemo } from "react";
+import { useApi, useBridge } from "../shell/shell-context.ts";
+import { type DesktopApi, desktopApiErrorCode } from "./procedures.ts";
+import { quietly } from "./quietly.ts";
+
+/** Changes issues in the backend. `onTaken` runs after each change that it took. */
+function desktopIssueWrites(api: DesktopApi, onTaken: () => void): IssueWrites {
+  const taken = async <Answer>(answer: Promise<Answer>, failed: string): Promise<Answer> => {
+    const value = await answer.catch((refusal: unknown) => {
+      throw new Error(ipcSentence(refusal, failed), { cause: refusal });
+    });
+    onTaken();
+    return value;
+  };
+  const change = async (answer: Promise<null>, failed: string) =>
+    void (await taken(answer, failed));
+  const notUpdated = "could not update the item";
+  return {
+    create: (issue) => taken(api.mutate("items.create", issue), "could not create the issue"),
+    setStatus: (entityId, status) =>
+      change(api.mutate("items.update", { entityId, status }), notUpdated),
+    rename: (entityId, title) =>
+      change(api.mutate("items.update", { entityId, title }), notUpdated),
+    describe: (entityId, description) =>
+      change(
+        api.mutate("items.update", { entityId, description }),
+        "could not save the description",
+      ),
+    comment: (entityId, text) =>
+      change(api.mutate("items.comment", { entityId, text }), "could not post the comment"),
+    setPriority: (entityId, priority) =>
+      change(api.mutate("items.prioritize", { entityId, priority }), "could not set the priority"),
+    setProject: (entityId, projectEntityId) =>
+      change(
+        api.mutate("items.setProject", { entityId, projectEntityId }),
+        "could not move the issue",
+      ),
+    setTeam: (entityId, teamEntityId) =>
+      change(
+        api.mutate("items.setTeam", { entityId, teamEntityId }),
+        "could not change the issue's team",
+      ),
+    assign: (entityId, assigneePrincipalId) =>
+      change(
+        api.mutate("items.assign", { entityId, assigneePrincipalId }),
+        "could not assign the issue",
+      ),
+    remove: (entityId) => {
+      const removed = api.mutate("items.remove", { entityId }).catch((refusal: unknown) => {
+        if (desktopApiErrorCode(refusal) !== "NOT_FOUND") throw refusal;
+        return null;
+      });
+      return change(removed, "could not delete the issue");
+    },
+  };
+}
+
+/** Teammates see each change at once, also on Local, where their computers fetch it. */
+export function useIssueWrites(): IssueWrites {
+  const api = useApi();
+  const { issues } = useBridge();
+  return useMemo(() => desktopIssueWrites(api, () => quietly(issues.sync(true))), [api, issues]);
+}
