@@ -11,8 +11,6 @@ export interface SeenMarks {
   seen: Readonly<Record<string, string>>;
 }
 
-export const NOTHING_SEEN: SeenMarks = { baselineAt: null, seen: {} };
-
 type Moving = Pick<SidebarSession, "id" | "activityAt" | "startedAt">;
 
 export function isUnread(session: Moving, { seen, baselineAt }: SeenMarks): boolean {

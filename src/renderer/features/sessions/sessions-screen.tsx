@@ -3,7 +3,7 @@ import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { sessionsPageRows } from "@quillmere/ui/sessions/page-rows.ts";
 import type { SessionFilters } from "@quillmere/ui/sessions/session-filters.ts";
-import { loadPrefs, savePrefs } from "@quillmere/ui/sessions/session-store.ts";
+import { loadFilters, saveFilters } from "@quillmere/ui/sessions/session-store.ts";
 import { SessionsPage } from "@quillmere/ui/sessions/sessions-page.tsx";
 import { openTarget, withTeammates } from "@quillmere/ui/sessions/teammate-sessions.ts";
 import { useCallback, useMemo, useState } from "react";
@@ -77,13 +77,13 @@ export default function SessionsScreen() {
   );
 }
 
-/** This screen's own, apart from those of the sidebar. */
+/** They stay for the next visit, in each workspace by itself. */
 function useStoredFilters(): [SessionFilters, (filters: SessionFilters) => void] {
   const workspace = `${sessionsWorkspaceKey(useShell())}:sessions-screen`;
-  const [filters, setFilters] = useState(() => loadPrefs(localStorage, workspace).filters);
+  const [filters, setFilters] = useState(() => loadFilters(localStorage, workspace));
   const change = (next: SessionFilters) => {
     setFilters(next);
-    savePrefs(localStorage, workspace, { filters: next, collapsed: [] });
+    saveFilters(localStorage, workspace, next);
   };
   return [filters, change];
 }
