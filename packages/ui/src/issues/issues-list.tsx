@@ -1,16 +1,21 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { Search } from "lucide-react";
-import { type MouseEvent, type ReactNode, useCallback, useRef, useState } from "react";
-import { TextField } from "../controls/field.tsx";
-import { Segmented } from "../controls/segmented.tsx";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { useShellCommand } from "../keyboard/shell-command.ts";
+import { isComposing, isTextField } from "../keyboard/typing.ts";
 import { issueHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import { copyText } from "../menus/copy-text.ts";
 import type { MenuEntry } from "../menus/entries.ts";
 import type { Spot } from "../menus/popover.tsx";
 import { useScrollFocused } from "../screen/list-keys.ts";
-import { ScreenHeader } from "../screen/screen-header.tsx";
 import { BulkBar } from "./bulk-bar.tsx";
 import { CreateRow } from "./create-row.tsx";
 import { DeleteIssuesDialog } from "./delete-issues-dialog.tsx";
@@ -21,8 +26,8 @@ import { isFiltered } from "./issue-filters.ts";
 import { FIELD_TITLE, type KeyAction, type PropertyField } from "./issue-keys.ts";
 import { IssueTable } from "./issue-table.tsx";
 import { DEFAULT_ISSUE_STATE, type IssueView } from "./issue-view-state.ts";
+import { IssuesHeader } from "./issues-header.tsx";
 import styles from "./issues-list.module.css";
-import { FilterChips, IssuesToolbar } from "./issues-toolbar.tsx";
 import { PropertyMenu } from "./property-menu.tsx";
 import { ShortcutSheet } from "./shortcut-sheet.tsx";
 import { useIssueListKeys } from "./use-issue-list-keys.ts";
@@ -66,10 +71,23 @@ export function IssuesList(props: IssuesListProps) {
   useShellCommand("new-issue", create);
   useScrollFocused(focusedId);
 
-  const search = () => {
+  const search = useCallback(() => {
     setSearching(true);
     searchField.current?.focus();
-  };
+  }, []);
+  const { countOf } = list;
+  const countedViews = useMemo(
+    () => views.map((view) => ({ ...view, count: countOf(view.value) })),
+    [views, countOf],
+  );
+  const { focusFirst } = focus;
+  const switchView = useCallback(
+    (show: IssueView) => {
+      change({ show });
+      focusFirst();
+    },
+    [change, focusFirst],
+  );
   const openProperty = (field: PropertyField, at: Spot) =>
     setLayer({ kind: "property", field, at });
   const askDelete = () => setLayer({ kind: "delete", issues: targets });
@@ -144,45 +162,28 @@ export function IssuesList(props: IssuesListProps) {
     ];
   };
 
-  const toolbar = { state, onChange: change, projects: places.projects };
+  /** In a field of the list Escape does the same, instead of only leaving it. */
+  const pressInField = (event: KeyboardEvent<HTMLElement>) => {
+    const { key, target, currentTarget } = event;
+    const isOwnField = isTextField(target) && currentTarget.contains(target);
+    if (key !== "Escape" || !isOwnField || isComposing(event)) return;
+    event.preventDefault();
+    backOut();
+  };
+
   return (
-    <div className={styles.screen}>
-      <ScreenHeader
-        title="Issues"
-        detail={
-          <Segmented
-            className={styles.views}
-            label="View"
-            value={state.show}
-            options={views.map((view) => ({ ...view, count: list.countOf(view.value) }))}
-            onChange={(show) => {
-              change({ show });
-              focus.focusFirst();
-            }}
-          />
-        }
-      >
-        <IssuesToolbar
-          {...toolbar}
-          isFilterOpen={isFilterOpen}
-          onFilterOpen={setFilterOpen}
-          onSearch={search}
-          onCreate={create}
-        />
-      </ScreenHeader>
-      {isSearching && (
-        <TextField
-          autoFocus
-          ref={searchField}
-          className={styles.search}
-          icon={<Search />}
-          label="Filter issues"
-          placeholder="Filter by ref, title, label, assignee…"
-          value={state.q}
-          onValueChange={(q) => change({ q })}
-        />
-      )}
-      <FilterChips {...toolbar} />
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the fields in it
+    <div className={styles.screen} onKeyDown={pressInField}>
+      <IssuesHeader
+        {...{ state, isFilterOpen, isSearching, searchField }}
+        onChange={change}
+        views={countedViews}
+        onView={switchView}
+        projects={places.projects}
+        onFilterOpen={setFilterOpen}
+        onSearch={search}
+        onCreate={create}
+      />
       <HonestState
         payload={payload}
         view={state.show}

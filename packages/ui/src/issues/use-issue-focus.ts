@@ -21,7 +21,7 @@ export function useIssueFocus(walk: readonly IssueRow[]) {
     move: (delta: number) => focusAt(index + delta),
     focusLast: () => focusAt(walk.length - 1),
     /** Also the first of the rows that are about to come. */
-    focusFirst: () => setFocus({ index: 0 }),
+    focusFirst: useCallback(() => setFocus({ index: 0 }), []),
     focusOn: useCallback((id: string) => setFocus(({ index: at }) => ({ id, index: at })), []),
   };
 }

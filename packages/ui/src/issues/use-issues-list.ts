@@ -1,6 +1,6 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { countLabel } from "../format/text.ts";
 import { issueRuns } from "../live/issue-run.ts";
 import { useLocalChanges } from "../live/use-local-changes.ts";
@@ -55,13 +55,21 @@ export function useIssuesList(list: IssuesListData) {
     return focused ? [focused] : [];
   }, [rows, selection.ids, focused]);
 
-  return {
-    ...{ state, rows, runs, groups, walk, focus, selection, targets, collapsed, marks },
-    change: (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),
-    countOf: (view: IssueView) => {
+  const change = useCallback(
+    (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),
+    [],
+  );
+  const countOf = useCallback(
+    (view: IssueView) => {
       const isRunning = ({ ref }: IssueRow) => runs.get(ref)?.state === "running";
       return countLabel(applyView(rows, view, me, isRunning).length, !payload.truncated);
     },
+    [rows, me, runs, payload.truncated],
+  );
+
+  return {
+    ...{ state, change, countOf, rows, runs, groups, collapsed },
+    ...{ focus, selection, targets, marks },
     toggleGroup: (key: string) => {
       const next = new Set(collapsed);
       if (!next.delete(key)) next.add(key);

@@ -1,0 +1,102 @@
+// @vitest-environment jsdom
+import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
+import { ADA, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
+import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
+import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, beforeAll, expect, test } from "vitest";
+import type { CallResult } from "../../../shared/channels.ts";
+import { App } from "../../shell/app.tsx";
+import { TestBridge } from "../../test-bridge.ts";
+import issues from "./index.tsx";
+
+configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
+beforeAll(async () => {
+  pretendLayout();
+  await issues.Component.preload?.();
+});
+afterEach(cleanup);
+
+const refused = (message: string): CallResult => ({
+  ok: false,
+  error: { message, code: "FORBIDDEN" },
+});
+
+/** A window on Issues. `write` answers a change, or takes its time. */
+function openIssues(
+  rows: IssueRow[],
+  write: (path: string, input: object) => CallResult | Promise<CallResult>,
+) {
+  const answer = (path: string, input: unknown) => {
+    if (path === "issues.list") return { ok: true, data: payloadOf(rows) } as const;
+    if (path === "sessions.list") {
+      return { ok: true, data: { sessions: [], nextCursor: null } } as const;
+    }
+    return path.startsWith("items.")
+      ? write(path, Object(input))
+      : ({ ok: true, data: [] } as const);
+  };
+  const tabs = tabSet("issues*");
+  const { bridge, state } = new TestBridge({ answer, tabs });
+  render(<App {...{ bridge, initialState: state, initialTabs: tabs, features: [issues] }} />);
+}
+
+const press = (key: string, held = {}) =>
+  fireEvent.keyDown(document.activeElement ?? document.body, { key, ...held });
+const countIn = async (group: string, count: number) =>
+  waitFor(() => {
+    const heading = screen.getByRole("region", { name: group }).querySelector("header");
+    expect(heading?.textContent).toBe(`${group}${count}`);
+  });
+
+test("a change of 100 issues shows at once, and only the refused ones go back, with the reason", async () => {
+  const rows = Array.from({ length: 100 }, (_, at) => issue(`FER-${at}`));
+  const { promise: isAnswered, resolve: answerAll } = Promise.withResolvers<void>();
+  openIssues(rows, async (_, input) => {
+    await isAnswered;
+    const isTheirs = "entityId" in input && ["FER-0", "FER-7"].includes(String(input.entityId));
+    return isTheirs ? refused("FER is closed for changes.") : { ok: true, data: null };
+  });
+  await countIn("Todo", 100);
+  press("a", { ctrlKey: true });
+  press("s");
+  const search = await screen.findByPlaceholderText("Set status…");
+  fireEvent.change(search, { target: { value: "review" } });
+  press("Enter");
+  await countIn("In Review", 100);
+
+  answerAll();
+  await countIn("In Review", 98);
+  await countIn("Todo", 2);
+  const reasons = await screen.findAllByText("FER is closed for changes.");
+  expect(reasons.length).toBeGreaterThan(0);
+});
+
+test("a refused new issue keeps its typed title beside the reason", async () => {
+  openIssues([issue("FER-1")], () => refused("The disk is full."));
+  await countIn("Todo", 1);
+  press("c");
+  const title = await screen.findByLabelText<HTMLInputElement>("New issue title");
+  fireEvent.change(title, { target: { value: "Round once" } });
+  fireEvent.keyDown(title, { key: "Enter" });
+  await screen.findByText("The disk is full.");
+  expect(title.value).toBe("Round once");
+});
+
+test("each Escape backs out of one level", async () => {
+  const rows = [issue("FER-1", { assignee: { id: ADA, kind: "human", name: "Ada" } })];
+  openIssues(rows, () => ({ ok: true, data: null }));
+  await countIn("Todo", 1);
+  press("x");
+  press("/");
+  const search = await screen.findByLabelText<HTMLInputElement>("Filter issues");
+  fireEvent.change(search, { target: { value: "fer" } });
+
+  press("Escape");
+  await waitFor(() => expect(screen.queryByText("1 selected")).toBeNull());
+  expect(search.value).toBe("fer");
+  press("Escape");
+  await waitFor(() => expect(search.value).toBe(""));
+  press("Escape");
+  await waitFor(() => expect(screen.queryByLabelText("Filter issues")).toBeNull());
+});
