@@ -105,6 +105,8 @@ test("what runs and what stopped in the last day, of the reader or of everybody"
     stopped("a day ago", DAY),
     stopped("too old", DAY + 1),
     stopped("failed", 5, { state: "failed" }),
+    stopped("left open", 7, { state: "left-open" }),
+    stopped("just sent", 0, { state: "left-open", startedAt: AT }),
     stopped("theirs", 1, { mine: false }),
     stopped("broken", 0, { activityAt: "soon" }),
     session({ id: "works", activityAt: AT }),
@@ -112,8 +114,10 @@ test("what runs and what stopped in the last day, of the reader or of everybody"
     session({ id: "theirs works", mine: false }),
   ];
   const ids = (rows: readonly SidebarSession[]) => rows.map(({ id }) => id);
-  expect(ids(doneSessions(sessions, "mine", NOW))).toEqual(["failed", "a day ago"]);
-  expect(ids(doneSessions(sessions, "team", NOW))).toEqual(["theirs", "failed", "a day ago"]);
+  expect(ids(doneSessions(sessions, "mine", NOW))).toEqual(["failed", "left open", "a day ago"]);
+  expect(ids(doneSessions(sessions, "team", NOW))).toEqual([
+    ...["theirs", "failed", "left open", "a day ago"],
+  ]);
   expect(ids(runningSessions(sessions, "mine"))).toEqual(["works"]);
   expect(ids(runningSessions(sessions, "team"))).toEqual(["works", "theirs works"]);
 });
