@@ -1,0 +1,68 @@
+import type { DecisionRow, IssueRailSession } from "@quillmere/schema/procedures/issues.ts";
+import { Terminal } from "lucide-react";
+import { useState } from "react";
+import { Segmented } from "../controls/segmented.tsx";
+import { RelativeTime } from "../format/time.tsx";
+import { sessionHref } from "../links/hrefs.ts";
+import { UiLink } from "../links/link.tsx";
+import { CitationChip } from "../session/citation-chip.tsx";
+import styles from "./decision-log.module.css";
+import { knowledgeColor, knowledgeLabel } from "./knowledge-types.ts";
+
+const ALL = "";
+
+export interface DecisionLogProps {
+  decisions: readonly DecisionRow[];
+  /** Those that may have recorded them. */
+  sessions: readonly Pick<IssueRailSession, "sessionId" | "entityId" | "displayTitle">[];
+}
+
+/** What people and sessions recorded about an issue, each with its source. */
+export function DecisionLog({ decisions, sessions }: DecisionLogProps) {
+  const [chosen, setChosen] = useState(ALL);
+  const byType = Map.groupBy(decisions, ({ memoryType }) => memoryType);
+  const shown = byType.get(chosen) ?? decisions;
+  return (
+    <>
+      {byType.size > 1 && (
+        <Segmented
+          label="Kind"
+          className={styles.kinds}
+          value={byType.has(chosen) ? chosen : ALL}
+          options={[
+            { value: ALL, label: "All", count: decisions.length },
+            ...[...byType].map(([type, rows]) => ({
+              value: type,
+              label: knowledgeLabel(type),
+              count: rows.length,
+            })),
+          ]}
+          onChange={setChosen}
+        />
+      )}
+      <ul>
+        {shown.map(({ citationEventId, memoryType, recordedAt, sessionId, statement }) => {
+          const session = sessions.find((one) => one.sessionId === sessionId);
+          return (
+            <li key={citationEventId} className={styles.entry}>
+              <p className={styles.about}>
+                <i style={{ background: knowledgeColor(memoryType) }} />
+                <b>{knowledgeLabel(memoryType)}</b>
+                {recordedAt && <RelativeTime iso={recordedAt} />}
+                {session && (
+                  <UiLink href={sessionHref(session)}>
+                    <Terminal size={13} aria-hidden />
+                    <span>{session.displayTitle || "Untitled session"}</span>
+                  </UiLink>
+                )}
+              </p>
+              <p>
+                {statement} <CitationChip variant="mark" sources={[{ eventId: citationEventId }]} />
+              </p>
+            </li>
+          );
+        })}
+      </ul>
+    </>
+  );
+}

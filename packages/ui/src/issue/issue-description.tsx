@@ -1,0 +1,119 @@
+import { type ReactNode, useState } from "react";
+import { KeyCap } from "../controls/key-cap.tsx";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { isComposing } from "../keyboard/typing.ts";
+import { Markdown } from "../markdown/markdown.tsx";
+import styles from "./issue-description.module.css";
+import { useKeptText } from "./use-kept-text.ts";
+
+const MAX_DESCRIPTION = 20_000;
+
+export interface IssueDescriptionProps {
+  /** Markdown. */
+  description: string | null;
+  editable: boolean;
+  /** Stands where a description that cannot be edited is missing. */
+  empty: ReactNode;
+  /** The place of a half-written description. */
+  draftKey: string;
+  /** Answers why it was refused; nothing once it is saved. */
+  onSave: (description: string) => Promise<string | undefined>;
+}
+
+/** What an issue is about. A press turns it into a field, and leaving the field saves. */
+export function IssueDescription(props: IssueDescriptionProps) {
+  const { description, editable, empty, draftKey, onSave } = props;
+  const edited = useKeptText(draftKey, description ?? "");
+  const [isOpened, setOpened] = useState(false);
+  const [isBusy, setBusy] = useState(false);
+  const [error, setError] = useState<string>();
+  const open = () => {
+    setOpened(true);
+    setError(undefined);
+    edited.open();
+  };
+
+  if (!editable) {
+    return description ? <Markdown text={description} /> : <p className={styles.empty}>{empty}</p>;
+  }
+  if (edited.text === undefined) {
+    if (!description) {
+      return (
+        <PlainButton className={styles.add} onClick={open}>
+          Add a description
+        </PlainButton>
+      );
+    }
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: its links are to be pressed too
+      // biome-ignore lint/a11y/useKeyWithClickEvents: the button below does it for the keyboard
+      <div
+        className={styles.value}
+        title="Click to edit the description"
+        onClick={(event) => {
+          if (!isLink(event.target) && !isSelecting()) open();
+        }}
+      >
+        <Markdown text={description} />
+        <PlainButton className={styles.edit} onClick={open}>
+          Edit the description
+        </PlainButton>
+      </div>
+    );
+  }
+
+  const finish = async () => {
+    if (isBusy) return;
+    const written = edited.text?.trim() ?? "";
+    if (written !== (description ?? "").trim()) {
+      setBusy(true);
+      const refusal = await onSave(written);
+      setBusy(false);
+      setError(refusal);
+      if (refusal !== undefined) return;
+    }
+    edited.close();
+  };
+  return (
+    <div className={styles.editor}>
+      <textarea
+        aria-label="Issue description"
+        className={styles.field}
+        placeholder="Add a description. Markdown works."
+        maxLength={MAX_DESCRIPTION}
+        disabled={isBusy}
+        value={edited.text}
+        {...(isOpened && { autoFocus: true })}
+        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+        onChange={(event) => edited.write(event.target.value)}
+        onBlur={() => void finish()}
+        onKeyDown={(event) => {
+          if (isComposing(event)) return;
+          const isSave = event.key === "Enter" && (event.metaKey || event.ctrlKey);
+          if (!isSave && event.key !== "Escape") return;
+          event.preventDefault();
+          event.stopPropagation();
+          if (isSave) void finish();
+          else {
+            setError(undefined);
+            edited.close();
+          }
+        }}
+      />
+      {error ? (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      ) : (
+        <p className={styles.hint}>
+          <KeyCap combo="mod+enter" /> to save, <KeyCap combo="esc" /> to cancel
+        </p>
+      )}
+    </div>
+  );
+}
+
+const isLink = (target: EventTarget) => target instanceof Element && target.closest("a") !== null;
+
+/** Who marks words to copy them does not want to edit. */
+const isSelecting = () => getSelection()?.isCollapsed === false;

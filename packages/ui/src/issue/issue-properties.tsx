@@ -1,0 +1,164 @@
+import { PRIORITY_LABEL } from "@quillmere/schema/issues.ts";
+import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { ArrowUpRight, ChevronRight } from "lucide-react";
+import type { ReactNode } from "react";
+import { KeyCap } from "../controls/key-cap.tsx";
+import { LabelPill, Tag } from "../controls/pill.tsx";
+import { PlainButton } from "../controls/plain-button.tsx";
+import { PriorityIcon } from "../controls/priority-icon.tsx";
+import { StatusIcon } from "../controls/status-icon.tsx";
+import { FIELD_TITLE, type PropertyField } from "../issues/issue-keys.ts";
+import { type IssuePlaces, NobodyMark } from "../issues/property-choices.tsx";
+import { trackerName } from "../issues/tracker-name.ts";
+import { projectHref, teamHref } from "../links/hrefs.ts";
+import { UiLink } from "../links/link.tsx";
+import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
+import { NoProjectSquare, ProjectSquare, TeamMark } from "../marks/project-square.tsx";
+import type { Spot } from "../menus/popover.tsx";
+import styles from "./issue-properties.module.css";
+
+export interface IssuePropertiesProps {
+  issue: IssueRow;
+  places: Pick<IssuePlaces, "projects" | "teams">;
+  sessionCount: number;
+  /** Why the last write was refused. */
+  error?: string;
+  onOpen: (field: PropertyField, at: Spot) => void;
+}
+
+/** What is known of an issue. Each value opens the menu that its key opens. */
+export function IssueProperties(props: IssuePropertiesProps) {
+  const { issue, places, sessionCount, error, onOpen } = props;
+  const { assignee, labels, projectEntityId, teamEntityId } = issue;
+  const project = places.projects.find(({ entityId }) => entityId === projectEntityId);
+  const team = places.teams.find(({ entityId }) => entityId === teamEntityId);
+  const tracker = issue.provider ? trackerName(issue.provider) : "the tracker";
+  return (
+    <div className={styles.properties}>
+      <Owner issue={issue} tracker={tracker} />
+      <Property field="status" shortcut="S" onOpen={onOpen}>
+        <StatusIcon category={issue.statusCategory} label={issue.status} />
+        <span>{issue.status}</span>
+      </Property>
+      <Property field="priority" shortcut="P" onOpen={onOpen}>
+        <PriorityIcon priority={issue.priority} />
+        <span>{issue.priorityLabel ?? PRIORITY_LABEL[issue.priority]}</span>
+      </Property>
+      <Property field="assignee" shortcut="A" onOpen={onOpen}>
+        {assignee ? (
+          <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
+        ) : (
+          <NobodyMark />
+        )}
+        <span>{assignee ? assignee.name : "Unassigned"}</span>
+      </Property>
+      <Property
+        field="project"
+        shortcut="M"
+        onOpen={onOpen}
+        page={project && { href: projectHref(project), name: project.name }}
+      >
+        {projectEntityId ? <ProjectSquare hue={project?.hue} /> : <NoProjectSquare />}
+        <span>{project?.name ?? (projectEntityId ? "Archived project" : "No project")}</span>
+      </Property>
+      <Property
+        field="team"
+        onOpen={onOpen}
+        page={team && { href: teamHref(team), name: team.name }}
+      >
+        <TeamMark name={team?.name} />
+        <span>{team?.name ?? (teamEntityId ? "Archived team" : "No team")}</span>
+      </Property>
+      {labels.length > 0 ? (
+        <Property field="label" shortcut="L" onOpen={onOpen}>
+          <span className={styles.labels}>
+            {labels.map((label) => (
+              <LabelPill key={label} label={label} />
+            ))}
+          </span>
+        </Property>
+      ) : (
+        <Row name={FIELD_TITLE.label}>
+          <span className={styles.none}>No labels</span>
+        </Row>
+      )}
+      <Row name="Agent runs">
+        <span>{sessionCount}</span>
+      </Row>
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+      {issue.url && (
+        <UiLink href={issue.url} className={styles.tracker}>
+          Open {issue.ref} in {tracker}
+          <ArrowUpRight size={13} aria-hidden />
+        </UiLink>
+      )}
+    </div>
+  );
+}
+
+/** Whose a synced issue is. */
+function Owner({ issue, tracker }: { issue: IssueRow; tracker: string }) {
+  if (!issue.writable) {
+    return (
+      <p className={styles.owner}>
+        <Tag>{tracker}-owned</Tag>
+      </p>
+    );
+  }
+  return issue.provider ? (
+    <p
+      className={styles.owner}
+      title={`Changes made here stay in Quillmere. ${tracker} keeps its own.`}
+    >
+      <Tag>Synced from {tracker}</Tag>
+    </p>
+  ) : null;
+}
+
+const Row = ({ name, children }: { name: string; children: ReactNode }) => (
+  <div className={styles.row}>
+    <span className={styles.name}>{name}</span>
+    {children}
+  </div>
+);
+
+interface PropertyProps extends Pick<IssuePropertiesProps, "onOpen"> {
+  field: PropertyField;
+  shortcut?: string;
+  /** Of the value itself. */
+  page?: { href: string; name: string };
+  children: ReactNode;
+}
+
+function Property({ field, shortcut, onOpen, page, children }: PropertyProps) {
+  const name = FIELD_TITLE[field];
+  return (
+    <Row name={name}>
+      <PlainButton
+        className={styles.value}
+        aria-label={shortcut ? `${name} (${shortcut})` : name}
+        onClick={({ currentTarget }) => {
+          const { left, bottom } = currentTarget.getBoundingClientRect();
+          onOpen(field, { x: left, y: bottom });
+        }}
+      >
+        {children}
+        {shortcut && <KeyCap combo={shortcut} />}
+      </PlainButton>
+      {page && (
+        <UiLink
+          href={page.href}
+          className={styles.page}
+          aria-label={`Open ${page.name}`}
+          title={`Open ${page.name}`}
+        >
+          <ChevronRight size={14} aria-hidden />
+        </UiLink>
+      )}
+    </Row>
+  );
+}

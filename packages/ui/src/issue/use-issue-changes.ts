@@ -1,0 +1,67 @@
+import type { IssueDetail, IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { useMemo, useState } from "react";
+import { issueChange } from "../issues/issue-change.ts";
+import type { PropertyField } from "../issues/issue-keys.ts";
+import type { IssueWrites } from "../issues/issue-writes.ts";
+import type { IssuePlaces } from "../issues/property-choices.tsx";
+import { useLocalChanges } from "../live/use-local-changes.ts";
+import type { IssueTitleProps } from "./issue-title.tsx";
+
+export interface IssueChangesOptions {
+  detail: IssueDetail;
+  places: IssuePlaces;
+  writes: IssueWrites;
+  /** Reads the issue anew. */
+  onChanged: () => void;
+}
+
+const idOf = ({ entityId }: IssueRow) => entityId;
+
+/** One issue as it was changed here. Every write shows at once, and a refused one goes back. */
+export function useIssueChanges({ detail, places, writes, onChanged }: IssueChangesOptions) {
+  const { entityId } = detail.issue;
+  const row = useMemo(() => [detail.issue], [detail.issue]);
+  const { rows, changes, errors, settled, rolledBack } = useLocalChanges(row, { idOf });
+
+  const [told, setTold] = useState(detail.description);
+  const [description, setDescription] = useState(told);
+  if (told !== detail.description) {
+    setTold(detail.description);
+    setDescription(detail.description);
+  }
+
+  const change = async (patch: Partial<IssueRow>, send: () => Promise<void>) => {
+    await changes.mutate([entityId], patch, send);
+    onChanged();
+    return !changes.getSnapshot().errors.has(entityId);
+  };
+  return {
+    issue: rows[0] ?? detail.issue,
+    description,
+    error: errors.get(entityId),
+    mark: markOf(settled.has(entityId), rolledBack.has(entityId)),
+    /** Answers whether the title was taken. */
+    rename: (title: string) => change({ title }, () => writes.rename(entityId, title)),
+    apply: async (field: PropertyField, choice: string) => {
+      const made = issueChange(field, choice, places.people);
+      if (made) await change(made.patch, () => made.send(writes, entityId));
+    },
+    /** Answers why it was refused. */
+    describe: async (text: string) => {
+      setDescription(text || null);
+      try {
+        await writes.describe(entityId, text);
+        return undefined;
+      } catch (refusal) {
+        setDescription(description);
+        return messageOf(refusal) || "The description did not save. Try again.";
+      }
+    },
+  };
+}
+
+function markOf(isSettled: boolean, isRolledBack: boolean): IssueTitleProps["mark"] {
+  if (isRolledBack) return "rolled-back";
+  return isSettled ? "settled" : undefined;
+}

@@ -1,0 +1,54 @@
+import type { IssueDetail, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import { failureOf } from "@quillmere/ui/errors/failure.ts";
+import type { IssuePlaces } from "@quillmere/ui/issues/property-choices.tsx";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { useMemo } from "react";
+import { useApi } from "../../shell/shell-context.ts";
+
+export interface IssueScreenData {
+  detail: IssueDetail;
+  /** All issues, among which this one has its place. */
+  payload: IssuesPayload;
+  places: IssuePlaces;
+}
+
+const REFRESH = { pace: 30_000 };
+const ALL = { includeArchived: true };
+const NONE: never[] = [];
+
+/** One issue with all that its page needs. Without projects or teams the page still opens. */
+export function useIssueScreenData(entityId: string) {
+  const api = useApi();
+  const detail = useScreenData(
+    () => api.query("issues.detail", { entityId }),
+    `issue:${entityId}`,
+    REFRESH,
+  );
+  const issues = useScreenData(() => api.query("issues.list", {}), "issues");
+  const people = useScreenData(() => api.query("principals.list"), "principals");
+  const { data: projects = NONE } = useScreenData(
+    () => api.query("projects.list", ALL),
+    "projects:all",
+  );
+  const { data: teams = NONE } = useScreenData(() => api.query("teams.list", ALL), "teams:all");
+
+  const data = useMemo((): IssueScreenData | undefined => {
+    if (!detail.data || !issues.data || !people.data) return undefined;
+    const places = { people: people.data, projects, teams };
+    return { detail: detail.data, payload: issues.data, places };
+  }, [detail.data, issues.data, people.data, projects, teams]);
+
+  const { error } = detail.reading;
+  const lastFailure = error === undefined ? undefined : failureOf(error);
+  // A read that fails leaves the page as it is, but for an issue that is gone.
+  const gone = lastFailure?.locked ? lastFailure : undefined;
+  const reads = [detail, issues, people];
+  return {
+    data: gone ? undefined : data,
+    failure: gone ?? reads.find(({ failure }) => failure)?.failure,
+    slow: reads.some(({ slow }) => slow),
+    reload: async () => {
+      await Promise.all(reads.map(({ reload }) => reload()));
+    },
+  };
+}
