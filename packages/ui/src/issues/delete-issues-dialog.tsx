@@ -35,7 +35,8 @@ export function DeleteIssuesDialog(props: DeleteIssuesDialogProps) {
         await remove(entityId);
         deleted.push(entityId);
       } catch (refusal) {
-        failures.push(`${ref}: ${messageOf(refusal) || "the API could not be reached"}`);
+        const reason = messageOf(refusal).replace(/\.$/, "");
+        failures.push(`${ref}: ${reason || "the API could not be reached"}`);
       }
     }
     setBusy(false);

@@ -211,7 +211,7 @@ export function IssuesList(props: IssuesListProps) {
       {groups.length > 0 && (
         <ContextMenuArea
           label={`${focused?.ref} actions`}
-          className={styles.issues}
+          className={`${styles.issues} ${selection.ids.size > 0 ? styles.underBar : ""}`}
           entries={menu()}
           onOpen={openMenu}
         >

@@ -23,9 +23,11 @@ export function useIssueListKeys(hasTargets: boolean, act: (action: KeyAction) =
     if (!hasTargets && ON_ISSUES.has(action.kind)) return;
     event.preventDefault();
     act(action);
-    // A button pressed before would else take the Return that is meant for the row.
     const isWalk = action.kind === "move" || action.kind === "edge";
-    if (isWalk && event.target instanceof HTMLElement) event.target.blur();
+    if (isWalk && event.target instanceof HTMLElement && !event.target.matches("[data-issue]")) {
+      // A button pressed before would else take the Return that is meant for the row.
+      event.target.blur();
+    }
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => press(event);

@@ -100,3 +100,18 @@ test("each Escape backs out of one level", async () => {
   press("Escape");
   await waitFor(() => expect(screen.queryByLabelText("Filter issues")).toBeNull());
 });
+
+test("deleting drops what is gone and names what is not", async () => {
+  openIssues([issue("FER-1"), issue("FER-2", { provider: "github" })], (_, input) =>
+    "entityId" in input && input.entityId === "FER-1"
+      ? { ok: true, data: null }
+      : refused("Only its author may delete it."),
+  );
+  await countIn("Todo", 2);
+  press("a", { ctrlKey: true });
+  press("Backspace", { ctrlKey: true });
+  await screen.findByText(/^1 of these is synced from GitHub and stays there\./);
+  fireEvent.click(screen.getByRole("button", { name: "Delete 2 issues" }));
+  await screen.findByText("Deleted 1 of 2. FER-2: Only its author may delete it.");
+  await countIn("Todo", 1);
+});
