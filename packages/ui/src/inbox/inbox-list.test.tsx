@@ -87,6 +87,7 @@ test("the Inbox is emptied by keys alone, and the open row has the focus", async
   await press("E");
   expect(screen.getByText("You’re all caught up")).toBeTruthy();
   expect(screen.getByText("Nothing to open.")).toBeTruthy();
+  expect(document.activeElement).toBe(screen.getByRole("tab", { name: "Inbox" }));
   expect(marked.filter(([, { read }]) => read === undefined)).toEqual([
     [["two"], { archived: true }],
     [["three"], { deleted: true }],

@@ -6,7 +6,7 @@ import type { MenuEntry } from "../menus/entries.ts";
 import { activitySummary, headline, nameIn, type Roster } from "./inbox-model.ts";
 import { InboxRowItem } from "./inbox-row.tsx";
 import styles from "./inbox-rows.module.css";
-import { focusOpenRow } from "./open-row.ts";
+import { focusOpenBox, focusOpenRow } from "./open-row.ts";
 import type { useInboxBox } from "./use-inbox-box.ts";
 
 export interface InboxRowsProps {
@@ -84,10 +84,14 @@ function ActivityFold({ activity, isUnfolded, state, update }: InboxRowsProps["i
 function useCurrentInView(key: string | undefined) {
   const list = useRef<HTMLUListElement>(null);
   useEffect(() => {
-    if (key === undefined) return;
+    const focused = document.activeElement;
+    if (key === undefined) {
+      // The last row went with the focus: the other boxes are next.
+      if (focused === document.body) focusOpenBox();
+      return;
+    }
     const row = list.current?.querySelector("[data-open-row]");
     row?.scrollIntoView({ block: "nearest" });
-    const focused = document.activeElement;
     const isFree = !focused || focused.contains(row ?? null) || list.current?.contains(focused);
     if (isFree) focusOpenRow();
   }, [key]);
