@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { listSessions } from "../read-models/session-list.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+import { compileCache } from "./compile-cache.ts";
 import { openStore } from "./open-store.ts";
 import { performWrite } from "./perform.ts";
 import { rebuildModels } from "./rebuild.ts";
@@ -112,7 +113,7 @@ test("a kill in the middle costs only work, and leaves nothing behind", () => {
   change(OLD_TITLES, OLD_SHAPE);
   for (const slices of [0, 1, SESSIONS]) {
     const args = ["--input-type=module", "--eval", KILLED, home.file, String(slices)];
-    const killed = spawnSync(process.execPath, args, { env: {}, encoding: "utf8" });
+    const killed = spawnSync(process.execPath, args, { env: compileCache(), encoding: "utf8" });
     expect(killed, killed.stderr).toMatchObject({ signal: "SIGKILL" });
   }
   const store = openStore(home.file);
