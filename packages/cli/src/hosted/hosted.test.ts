@@ -72,6 +72,34 @@ test("a Local computer sends new work of one repository, and the earlier only wh
   await seesTitles(hosted, "Show the stars", "Show the tides");
 });
 
+test("a hosted computer sends what came before a repository was turned on only when told to", async () => {
+  const cleo = new MadePerson();
+  const account = service.directory.addPerson("Cleo");
+  signIn(service, cleo.env, account, service.directory.addWorkspace("Pier", [account]));
+  const tokens = createCredentialTokenSource({ env: cleo.env, apiUrl: service.url });
+  const hosted = createApiClient({ url: service.url, tokens });
+  const seesTitles = (...titles: string[]) =>
+    vi.waitFor(async () => {
+      const { sessions } = await hosted.query("sessions.list", {});
+      expect(sessions.map(({ displayTitle }) => displayTitle).toSorted()).toEqual(titles);
+    }, PATIENCE);
+  try {
+    cleo.newSession().says("Before");
+    await cleo.run(["enable", "--hosted"]);
+    cleo.newSession().says("First");
+    await seesTitles("First");
+    await cleo.run(["disable", "--repository", cleo.root]);
+    cleo.newSession().says("Meanwhile");
+    await cleo.run(["enable", "--hosted"]);
+    cleo.newSession().says("Second");
+    await seesTitles("First", "Second");
+    await cleo.run(["import", "--here"]);
+    await seesTitles("Before", "First", "Meanwhile", "Second");
+  } finally {
+    await cleo.leave();
+  }
+});
+
 test("a Local team is made, renamed, invited to and joined from the tool", async () => {
   const ben = service.directory.addPerson("Ben");
   service.directory.addWorkspace("Ben's", [ben]);
