@@ -17,10 +17,14 @@ export async function repositoryHere({
 const BARE =
   "This is a bare repository, in which nobody works, so there is nothing to save sessions for. Run this in a checkout of it.";
 
+/** Without git nothing is found anywhere, which is no answer. */
+export async function assertGit(env: Environment): Promise<void> {
+  if (await gitText({ folder: "/", env }, "--version")) return;
+  throw new Error("Git could not be found on this computer. Install it, then try again.");
+}
+
 async function whyNone(cwd: string, env: Environment): Promise<string> {
-  if (!(await gitText({ folder: "/", env }, "--version"))) {
-    return "Git could not be found on this computer. Install it, then try again.";
-  }
+  await assertGit(env);
   const said = await git({ folder: cwd, env }, "rev-parse", "--git-dir").then(
     () => "",
     (error) => String(error.stderr),

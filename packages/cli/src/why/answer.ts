@@ -12,6 +12,7 @@ import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.t
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
+import { assertGit } from "../repository-here.ts";
 import { NOTHING_SAVED } from "../words.ts";
 import { type Commit, commitsAtHost, commitsOf, type TargetCommits } from "./commits.ts";
 import { notFoundSentence } from "./not-found.ts";
@@ -82,6 +83,7 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
     const [first] = (await Promise.all(answers)).flat();
     if (first) return first;
   }
+  await assertGit(env);
   throw new Error(notFoundSentence(text, targets));
 }
 
