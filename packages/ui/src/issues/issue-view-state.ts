@@ -1,6 +1,6 @@
 import { RUN_LABEL, type RunState } from "../live/run-state.ts";
 
-export const VIEW_LABEL = {
+const VIEW_LABEL = {
   all: "All issues",
   agents: "Active agents",
   assigned: "My issues",
@@ -25,7 +25,7 @@ export const ORDER_BY_LABEL = {
 } as const;
 export type IssueOrder = keyof typeof ORDER_BY_LABEL;
 
-export type IssueLayout = "list" | "board";
+type IssueLayout = "list" | "board";
 
 /** The project filter's value for issues in no project, and the key of their group. */
 export const NO_PROJECT = "none";

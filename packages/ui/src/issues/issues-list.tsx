@@ -4,6 +4,7 @@ import {
   type MouseEvent,
   type ReactNode,
   useCallback,
+  useEffect,
   useMemo,
   useRef,
   useState,
@@ -70,6 +71,10 @@ export function IssuesList(props: IssuesListProps) {
   const create = useCallback(() => setCreating(true), []);
   useShellCommand("new-issue", create);
   useScrollFocused(focusedId);
+  // Another search, filter or layout moves the rows: nobody changes an issue that is out of sight.
+  useEffect(() => {
+    focusedRow()?.scrollIntoView({ block: "nearest" });
+  }, [state]);
 
   const search = useCallback(() => {
     setSearching(true);
@@ -270,8 +275,10 @@ const issueAt = (target: EventTarget) =>
     ? target.closest("[data-issue]")?.getAttribute("data-issue")
     : undefined;
 
+const focusedRow = () => document.querySelector("[data-issue][data-focused]");
+
 /** Where a menu opens that a key asked for. */
 function besideFocused(): Spot {
-  const row = document.querySelector("[data-issue][data-focused]")?.getBoundingClientRect();
+  const row = focusedRow()?.getBoundingClientRect();
   return row ? { x: row.left + 56, y: row.bottom + 4 } : { x: 96, y: 96 };
 }

@@ -76,7 +76,7 @@ export function propertyChoices(field: PropertyField, places: IssuePlaces): Choi
 const isOpen = ({ archived }: { archived: boolean }) => !archived;
 
 /** Members alone: agents are sent to an issue, and who is known from a tracker cannot sign in. */
-export function assignablePeople(people: readonly Principal[]): Principal[] {
+function assignablePeople(people: readonly Principal[]): Principal[] {
   const nameOf = ({ displayName, id }: Principal) => displayName ?? id;
   return people
     .filter(({ kind, member }) => kind === "human" && member !== false)

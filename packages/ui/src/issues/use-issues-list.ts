@@ -94,5 +94,3 @@ export function useIssuesList(list: IssuesListData) {
     },
   };
 }
-
-export type IssuesListState = ReturnType<typeof useIssuesList>;
