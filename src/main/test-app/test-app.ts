@@ -26,7 +26,8 @@ export class TestApp {
 
   constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
     this.process = spawn(process.execPath, [path.join(import.meta.dirname, program), ...args], {
-      env: { NODE_COMPILE_CACHE: COMPILED, ...env },
+      // A killed browser leaves its socket in the temporary folder.
+      env: { NODE_COMPILE_CACHE: COMPILED, TMPDIR: env.HOME, ...env },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     this.#closed = once(this.process, "close");
