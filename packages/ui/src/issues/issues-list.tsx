@@ -13,7 +13,6 @@ import { useShellCommand } from "../keyboard/shell-command.ts";
 import { isComposing, isTextField } from "../keyboard/typing.ts";
 import { issueHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
-import { copyText } from "../menus/copy-text.ts";
 import type { MenuEntry } from "../menus/entries.ts";
 import type { Spot } from "../menus/popover.tsx";
 import { useScrollFocused } from "../screen/list-keys.ts";
@@ -24,7 +23,8 @@ import type { EmptyWords } from "./empty-words.ts";
 import { HonestState } from "./honest-state.tsx";
 import { IssueBoard } from "./issue-board.tsx";
 import { isFiltered } from "./issue-filters.ts";
-import { FIELD_TITLE, type KeyAction, type PropertyField } from "./issue-keys.ts";
+import type { KeyAction, PropertyField } from "./issue-keys.ts";
+import { issueMenu } from "./issue-menu.ts";
 import { IssueTable } from "./issue-table.tsx";
 import { DEFAULT_ISSUE_STATE, type IssueView } from "./issue-view-state.ts";
 import { IssuesHeader } from "./issues-header.tsx";
@@ -149,23 +149,14 @@ export function IssuesList(props: IssuesListProps) {
     if (!selection.ids.has(id)) selection.clear();
     focus.focusOn(id);
   };
-  const menu = (): MenuEntry[] => {
-    if (!focused) return [];
-    const many = targets.length > 1 ? ` ${targets.length} issues` : "";
-    const fields = ["status", "assignee", "priority", "label", "project", "team"] as const;
-    return [
-      ...openEntries(issueHref(focused)),
-      { label: "Copy ID", onSelect: () => void copyText(focused.ref) },
-      "separator",
-      ...fields.map((field) => ({
-        label: `${FIELD_TITLE[field]}${many}…`,
-        onSelect: () => openProperty(field, pressedAt.current ?? besideFocused()),
-      })),
-      { label: `Dispatch${many}…`, onSelect: () => onDispatch(targets) },
-      "separator",
-      { label: `Delete${many}…`, danger: true, onSelect: askDelete },
-    ];
-  };
+  const menu = focused
+    ? issueMenu(focused, targets.length, {
+        openEntries,
+        onProperty: (field) => openProperty(field, pressedAt.current ?? besideFocused()),
+        onDispatch: () => onDispatch(targets),
+        onDelete: askDelete,
+      })
+    : [];
 
   /** In a field of the list Escape does the same, instead of only leaving it. */
   const pressInField = (event: KeyboardEvent<HTMLElement>) => {
@@ -217,7 +208,7 @@ export function IssuesList(props: IssuesListProps) {
         <ContextMenuArea
           label={`${focused?.ref} actions`}
           className={`${styles.issues} ${selection.ids.size > 0 ? styles.underBar : ""}`}
-          entries={menu()}
+          entries={menu}
           onOpen={openMenu}
         >
           {isBoard ? (
