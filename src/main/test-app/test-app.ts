@@ -14,9 +14,6 @@ type PageAnswer = { n: number; value: unknown } | { n: number; failure: string }
 /** How long a minute is for `fast/main.ts`. */
 export const FAST_MINUTE_MS = 200;
 
-/** As with `npm start`, only the first app has to compile the sources. */
-const COMPILED = path.join(import.meta.dirname, "../../../node_modules/.cache/compile");
-
 /** The app as a process of its own. Without a display its windows stay unseen. */
 export class TestApp {
   readonly process: ChildProcess;
@@ -27,7 +24,7 @@ export class TestApp {
   constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
     this.process = spawn(process.execPath, [path.join(import.meta.dirname, program), ...args], {
       // A killed browser leaves its socket in the temporary folder.
-      env: { NODE_COMPILE_CACHE: COMPILED, TMPDIR: env.HOME, ...env },
+      env: { TMPDIR: env.HOME, ...env },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     this.#closed = once(this.process, "close");
