@@ -90,7 +90,7 @@ export interface ConversationViewProps {
   title?: string;
   renameTitle?: SessionRename;
   /** Stands above the thread and above the other parts of the page. */
-  top?: (jump: (eventId: string) => void) => ReactNode;
+  top?: (jump: (eventId: string) => void, showChanges: () => void) => ReactNode;
   machineName?: (runtimeId: string) => string | undefined;
   composer?: ComposerExtras;
   activity?: ActivityView;
@@ -138,7 +138,6 @@ export function ConversationView(given: ConversationViewProps) {
     thread.current?.reveal(item.id);
     flash(item.id);
   };
-  const top = props.top?.(jump);
   const jumpToAnswer = () => {
     const [first] = view.needsInput;
     if (tab === "conversation") thread.current?.jumpToNeedsInput();
@@ -154,6 +153,7 @@ export function ConversationView(given: ConversationViewProps) {
     [],
   );
   const reviewChanges = useCallback(() => showChanges(), [showChanges]);
+  const top = props.top?.(jump, reviewChanges);
 
   return (
     <SessionRootContext value={props.root ?? null}>

@@ -30,7 +30,7 @@ export function AddPerson({ people, disabled, onAdd }: AddPersonProps) {
     return <p className={styles.caption}>Everyone in this workspace is already on the list.</p>;
   }
   const found = matchingPeople(people, text);
-  const suggestions = isOpen ? found.slice(0, SHOWN) : [];
+  const suggestions = isOpen && !disabled ? found.slice(0, SHOWN) : [];
   const choose = (person: Shareable | undefined) => {
     if (!person) return;
     setText("");
@@ -48,7 +48,8 @@ export function AddPerson({ people, disabled, onAdd }: AddPersonProps) {
         aria-activedescendant={suggestions.length > 0 ? `${listId}-${marked}` : undefined}
         label="Add a person by name"
         placeholder="Add a person by name"
-        disabled={disabled}
+        // A disabled field would lose the focus, and the next name with it.
+        readOnly={disabled}
         value={text}
         onValueChange={(next) => {
           setText(next);

@@ -20,16 +20,19 @@ const people = [
   { principalId: "bot", kind: "agent", name: "Lint bot" },
 ];
 
-function open(initial: SessionSharingView, ...answers: SharingAnswer[]) {
+function open(told: SessionSharingView, ...answers: SharingAnswer[]) {
   const send = vi.fn(async (_: SharingChange): Promise<SharingAnswer> => {
     const answer = answers.shift();
     if (!answer) throw new Error("");
     return answer;
   });
-  render(<SessionSharing initial={initial} people={people} mePrincipalId="ada" send={send} />);
+  const control = (told: SessionSharingView) => (
+    <SessionSharing told={told} people={people} mePrincipalId="ada" send={send} />
+  );
+  const { rerender } = render(control(told));
   const chip = screen.getByRole("button", { name: /^Who can see this session: / });
   fireEvent.click(chip);
-  return { send, chip };
+  return { send, chip, tell: (next: SessionSharingView) => rerender(control(next)) };
 }
 
 const press = (name: string) => act(async () => void fireEvent.click(screen.getByText(name)));
@@ -41,12 +44,18 @@ test("a refused change goes back and says why", async () => {
   expect(screen.getByRole("alert").textContent).toBe("Only its starter may.");
 });
 
+test("what is read anew shows in place of what a page remembered", () => {
+  const { chip, tell } = open(view());
+  tell(view({ scope: "restricted" }));
+  expect(chip.textContent).toBe("Private");
+});
+
 test("a person is found by any of their names, and added once", async () => {
   const grantedTo = [grant("ada", "Ada Moreno", true), grant("bo", "Bo Lindgren")];
   const fresh = view({ scope: "restricted", grantedTo });
   const { send, chip } = open(view({ scope: "restricted" }), { ok: true, data: fresh });
   const field = screen.getByRole("combobox");
-  fireEvent.focus(field);
+  act(() => field.focus());
   fireEvent.change(field, { target: { value: "lin" } });
   expect(screen.getAllByRole("option").map(({ textContent }) => textContent)).toEqual([
     expect.stringContaining("Bo Lindgren"),

@@ -1,6 +1,6 @@
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
 import { Lock, Users, X } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
@@ -28,18 +28,22 @@ export type SharingChange =
 export type SharingAnswer = { ok: true; data: SessionSharingView } | { ok: false; error: string };
 
 export interface SessionSharingProps {
-  /** None: it could not be read. */
-  initial: SessionSharingView | null;
+  /** As it was last read. None: it could not be. */
+  told: SessionSharingView | null;
   people: readonly Shareable[];
   mePrincipalId?: string;
   send: (change: SharingChange) => Promise<SharingAnswer>;
 }
 
 /** Who can see a session, and the way to change it. It never shows what the backend does not hold. */
-export function SessionSharing({ initial, people, mePrincipalId, send }: SessionSharingProps) {
-  const [view, setView] = useState(initial);
+export function SessionSharing({ told, people, mePrincipalId, send }: SessionSharingProps) {
+  const [view, setView] = useState(told);
   const [pending, setPending] = useState<string>();
   const [error, setError] = useState<string>();
+  // A page that comes back begins with what it knew. The answer of a write is newer than any read
+  // that came before it.
+  const takeTold = useEffectEvent(() => told && !pending && setView(told));
+  useEffect(() => void takeTold(), [told]);
   if (!view) {
     return (
       <SecondaryButton

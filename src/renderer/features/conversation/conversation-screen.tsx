@@ -41,7 +41,7 @@ import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource, steer, steerError } from "./steering.ts";
 import { useFork } from "./use-fork.ts";
 import { useJoinSession } from "./use-join-session.ts";
-import { useNames } from "./use-names.ts";
+import { useMachineNames, useNames } from "./use-names.ts";
 import { useReloadAfter } from "./use-reload-after.ts";
 import { useSessionInvites } from "./use-session-invites.ts";
 
@@ -99,6 +99,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const { state, view, loading, live, refresh } = thread;
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
   const nameOf = useNames(api, state.items, me?.id);
+  const machineName = useMachineNames(api);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
   const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(head, view, loading);
   // Whether a message would wake the agent shows only once its run is over.
@@ -179,6 +180,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           agentName={reachFacts.agentName}
           meId={me?.id}
           nameOf={nameOf}
+          machineName={machineName}
           humanName={head.startedBy}
           loading={loading}
           error={thread.error}
@@ -278,7 +280,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
               </>
             ),
           }}
-          top={(jump) =>
+          top={(jump, showChanges) =>
             facts && (
               <SessionProduced
                 digest={digestFromDetail(facts, changes)}
@@ -290,6 +292,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                   else if (url) void bridge.openExternal(url);
                 }}
                 onOpenUrl={(url) => void bridge.openExternal(url)}
+                onOpenFiles={showChanges}
               />
             )
           }

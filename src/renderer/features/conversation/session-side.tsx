@@ -59,7 +59,7 @@ export function useSessionSide(
   );
   useReloadAfter(status, reload);
   const docs = useMemo(() => sessionDocsClient(api, sessionId), [api, sessionId]);
-  const send = useMemo(() => sharingSend(api, sessionId), [api, sessionId]);
+  const writeSharing = useMemo(() => sharingSend(api, sessionId), [api, sessionId]);
 
   const attach = async (itemId: string) => {
     try {
@@ -74,12 +74,16 @@ export function useSessionSide(
   return {
     sharing: extras?.sharing !== undefined && (
       <SessionSharing
-        initial={extras.sharing}
+        told={extras.sharing}
         people={extras.people.map(({ id, kind, displayName }) => {
           return { principalId: id, kind, name: displayName };
         })}
         mePrincipalId={meId}
-        send={send}
+        send={async (change) => {
+          const answer = await writeSharing(change);
+          void reload();
+          return answer;
+        }}
       />
     ),
     rail: {

@@ -1,4 +1,5 @@
 import type { ConversationItem } from "@quillmere/ui/conversation/item.ts";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";
 
@@ -51,4 +52,13 @@ export function useNames(
     };
   }, [api, key]);
   return useCallback((id) => (id === meId ? "You" : names.get(id)), [names, meId]);
+}
+
+/** The names of the person's own machines. */
+export function useMachineNames(api: DesktopApi): (runtimeId: string) => string | undefined {
+  const { data: machines } = useScreenData(() => api.query("runtimes.mine"), "machines");
+  return useCallback(
+    (id) => machines?.find(({ runtimeId }) => runtimeId === id)?.name ?? undefined,
+    [machines],
+  );
 }
