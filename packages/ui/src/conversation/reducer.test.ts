@@ -210,6 +210,20 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
     undefined,
     "working",
   ],
+  ["a request that carries its own words", [runEvent(1, "run_requested")], undefined, "working"],
+  [
+    "an agent whose question was answered",
+    [
+      started(1, "r"),
+      agentSays(2, "", call("q", "AskUserQuestion", question)),
+      runEvent(3, "permission_requested", { requestId: "q", ...question }),
+      runEvent(4, "permission_resolved", {
+        ...{ requestId: "q", optionId: "answer", answers: { "Which format?": "JSON" } },
+      }),
+    ],
+    true,
+    "working",
+  ],
   ["a call under way", [started(1, "r"), agentSays(2, "", call("a"))], true, "working"],
   ["a turn that is over", [started(1, "r"), agentSays(2, "Done.")], true, "needs_input"],
   [

@@ -60,6 +60,7 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
     if (open.length > 0) return "needs_input";
     if (isOver && live !== true) return "ended";
     if (!isRunning) return "idle";
+    if (isStarting) return "working";
     const isTurnOpen = current !== undefined || isOwnTurn(last);
     if (isTurnOpen && (current !== undefined || !wasInterruptedLast(items))) return "working";
     return background ? "background" : "needs_input";
@@ -87,8 +88,15 @@ export function viewDuring(
 
 /** Whether the agent is to go on after this item. */
 function isOwnTurn(last: ConversationItem | undefined): boolean {
-  if (last?.kind === "message") return last.role === "user" && last.target !== "room";
-  return last?.kind === "activity";
+  switch (last?.kind) {
+    case "message":
+      return last.role === "user" && last.target !== "room";
+    case "question":
+    case "permission":
+      return last.state === "answered";
+    default:
+      return last?.kind === "activity";
+  }
 }
 
 function wasInterruptedLast(items: readonly ConversationItem[]): boolean {

@@ -138,7 +138,9 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const agent = state.agent ?? head.agent;
   const isNative = head.kind === "native";
   const runState = runStateShown(view.status, session && runStateOf(session, now));
-  const reach = live && isNative ? "queue" : (session?.reach ?? head.reach);
+  // A run that was asked for takes the messages that wait when it starts.
+  const isReached = isNative && (live || view.starting);
+  const reach = isReached ? "queue" : (session?.reach ?? head.reach);
   const reachFacts: ReachFacts = {
     sessionKind: head.kind,
     agentName: agentIdentity(agent).name,
@@ -312,7 +314,8 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
               elapsed={
                 session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined
               }
-              sentence={session && stateSentence(session, now)}
+              stateLabel={view.starting ? "Starting" : undefined}
+              sentence={session && !view.starting ? stateSentence(session, now) : undefined}
               live={runState === "running"}
               work={session?.work.primary}
               alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
