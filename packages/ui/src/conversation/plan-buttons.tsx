@@ -55,7 +55,7 @@ export function PlanButtons({ sending, onDecide, onAnswer }: PlanButtonsProps) {
           value={feedback}
           onValueChange={setFeedback}
         />
-        <div className={styles.buttons}>
+        <div ref={bringIntoView} className={styles.buttons}>
           <PrimaryButton
             disabled={isBusy || words === ""}
             onClick={() => decide({ decision: "changes", feedback: words })}
@@ -82,4 +82,9 @@ export function PlanButtons({ sending, onDecide, onAnswer }: PlanButtonsProps) {
       </QuietButton>
     </div>
   );
+}
+
+/** The field takes more room than the buttons before it, at the end of what is in view. */
+function bringIntoView(row: HTMLElement | null): void {
+  row?.scrollIntoView?.({ block: "nearest" });
 }
