@@ -16,6 +16,7 @@ import { namesIn } from "../read-models/names.ts";
 import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
+import { commitSubjects } from "../sessions/neighbors.ts";
 import { eventWithId } from "../store/event-log.ts";
 
 /** All that is known of one issue, by its id, its ref or the key of a ticket. */
@@ -73,10 +74,16 @@ function decisionsIn({ sql }: ReadContext, sessionId: string): DecisionRow[] {
 
 function commitsIn({ sql }: ReadContext, sessions: readonly SessionRow[]): IssueCommit[] {
   return sessions
-    .flatMap(({ sessionId }) => commitsOf(sql, sessionId))
+    .flatMap(({ sessionId }) => {
+      const subjects = commitSubjects(sql, sessionId);
+      return commitsOf(sql, sessionId).map((commit) => ({
+        ...commit,
+        message: subjects.get(commit.sha) ?? null,
+      }));
+    })
     .sort((a, b) => (a.committed_at < b.committed_at ? 1 : -1))
-    .map(({ sha, repo, remote_url }) => ({
-      ...{ sha, repo, message: null },
+    .map(({ sha, repo, remote_url, message }) => ({
+      ...{ sha, repo, message },
       remoteUrl: sanitizeRemoteUrl(remote_url) ?? null,
     }));
 }

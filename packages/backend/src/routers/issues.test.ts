@@ -154,6 +154,8 @@ test("a ticket is changed, commented and attached to in its tracker only", async
   );
 });
 
+const BUOY = { path: "/code/pier/buoy.txt", status: "added", added: 1, removed: 0 } as const;
+
 test("an issue's page has its comments with whom they name, what was remembered, and the commits", async () => {
   const { backend, dana, lee } = home;
   const { entityId } = await backend.call("items.create", { title: "Buoys" }, dana);
@@ -166,6 +168,12 @@ test("an issue's page has its comments with whom they name, what was remembered,
     captured(dana, "git.commit.session_linked", {
       ...{ sessionId, remoteUrl, sha: "a".repeat(40), repo: "pier" },
     }),
+    captured(dana, "quillmere.session.files_changed", {
+      ...{ sessionId, root: "/code/pier", span: "commit", files: [BUOY] },
+      ...{ baseTree: "b".repeat(40), headTree: "c".repeat(40) },
+      ...{ startedAt: "2026-11-04T09:00:00.000Z", endedAt: "2026-11-04T09:00:00.000Z" },
+      commit: { sha: "a".repeat(40), subject: "Paint them red" },
+    }),
   );
   expect(await backend.call("issues.detail", { entityId }, lee)).toMatchObject({
     itemId: entityId,
@@ -173,7 +181,7 @@ test("an issue's page has its comments with whom they name, what was remembered,
       { authorName: "Dana", text: "Ask @Lee.", mentions: [{ id: lee.caller.principalId, at: 4 }] },
     ],
     decisions: [{ statement: "Red is port", sessionId }],
-    commits: [{ sha: "a".repeat(40), remoteUrl: "https://github.com/acme/pier" }],
+    commits: [{ message: "Paint them red", remoteUrl: "https://github.com/acme/pier" }],
   });
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   expect(await backend.call("issues.detail", { entityId }, lee)).toMatchObject({

@@ -70,7 +70,7 @@ function workOf(sql: Sql, sessionId: string): GraphNeighbor[] {
 }
 
 /** By hash: the first lines of commits that were seen in the working tree. */
-function commitSubjects(sql: Sql, sessionId: string): ReadonlyMap<string, string> {
+export function commitSubjects(sql: Sql, sessionId: string): ReadonlyMap<string, string> {
   const subjects = new Map<string, string>();
   for (const { commit_sha, arrival } of treeRecordsOf(sql, sessionId)) {
     const event = commit_sha ? eventAt(sql, arrival) : undefined;

@@ -38,7 +38,7 @@ const COPIED_MS = 1_800;
 /** Where a menu opens that a key asked for. */
 const KEY_SPOT: Spot = { x: 96, y: 96 };
 
-export interface StartOn {
+interface StartOn {
   ref: string;
   title: string;
   description: string | null;
