@@ -44,16 +44,25 @@ export function renameOver(
   }
 }
 
+interface ReplaceSettings {
+  /** False: it is written anew all the time, and may be empty after a power cut. */
+  isLasting?: boolean;
+}
+
 /**
  * Writes a file that only this person can read. Whoever reads it meanwhile sees the old text or the
  * new one, never a part.
  */
-export function replaceFile(path: string, text: string): void {
+export function replaceFile(
+  path: string,
+  text: string,
+  { isLasting = true }: ReplaceSettings = {},
+): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${process.pid}.tmp`;
   try {
     // On disk before the rename: else a power cut can leave the new name on an empty file.
-    writeFileSync(temporary, text, { mode: 0o600, flush: true });
+    writeFileSync(temporary, text, { mode: 0o600, flush: isLasting });
     // The mode above counts only for a new file; a killed process may have left this one.
     chmodSync(temporary, 0o600);
     renameOver(temporary, path);
@@ -71,6 +80,6 @@ export function dropLeftovers(path: string): void {
 }
 
 /** The form of every JSON file that a person may open: two spaces, a final newline. */
-export function replaceJsonFile(path: string, record: unknown): void {
-  replaceFile(path, `${JSON.stringify(record, null, 2)}\n`);
+export function replaceJsonFile(path: string, record: unknown, settings?: ReplaceSettings): void {
+  replaceFile(path, `${JSON.stringify(record, null, 2)}\n`, settings);
 }

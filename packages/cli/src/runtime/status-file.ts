@@ -16,8 +16,9 @@ export type RuntimeStatus = Omit<RuntimeStatusRecord, "awaiting"> & { awaiting: 
 
 const Held = z.object({ awaiting: understoodList(HeldRun) });
 
+/** Every few seconds: that must not keep a disk awake. */
 export function writeStatus(status: RuntimeStatus, env: Environment): void {
-  replaceJsonFile(statusPath(env), status);
+  replaceJsonFile(statusPath(env), status, { isLasting: false });
 }
 
 /** The runs that wait, as the running `runtime` wrote them last. */
