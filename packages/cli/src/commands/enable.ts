@@ -80,15 +80,18 @@ export const enable: Command = async (surroundings) => {
   const after = savingPlaces(env);
   const hasMovedOne = [...before].some(([known, kind]) => after.get(known) !== kind);
   const choice = root && repositoryBackend(env, root, { rootOf: () => root });
-  if (choice && keptSince(choice)) {
+  const staysEarlier = choice && keptSince(choice) !== undefined;
+  if (staysEarlier) {
     print("Its earlier sessions stay on this computer. quillmere import --here sends them.");
-  } else if (hasMovedOne) {
+  }
+  if (hasMovedOne) {
     // Capture goes on where it stopped reading. The new place also needs what came before.
     const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
     if (hasMoved) startDetached(["import"], unpinned);
-    else startDetached(["import", "--here"], unpinned, root);
+    else if (!staysEarlier) startDetached(["import", "--here"], unpinned, root);
   }
 };
+
 /** Where each repository saves to now. */
 function savingPlaces(env: Environment): Map<string, BackendKind> {
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };

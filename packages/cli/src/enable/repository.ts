@@ -34,7 +34,8 @@ export async function enableRepository(
       const isChosen = known?.how === "desktop" || known?.how === "flag";
       if (isSaved && isChosen && known.kind === backend) return file;
       // What was not sent until now leaves this computer only when the person asks for it.
-      const leavesEarlier = backend === "hosted" && !(isSaved && savesTo === "hosted") && !move;
+      const isTaken = isSaved && (move || savesTo === "hosted");
+      const leavesEarlier = backend === "hosted" && !isTaken;
       const record = {
         kind: backend,
         chosenAt: at,
