@@ -10,8 +10,14 @@ export interface FrameSettings {
   isMac: boolean;
   style: string;
   /** Left out: the system's frame holds the title, and the page has no room for buttons. */
-  titleRow?: { height: number; background: string; symbols: string };
+  titleRow?: TitleRow;
   ownFrame: boolean;
+}
+
+interface TitleRow {
+  height: number;
+  background: string;
+  symbols: string;
 }
 
 /** From the page. */
@@ -119,11 +125,10 @@ export function framePage(
     element.title = label;
   }
 
-  function drawButtons(titleRow: NonNullable<FrameSettings["titleRow"]>) {
+  function drawButtons(titleRow: TitleRow) {
     const row = document.createElement("div");
     row.className = settings.isMac ? "buttons at-left" : "buttons";
     row.style.height = `${titleRow.height}px`;
-    row.style.color = titleRow.symbols;
     menuButton = button("Menu", SHAPES.menu, () => {
       if (menuButton?.ariaExpanded === "true") menu.close();
       else openMenu(false);
@@ -142,16 +147,16 @@ export function framePage(
     }
     row.dataset.count = String(row.childElementCount);
     root.append(row);
-    watchTheme(row, titleRow.background);
+    watchTheme(row, titleRow);
     return maximize;
   }
 
-  /** The symbols are made for one ground. When the page turns to the other theme, they bring it. */
-  function watchTheme(row: HTMLElement, background: string): void {
+  /** The symbols are made for one ground. When the page turns to the other theme, ours take over. */
+  function watchTheme(row: HTMLElement, { background, symbols }: TitleRow): void {
     const dark = matchMedia("(prefers-color-scheme: dark)");
     const isMadeForDark = Number.parseInt(background.slice(1, 3), 16) < 128;
     const fit = () => {
-      row.style.background = dark.matches === isMadeForDark ? "" : background;
+      row.style.color = dark.matches === isMadeForDark ? symbols : "var(--ink)";
     };
     dark.addEventListener("change", fit);
     fit();
