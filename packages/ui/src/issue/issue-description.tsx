@@ -4,7 +4,7 @@ import { PlainButton } from "../controls/plain-button.tsx";
 import { isComposing } from "../keyboard/typing.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import styles from "./issue-description.module.css";
-import { useKeptText } from "./use-kept-text.ts";
+import { isLeft, useKeptText } from "./use-kept-text.ts";
 
 const MAX_DESCRIPTION = 20_000;
 
@@ -83,10 +83,11 @@ export function IssueDescription(props: IssueDescriptionProps) {
         maxLength={MAX_DESCRIPTION}
         disabled={isBusy}
         value={edited.text}
-        {...(isOpened && { autoFocus: true })}
-        onFocus={({ target }) => target.setSelectionRange(target.value.length, target.value.length)}
+        ref={isOpened ? focusEnd : undefined}
         onChange={(event) => edited.write(event.target.value)}
-        onBlur={() => void finish()}
+        onBlur={({ target }) => {
+          if (isLeft(target)) void finish();
+        }}
         onKeyDown={(event) => {
           if (isComposing(event)) return;
           const isSave = event.key === "Enter" && (event.metaKey || event.ctrlKey);
@@ -111,6 +112,11 @@ export function IssueDescription(props: IssueDescriptionProps) {
       )}
     </div>
   );
+}
+
+function focusEnd(field: HTMLTextAreaElement | null): void {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
 }
 
 const isLink = (target: EventTarget) => target instanceof Element && target.closest("a") !== null;

@@ -2,7 +2,7 @@ import { useState } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { isComposing } from "../keyboard/typing.ts";
 import styles from "./issue-title.module.css";
-import { useKeptText } from "./use-kept-text.ts";
+import { isLeft, useKeptText } from "./use-kept-text.ts";
 
 const MAX_TITLE = 500;
 
@@ -49,10 +49,11 @@ export function IssueTitle({ title, editable, draftKey, mark, onSave }: IssueTit
       maxLength={MAX_TITLE}
       value={edited.text}
       // A title that was left half written takes no keys before somebody asks for it.
-      {...(isOpened && { autoFocus: true })}
-      onFocus={(event) => event.target.select()}
+      ref={isOpened ? selectAll : undefined}
       onChange={(event) => edited.write(event.target.value)}
-      onBlur={() => void save()}
+      onBlur={({ target }) => {
+        if (isLeft(target)) void save();
+      }}
       onKeyDown={(event) => {
         if (isComposing(event)) return;
         if (event.key !== "Enter" && event.key !== "Escape") return;
@@ -63,6 +64,11 @@ export function IssueTitle({ title, editable, draftKey, mark, onSave }: IssueTit
       }}
     />
   );
+}
+
+function selectAll(field: HTMLInputElement | null): void {
+  field?.focus();
+  field?.select();
 }
 
 /** On one line, with single spaces. */

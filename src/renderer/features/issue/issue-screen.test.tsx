@@ -30,7 +30,7 @@ const detailOf = (row: IssueRow): IssueDetail => ({
 type Answers = Record<string, CallResult | Promise<CallResult>>;
 
 /** The page of FER-1 among two issues. An answer may change while the page is open. */
-function openIssue(answers: Answers) {
+function openIssue(answers: Answers, event?: string) {
   const calls: [path: string, input: unknown][] = [];
   const answer = (path: string, input: unknown): CallResult | Promise<CallResult> => {
     calls.push([path, input]);
@@ -40,7 +40,7 @@ function openIssue(answers: Answers) {
     return { ok: true, data: detailOf(JSON.stringify(input).includes("FER-2") ? second : first) };
   };
   const { bridge, state } = new TestBridge({ answer });
-  const initialRoute = { kind: "issue", id: "FER-1" } as const;
+  const initialRoute = { kind: "issue", id: "FER-1", event } as const;
   render(<App {...{ bridge, initialState: state, initialRoute, features: [issueFeature] }} />);
   const sent = (path: string) => calls.filter(([called]) => called === path);
   return { sent };
@@ -101,6 +101,30 @@ test("a refused description stays in its field with the reason", async () => {
   fireEvent.keyDown(await field("Issue description"), { key: "Enter", ctrlKey: true });
   expect(await screen.findByText("The store is full.")).toBeTruthy();
   expect((await field("Issue description")).value).toBe("Round once.");
+});
+
+test("who looks into another window while writing goes on where they were", async () => {
+  const { sent } = openIssue({});
+  fireEvent.click(await screen.findByRole("button", { name: "Totals drift" }));
+  const title = await field("Issue title");
+  fireEvent.change(title, { target: { value: "Totals dri" } });
+  fireEvent.blur(title); // it stays the page's active element
+  expect(sent("items.update")).toEqual([]);
+  title.blur();
+  await waitFor(() => expect(sent("items.update")).toHaveLength(1));
+});
+
+test("a link to a comment brings it into view once", async () => {
+  const comment = { commentId: "c", eventId: "01JF8Z3N5T6V7W8X9Y0ABCDEFG", text: "Both have tax." };
+  const about = { authorPrincipalId: null, authorName: "Priya", source: "github", mentions: [] };
+  const comments = [{ ...comment, ...about, occurredAt: "2026-11-04T09:30:00.000Z" }];
+  const answers = {
+    "issues.detail": { ok: true, data: { ...detailOf(first), comments } },
+  } as const;
+  openIssue(answers, comment.eventId);
+  const row = (await screen.findByText("Both have tax.")).closest("li");
+  expect(row?.textContent).toContain("Priyain GitHub");
+  await waitFor(() => expect(row?.hasAttribute("data-flash")).toBe(true));
 });
 
 test("J opens the next issue, but not from a field", async () => {
