@@ -1,4 +1,5 @@
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import { sessionRepository } from "@quillmere/schema/repository.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
 import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
@@ -320,7 +321,11 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
               work={session?.work.primary}
               alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
               harness={reachFacts.agentName}
-              repository={state.run.repository ?? session?.run?.repository?.fullName}
+              repository={
+                state.run.repository ??
+                session?.run?.repository?.fullName ??
+                sessionRepository({ ...session?.attributes })?.fullName
+              }
               startedAt={session?.startedAt}
               kind={head.kind}
               {...side.rail}
