@@ -58,6 +58,7 @@ export class Run {
   readonly #agent: ClaudeAgent;
   readonly #asks = new Map<string, ToolAsk>();
   #cursor: string | null = null;
+  #hasBegun = false;
   #ending: Ending | undefined;
   /** When the agent handed the turn back; none while it works. */
   #idleSince: number | undefined;
@@ -98,10 +99,8 @@ export class Run {
   /** Settles once the log knows how it ended. */
   async carryOut(): Promise<void> {
     const { order, env } = this.#options;
-    const { request } = order;
     const ended = this.#agent.ended.then(() => "ended" as const);
     await this.#noteStart();
-    let hasBegun = false;
     for (let waitMs = 0; (await Promise.race([ended, sleep(waitMs)])) !== "ended"; ) {
       waitMs = POLL_MS;
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
@@ -109,11 +108,7 @@ export class Run {
         () => true,
         () => false,
       );
-      // Only now is every answer to the agent's questions sure to arrive. A session that goes on is
-      // woken by a message, which the first poll brought.
-      const isWanted = !request.resume && !this.#ending;
-      if (isHeard && !hasBegun && isWanted) this.#say(request.prompt);
-      hasBegun ||= isHeard;
+      if (isHeard) this.#begin();
       const isIdle = this.#options.now() - (this.#idleSince ?? this.#options.now()) > IDLE_MS;
       if (isIdle) void this.end({ reason: "session_ended" });
     }
@@ -125,6 +120,17 @@ export class Run {
     this.#ending = ending;
     if (this.#idleSince === undefined) this.#agent.interrupt();
     await this.#agent.leave();
+  }
+
+  /**
+   * Says what the run is for, once a poll has been answered: only then is every answer to the agent's
+   * questions sure to arrive. A session that goes on is woken by a message in its place.
+   */
+  #begin(): void {
+    const { request } = this.#options.order;
+    if (this.#hasBegun || request.resume || this.#ending) return;
+    this.#hasBegun = true;
+    this.#say(request.prompt);
   }
 
   #say(text: string): void {
@@ -144,6 +150,8 @@ export class Run {
       const answer = PermissionResolvedPayload.safeParse(payload).data;
       if (answer) this.#answer(answer);
     }
+    // What people added while the run waited for its start follows what it is for.
+    if (work.stops.length === 0) this.#begin();
     // In the order of the log: words that follow an interruption begin a new turn.
     const orders = [...work.messages, ...work.stops].sort((one, other) =>
       one.id < other.id ? -1 : 1,

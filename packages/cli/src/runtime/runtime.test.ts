@@ -131,9 +131,11 @@ test("a run waits for the person's yes, and works in a worktree of its own", asy
     const [held] = readHeldRuns(ana.env);
     expect(held).toMatchObject({ sessionId, approved: false, skips: false, mode: "default" });
   }, PATIENCE);
+  await session.say("Quietly, please");
   expect((await ana.run([...APPROVE, "--mode", "default"])).stderr).toBe("");
 
   await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");
+  await session.hears("I keep in mind: Quietly, please");
   await session.hears("All tests pass.");
   await session.event("run_started", { placement: { worktree: { checkout: ana.root } } });
   const branch = `quillmere/${sessionId.slice(0, 8)}`;
