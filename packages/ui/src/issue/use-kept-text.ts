@@ -23,6 +23,3 @@ export function useKeptText(draftKey: string, value: string) {
     keep,
   };
 }
-
-/** Whether a field that lost the focus was left. Who only goes to another window writes on. */
-export const isLeft = (field: Element): boolean => document.activeElement !== field;

@@ -42,6 +42,11 @@ function isEditable(element: HTMLElement): boolean {
   return element.isContentEditable || element.getAttribute("contenteditable") === "true";
 }
 
+/** Whether a field that lost the focus was left. Who only goes to another window writes on. */
+export function isLeft(field: Element): boolean {
+  return document.activeElement !== field;
+}
+
 /** Escape takes the focus out of a text field and leaves its text. Answers whether it did. */
 export function escapeLeavesField(event: KeyboardEvent): boolean {
   const field = document.activeElement;

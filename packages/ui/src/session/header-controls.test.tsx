@@ -57,6 +57,16 @@ function openTitle(props: Partial<SessionTitleProps>) {
   };
 }
 
+test("a name is written on after a look at another window, and saved when its field is left", () => {
+  const { rename } = openTitle({});
+  const field = screen.getByRole("textbox", { name: "Session name" });
+  fireEvent.change(field, { target: { value: "Round once" } });
+  fireEvent.blur(field);
+  expect(rename).not.toHaveBeenCalled();
+  act(() => field.blur());
+  expect(rename).toHaveBeenCalledExactlyOnceWith("Round once");
+});
+
 test("an empty name brings the automatic title back, and an unchanged one asks nothing", async () => {
   const { rename, write } = openTitle({ named: true });
   write(" ");

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Spoken } from "../controls/spoken.tsx";
-import { isComposing, isTextField } from "../keyboard/typing.ts";
+import { isComposing, isLeft, isTextField } from "../keyboard/typing.ts";
 import styles from "./session-title.module.css";
 
 const MAX_NAME = 120;
@@ -38,9 +38,10 @@ export function SessionTitle(props: SessionTitleProps) {
   // What the host knows of next is newer than what was written here.
   useEffect(() => setWritten(undefined), [title, named]);
 
+  const before = shown.named ? shown.title : "";
   const edit = () => {
     setError(undefined);
-    setDraft(shown.named ? shown.title : "");
+    setDraft(before);
   };
   const editByKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== "F2" || isTextField(document.activeElement)) return;
@@ -88,8 +89,12 @@ export function SessionTitle(props: SessionTitleProps) {
           maxLength={MAX_NAME}
           value={draft}
           onValueChange={setDraft}
-          onFocus={(event) => event.target.select()}
-          onBlur={() => void save()}
+          onFocus={({ target }) => {
+            if (draft === before) target.select();
+          }}
+          onBlur={({ target }) => {
+            if (isLeft(target)) void save();
+          }}
           onEnter={() => void save()}
           onKeyDown={(event) => {
             if (event.key !== "Escape" || isComposing(event)) return;
