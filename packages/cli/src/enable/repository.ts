@@ -4,15 +4,14 @@ import {
   changeEnabledRepositories,
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { type BackendKind, localPaths } from "@quillmere/api-client/local-device.ts";
 import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
-import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { ownCommand } from "../own-command.ts";
 import { restoreConsent } from "./consent.ts";
+import { repositoryNameOf } from "./repository-name.ts";
 
 /** Lets capture read a repository, and its agents' hooks call us. Answers lines for the person. */
 export async function enableRepository(
@@ -20,8 +19,7 @@ export async function enableRepository(
   { backend, via, move }: { backend: BackendKind; via: string; move: boolean },
   { env, now }: Pick<Surroundings, "env" | "now">,
 ): Promise<string[]> {
-  const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
-  const repository = repositoryIdentity(remote)?.fullName;
+  const repository = await repositoryNameOf(root, env);
   const at = new Date(now()).toISOString();
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
   const isSaved = readEnabledRoots(env).includes(root);

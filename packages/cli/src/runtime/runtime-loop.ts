@@ -13,6 +13,7 @@ import {
   permissionModeLine,
 } from "@quillmere/schema/permission-modes.ts";
 import { type Agent, findAgents } from "../agents/agents.ts";
+import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { isRequestId, runningOrders } from "../runs/run-order.ts";
 import { startRun } from "../runs/start-run.ts";
@@ -23,7 +24,8 @@ import { machineAt, type RunPlace, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, writeStatus } from "./status-file.ts";
 
-const AGENTS_MS = 60_000;
+/** How often agents and repositories are looked at anew. */
+const LOOK_MS = 60_000;
 
 export interface RuntimeOptions {
   /** Its `PATH` leads to the agents. */
@@ -41,7 +43,7 @@ export class RuntimeLoop {
   #places: RunPlace[] = [];
   #placesKey = "";
   #agents: Agent[] = [];
-  #agentsAt = 0;
+  #lookedAt = 0;
   #lastPollAt: string | undefined;
   #lastError: string | null = null;
   #conflict: MachineConflict | null = null;
@@ -57,9 +59,10 @@ export class RuntimeLoop {
     const awaiting: HeldRun[] = [];
     let lastError: string | null = null;
     try {
-      if (now() - this.#agentsAt >= AGENTS_MS) {
+      if (now() - this.#lookedAt >= LOOK_MS) {
         this.#agents = await findAgents(env, platform);
-        this.#agentsAt = now();
+        await noteNewNames(env);
+        this.#lookedAt = now();
       }
       for (const place of await this.#currentPlaces()) {
         await this.#register(place, config);
