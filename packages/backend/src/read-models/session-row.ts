@@ -9,6 +9,7 @@ import type {
 import type { SessionUpdate, WaitingFor } from "@quillmere/schema/session-status.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
+import { requestWaits } from "../runs/requests.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import { lastEnding } from "./session-endings.ts";
 import type { SessionState } from "./session-state.ts";
@@ -57,6 +58,7 @@ export function storedRow(state: SessionState, sources: RowSources): StoredRow {
     lastEventAt: state.lastEventAt ?? null,
     live: false,
     neverStarted: neverStarted(state),
+    ...(requestWaits(state) && { sent: true }),
     concluded: conclusion !== undefined,
     needsInput: false,
     attributes: ending

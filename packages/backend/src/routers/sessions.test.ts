@@ -315,11 +315,16 @@ test("a run that is stopped while it waits never starts, or hears of it first", 
     backend.call("runtimes.poll", { runtimeId: RUNTIME, ...input }, dana);
   const waiting = async () =>
     (await poll({ accepting: true, runs: [] })).requests.map((event) => event.sessionId);
+  const listed = async () => {
+    const { sessions } = await backend.call("sessions.list", {}, dana);
+    return sessions.find((session) => session.sessionId === sessionId);
+  };
   expect(await waiting()).toContain(sessionId);
+  expect(await listed()).toMatchObject({ sent: true, neverStarted: false });
   await backend.call("sessions.stop", { sessionId, idempotencyKey: "withdraw" }, dana);
   expect(await waiting()).not.toContain(sessionId);
-  const { sessions } = await backend.call("sessions.list", {}, dana);
-  expect(sessions.find((session) => session.sessionId === sessionId)?.neverStarted).toBe(true);
+  expect(await listed()).toMatchObject({ neverStarted: true });
+  expect(await listed()).not.toHaveProperty("sent");
 
   const runId = "started-just-then";
   await append([runStarted(sessionId, runId)], "runtime");

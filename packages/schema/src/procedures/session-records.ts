@@ -56,6 +56,8 @@ export interface SessionRow {
   lastEventAt: string | null;
   live: boolean;
   neverStarted: boolean;
+  /** A run was asked for that no machine has taken up yet. */
+  sent?: true;
   concluded: boolean;
   needsInput: boolean;
   waitingOn?: WaitingFor;

@@ -106,7 +106,6 @@ test("what runs and what stopped in the last day, of the reader or of everybody"
     stopped("too old", DAY + 1),
     stopped("failed", 5, { state: "failed" }),
     stopped("left open", 7, { state: "left-open" }),
-    stopped("just sent", 0, { state: "left-open", startedAt: AT }),
     stopped("theirs", 1, { mine: false }),
     stopped("broken", 0, { activityAt: "soon" }),
     session({ id: "works", activityAt: AT }),

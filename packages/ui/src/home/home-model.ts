@@ -82,17 +82,9 @@ export function runningSessions(sessions: readonly SidebarSession[], scope: Scop
 /** What stopped in the last day. */
 export function doneSessions(sessions: readonly SidebarSession[], scope: Scope, now: number) {
   const done = sessions.filter(
-    (session) =>
-      session.state !== "running" &&
-      !isYetToBegin(session) &&
-      now - Date.parse(movedAt(session)) <= DONE_MS,
+    (session) => session.state !== "running" && now - Date.parse(movedAt(session)) <= DONE_MS,
   );
   return newestFirst(inScope(done, scope), movedAt);
-}
-
-/** It was sent to a machine that has not taken it up. */
-function isYetToBegin({ state, activityAt, startedAt }: SidebarSession): boolean {
-  return state === "left-open" && activityAt === startedAt;
 }
 
 function inScope(sessions: readonly SidebarSession[], scope: Scope): readonly SidebarSession[] {

@@ -16,6 +16,11 @@ test.each<[string, Partial<SessionRow>, Partial<SidebarSession>]>([
   ],
   ["one that never ran", { ...over, neverStarted: true }, { state: "never-started" }],
   [
+    "one that no machine has taken up yet",
+    { live: false, sent: true },
+    { state: "running", needsInput: false, background: expect.objectContaining({ pill: "Sent" }) },
+  ],
+  [
     "one whose machine fell silent after its conclusion",
     { live: false, concluded: true, attributes: { ...ended, endedReason: "stopped_reporting" } },
     { state: "done", endedAt: null },
