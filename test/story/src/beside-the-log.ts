@@ -14,7 +14,13 @@ export function writeConclusion(store: Database, workspace: Workspace, now: numb
     WHERE session_id = ${sessionId(EXPORT)} AND type = 'quillmere.session.message_posted'
     ORDER BY id DESC`;
   if (!last) throw new Error("The export has no messages.");
-  const claim = (text: string) => ({ text, citations: [last.id] });
+  const words = store.sql.get<{ id: string }>`
+    SELECT id FROM events
+    WHERE session_id = ${sessionId(EXPORT)} AND type = 'quillmere.session.message_posted'
+      AND payload ->> '$.role' = 'assistant'
+    ORDER BY id DESC`;
+  if (!words) throw new Error("The agent said nothing of the export.");
+  const claim = (text: string) => ({ text, citations: [words.id] });
   const note: SessionNote = {
     sessionId: sessionId(EXPORT),
     distillate: {
