@@ -12,6 +12,9 @@ import { readOrder, removeOrder } from "../runs/run-order.ts";
 import { worktreeFor } from "../runs/worktree.ts";
 import { declineRun } from "../runtime/decline-run.ts";
 
+/** How long a run goes on once it was told to end: its agent ends before. */
+const LAST_MOMENTS_MS = 5_000;
+
 /** Carries out one run that `runtime` accepted. It outlives `runtime` and the app. */
 export const run: Command = async ({ env: given, args, platform, now }) => {
   const [requestId = ""] = readArguments(args, { verb: "run", values: ["a request"] }).values;
@@ -28,7 +31,11 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const worktree = await worktreeFor(order.checkout, order.request, env);
     const docs = await docsForAgent(order, env);
     const carried = new Run({ order, worktree, program, docs, env, now });
-    const onSignal = () => void carried.end({ reason: "host_shutdown" });
+    const onSignal = () => {
+      void carried.end({ reason: "host_shutdown" });
+      // Its log may be away, too. Then `runtime` tells how it ended.
+      setTimeout(() => process.exit(1), LAST_MOMENTS_MS).unref();
+    };
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     await carried.carryOut();
   } catch (error) {

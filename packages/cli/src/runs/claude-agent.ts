@@ -1,14 +1,17 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { createInterface } from "node:readline";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 import { docsInstruction } from "./agent-docs.ts";
 
-/** How long an agent may take to end by itself. */
-const FAREWELL_MS = 5_000;
+/** How long an agent may take to end by itself, and again when it is told to. */
+const FAREWELL_MS = 1_500;
+const LOOK_MS = 50;
 const LAST_WORDS = 2_000;
+const HAS_GROUPS = process.platform !== "win32";
 
 const ToolAsk = z.object({
   type: z.literal("control_request"),
@@ -84,7 +87,11 @@ export class ClaudeAgent {
 
   constructor(start: AgentStart, events: AgentEvents) {
     const { program, cwd, env } = start;
-    this.#child = spawn(program, argumentsFor(start), { cwd, env, windowsHide: true });
+    this.#child = spawn(program, argumentsFor(start), {
+      ...{ cwd, env, windowsHide: true },
+      // A group of its own: what it starts can be ended with it.
+      detached: HAS_GROUPS,
+    });
     const { stdin, stdout, stderr } = this.#child;
     // It may end while we write.
     stdin?.on("error", () => undefined);
@@ -125,15 +132,27 @@ export class ClaudeAgent {
     this.#control({ subtype: "set_permission_mode", mode });
   }
 
-  /** Lets it end by itself, but not for ever. */
+  /** Lets it end by itself, with all that it started, but not for ever. */
   async leave(): Promise<void> {
     this.#child.stdin?.end();
-    const steps = [
-      setTimeout(() => this.#child.kill("SIGTERM"), FAREWELL_MS),
-      setTimeout(() => this.#child.kill("SIGKILL"), 2 * FAREWELL_MS),
-    ];
-    await this.ended;
-    for (const step of steps) clearTimeout(step);
+    for (const signal of ["SIGTERM", "SIGKILL"] as const) {
+      for (let waited = 0; waited < FAREWELL_MS; waited += LOOK_MS) {
+        if (!this.#signal(0)) return;
+        await sleep(LOOK_MS);
+      }
+      this.#signal(signal);
+    }
+  }
+
+  /** False when nobody is left to hear it. */
+  #signal(signal: NodeJS.Signals | 0): boolean {
+    const { pid } = this.#child;
+    if (pid === undefined) return false;
+    try {
+      return process.kill(HAS_GROUPS ? -pid : pid, signal);
+    } catch {
+      return false;
+    }
   }
 
   #control(request: object): void {

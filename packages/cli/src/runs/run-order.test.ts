@@ -3,7 +3,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { afterAll, expect, test } from "vitest";
 import { MadePerson } from "../made-person.ts";
-import { readOrder, runningOrders, saveOrder } from "./run-order.ts";
+import { leftOrders, runningOrders, saveOrder } from "./run-order.ts";
 
 const ana = new MadePerson();
 afterAll(() => ana.leave());
@@ -27,14 +27,15 @@ function startRun(requestId: string) {
   return run;
 }
 
-test("a run that was killed leaves nothing behind", async () => {
+test("only runs whose process is gone are left", async () => {
   const going = startRun("going");
   const killed = startRun("killed");
   const ended = once(killed, "exit");
   killed.kill("SIGKILL");
   await ended;
   const orders = await runningOrders(ana.env, process.platform);
+  const left = leftOrders(ana.env);
   going.kill();
   expect(orders.map(({ request }) => request.requestId)).toEqual(["going"]);
-  expect(readOrder("killed", ana.env)).toBeUndefined();
+  expect(left.map(({ request }) => request.requestId)).toEqual(["killed"]);
 });

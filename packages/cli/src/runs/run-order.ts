@@ -6,6 +6,7 @@ import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts"
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { isRunning } from "@quillmere/auth-client/is-running.ts";
 import { commandLineOf } from "@quillmere/daemon/running-copy.ts";
+import { RunEndReason } from "@quillmere/schema/events/runs.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { z } from "zod";
 import { RunPlace } from "../runtime/run-place.ts";
@@ -21,6 +22,8 @@ const RunOrder = z.object({
   mode: z.string(),
   /** The process that carries it out. */
   pid: z.int().positive().optional(),
+  /** Set once the log knows that it began: how it ended, should its process not get to tell. */
+  begun: z.object({ runId: z.guid(), ending: RunEndReason }).optional(),
 });
 /** What a run is told: it outlives the process that started it. */
 export type RunOrder = z.infer<typeof RunOrder>;
@@ -46,23 +49,29 @@ export function removeOrder(requestId: string, env: Environment): void {
   rmSync(orderPath(requestId, env), { force: true });
 }
 
-/** The runs whose process still works. What a killed one left behind goes. */
+/** The runs whose process is gone without having put an end to them. */
+export function leftOrders(env: Environment): RunOrder[] {
+  return allOrders(env).filter(({ pid }) => pid !== undefined && !isRunning(pid));
+}
+
+/** The runs whose process still works. */
 export async function runningOrders(
   env: Environment,
   platform: NodeJS.Platform,
 ): Promise<RunOrder[]> {
-  const folder = ordersFolder(env);
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  const orders = readdirSync(folder)
-    .filter((name) => name.endsWith(".json"))
-    .flatMap((name) => readOrder(name.slice(0, -".json".length), env) ?? []);
-  for (const { pid, request } of orders) {
-    if (pid !== undefined && !isRunning(pid)) removeOrder(request.requestId, env);
-  }
+  const orders = allOrders(env);
   const lines = await Promise.all(
     orders.map(({ pid }) => (pid === undefined ? "" : commandLineOf(pid, platform))),
   );
   return orders.filter(({ request }, place) => lines[place]?.includes(request.requestId));
+}
+
+function allOrders(env: Environment): RunOrder[] {
+  const folder = ordersFolder(env);
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  return readdirSync(folder)
+    .filter((name) => name.endsWith(".json"))
+    .flatMap((name) => readOrder(name.slice(0, -".json".length), env) ?? []);
 }
 
 function orderPath(requestId: string, env: Environment): string {

@@ -19,7 +19,7 @@ import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { clientAt, machineAt } from "../runtime/run-place.ts";
 import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
 import { RunLog } from "./run-log.ts";
-import { isOrdered, type RunOrder } from "./run-order.ts";
+import { isOrdered, type RunOrder, saveOrder } from "./run-order.ts";
 import { askId, closingOption, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
 import type { RunWorktree } from "./worktree.ts";
 
@@ -60,6 +60,10 @@ export class Run {
   #cursor: string | null = null;
   #hasBegun = false;
   #ending: Ending | undefined;
+  /** Goes on until what the agent started has ended, too. */
+  #leaving: Promise<void> | undefined;
+  /** The log knows that it began. */
+  #isLogged = false;
   /** When the agent handed the turn back; none while it works. */
   #idleSince: number | undefined;
 
@@ -101,6 +105,8 @@ export class Run {
     const { order, env } = this.#options;
     const ended = this.#agent.ended.then(() => "ended" as const);
     await this.#noteStart();
+    this.#isLogged = true;
+    this.#saveEnding();
     for (let waitMs = 0; (await Promise.race([ended, sleep(waitMs)])) !== "ended"; ) {
       waitMs = POLL_MS;
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
@@ -113,13 +119,24 @@ export class Run {
       if (isIdle) void this.end({ reason: "session_ended" });
     }
     await this.#noteEnd();
+    await this.#leaving;
   }
 
   async end(ending: Ending): Promise<void> {
     if (this.#ending) return;
     this.#ending = ending;
+    this.#saveEnding();
     if (this.#idleSince === undefined) this.#agent.interrupt();
-    await this.#agent.leave();
+    this.#leaving = this.#agent.leave();
+    await this.#leaving;
+  }
+
+  /** For `runtime` to tell when this process cannot. */
+  #saveEnding(): void {
+    const { order, env } = this.#options;
+    if (!this.#isLogged || !isOrdered(order, env)) return;
+    const begun = { runId: this.#runId, ending: this.#ending?.reason ?? "abandoned" } as const;
+    saveOrder({ ...order, pid: process.pid, begun }, env);
   }
 
   /**

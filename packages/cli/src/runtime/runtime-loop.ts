@@ -15,6 +15,7 @@ import {
 import { type Agent, findAgents } from "../agents/agents.ts";
 import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
+import { settleLeftRuns } from "../runs/left-runs.ts";
 import { isRequestId, runningOrders } from "../runs/run-order.ts";
 import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
@@ -64,7 +65,9 @@ export class RuntimeLoop {
         await noteNewNames(env);
         this.#lookedAt = now();
       }
-      for (const place of await this.#currentPlaces()) {
+      const places = await this.#currentPlaces();
+      await settleLeftRuns(env, now);
+      for (const place of places) {
         await this.#register(place, config);
         awaiting.push(...(await this.#take(place, config)));
       }
