@@ -66,3 +66,19 @@ test("a line that invites somebody never reaches the agent", async () => {
   expect(command).toHaveBeenCalledWith("s", "/invite Ben", "Show the tides");
   expect(calls).not.toContain("terminal.postMessage");
 });
+
+test.each([
+  { kind: "native", buttons: 1 },
+  { kind: "captured", buttons: 0 },
+] as const)("the turn of a $kind session has $buttons buttons to interrupt it", async (row) => {
+  const asked = { eventId: "e", occurredAt: new Date().toISOString(), role: "user", text: "Begin" };
+  const page = { messages: [asked], cursor: "1", reach: { live: true } };
+  openSession({
+    "terminal.resolveSession": () => ({ ok: true, data: { ...head, kind: row.kind } }),
+    "terminal.page": () => ({ ok: true, data: page }),
+  });
+  await screen.findByText("Begin");
+  await screen.findAllByText("Running", {}, { timeout: 15_000 });
+  const found = screen.queryAllByRole("button", { name: "Interrupt the turn" });
+  expect(found).toHaveLength(row.buttons);
+});

@@ -196,7 +196,9 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           onSend={(text, target?: MessageTarget) =>
             invites.isInvite(text) ? invites.invite(text) : act(writes.send(text, target), "send")
           }
-          onInterrupt={(confirmed) => act(writes.interrupt(confirmed), "interrupt")}
+          onInterrupt={
+            isNative ? (confirmed) => act(writes.interrupt(confirmed), "interrupt") : undefined
+          }
           onStop={isNative ? () => act(writes.stop(), "stop") : undefined}
           onStopBackground={
             isNative ? (jobs) => act(writes.stopBackground(jobs), "stop_jobs") : undefined
