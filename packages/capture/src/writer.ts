@@ -186,7 +186,8 @@ function safeBlock(block: SessionContentBlock): SessionContentBlock {
     case "tool_result": {
       const patch = block.patch?.map((hunk) => ({ ...hunk, lines: redactedLines(hunk.lines) }));
       const content = redacted(block.content);
-      return limitedBlock({ ...block, content, ...(patch && { patch }) });
+      const plan = block.plan && redacted(block.plan);
+      return limitedBlock({ ...block, content, ...(patch && { patch }), ...(plan && { plan }) });
     }
     case "thinking":
       return limitedBlock({ ...block, text: redacted(block.text) });

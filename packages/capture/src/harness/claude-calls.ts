@@ -67,7 +67,9 @@ function opened(
   name: string,
   input: Json,
 ): CallMemory["open"] {
-  if (name === "ExitPlanMode") return remembering(open, toolUseId, "plan");
+  if (name === "ExitPlanMode") {
+    return remembering(open, toolUseId, textOf(input.plan) ? "plan" : "untold plan");
+  }
   const asks = name === "AskUserQuestion" ? askedIn(input) : [];
   return asks.length > 0 ? remembering(open, toolUseId, { asks }) : open;
 }

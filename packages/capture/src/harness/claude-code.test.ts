@@ -186,6 +186,18 @@ test("questions and plans get the answers that the person chose", () => {
   ]);
 });
 
+test.each([
+  { input: {}, told: "1. Read" },
+  { input: { plan: "1. Read" }, told: undefined },
+])("the answer tells the plan when the call has $input", ({ input, told }) => {
+  const answer = { ...result("p", "Approved."), toolUseResult: { plan: "1. Read" } };
+  const facts = factsOf(claudeCode, [agent(call("p", "ExitPlanMode", input)), answer]);
+  const last = facts.findLast((fact) => fact.kind === "message");
+  expect(last?.blocks).toEqual([
+    { kind: "tool_result", toolUseId: "p", isError: false, content: "Approved", plan: told },
+  ]);
+});
+
 test("to-dos that are written one by one are told as whole lists", () => {
   const records = [
     agent(

@@ -4,7 +4,7 @@ import { type Asked, answerLines, planAnswer, quotedAnswer, refusal } from "./an
 import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
 
 /** Calls whose answer the window shows in words of ours. */
-export type OpenCall = { asks: Asked[] } | "plan";
+export type OpenCall = { asks: Asked[] } | "plan" | "untold plan";
 
 /** What Claude Code notes behind a subagent's answer: how to go on with it, and what it took. */
 const AGENT_NOTES =
@@ -26,6 +26,7 @@ export function toolResult(
   const isError = block.is_error === true;
   const content = withoutNotes(resultText(block.content));
   const patch = hunksOf(details.structuredPatch);
+  const plan = open === "untold plan" && textOf(details.plan);
   return {
     kind: "tool_result",
     toolUseId,
@@ -33,6 +34,7 @@ export function toolResult(
     content: answerOf(open, content, isError, details) ?? (isError ? failure(content) : content),
     ...(patch && { patch }),
     ...(details.type === "create" && { created: true }),
+    ...(plan && { plan }),
   };
 }
 
@@ -59,7 +61,7 @@ function failure(content: string): string {
 }
 
 function answerOf(open: OpenCall | undefined, content: string, isError: boolean, details: Json) {
-  if (open === "plan") return planAnswer(isError, content);
+  if (open === "plan" || open === "untold plan") return planAnswer(isError, content);
   if (!open || isError) return undefined;
   const answers = recordOf(details.answers);
   return answerLines(open.asks, ({ question }) => {

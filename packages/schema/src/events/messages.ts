@@ -26,6 +26,8 @@ export const SessionContentBlock = z.discriminatedUnion("kind", [
     patch: z.array(PatchHunk).optional(),
     /** The harness said that the call made a new file. */
     created: z.literal(true).optional(),
+    /** The plan that a call asked a yes for without telling it. */
+    plan: filled.optional(),
   }),
   z.object({ kind: z.literal("thinking"), text: z.string(), truncated }),
 ]);

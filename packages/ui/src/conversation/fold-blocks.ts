@@ -76,13 +76,20 @@ function stepOf(
   };
 }
 
+/** An agent that keeps its plan in a file may tell it only with the answer. */
+function withPlan(question: QuestionItem, { plan }: ToolResultBlock): QuestionItem {
+  return question.mode === "plan" && !question.plan && plan ? { ...question, plan } : question;
+}
+
 export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Carrier): void {
   const place = draft.placeOfStep(block.toolUseId);
   if (!place) {
     draft.holdResult(block);
     return;
   }
-  const question = place.step === AS_ITEM ? draft.question(block.toolUseId) : undefined;
+  const asked = place.step === AS_ITEM ? draft.question(block.toolUseId) : undefined;
+  const question = asked && withPlan(asked, block);
+  if (question && question !== asked) draft.putCard(question);
   if (question?.state === "open") {
     const answer = block.content.trim();
     draft.putCard({ ...question, state: "answered", ...(answer && { answer }) });

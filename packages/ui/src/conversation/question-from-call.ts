@@ -11,7 +11,7 @@ export function questionFromCall(call: ToolCall, live?: boolean): QuestionItem |
   const isPlan = name === "ExitPlanMode";
   const questions = isPlan ? [] : questionsOf(input);
   if (!isPlan && questions.length === 0) return undefined;
-  const { plan } = fieldsOf(input);
+  const plan = fieldsOf(input).plan || result?.plan;
   const answer = result?.content.trim();
   return {
     ...{ kind: "question", id, at: "", mode: isPlan ? "plan" : "ask", questions },

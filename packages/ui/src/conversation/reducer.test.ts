@@ -40,6 +40,12 @@ const options = [
 const started = (place: number, runId: string) =>
   runEvent(place, "run_started", { runId, placement: { kind: "local", host: "laptop" } });
 
+test("a plan that is told only with the answer stands on its card", () => {
+  const answer = { ...result("x", "Approved"), plan: "Split it." };
+  const { items } = fold(agentSays(1, "", call("x", "ExitPlanMode")), agentSays(2, "", answer));
+  expect(items).toMatchObject([{ mode: "plan", state: "answered", plan: "Split it." }]);
+});
+
 test.each<[string, ConversationInput[], string[]]>([
   [
     "a result that came before its call finishes it",

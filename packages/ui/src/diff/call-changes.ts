@@ -10,7 +10,13 @@ export interface PairedCall {
   input?: unknown;
   /** Capture cut the input. */
   truncated?: boolean;
-  result?: { isError: boolean; content: string; patch?: PatchHunk[]; created?: boolean };
+  result?: {
+    isError: boolean;
+    content: string;
+    patch?: PatchHunk[];
+    created?: boolean;
+    plan?: string;
+  };
 }
 
 /** Changes numbered by the real file's lines, by the id of the call that they take the place of. */

@@ -87,8 +87,14 @@ function callOf({ toolUseId, name, input, truncated }: ToolUseBlock): ToolCall {
   return { kind: "tool", toolUseId, name, input: read, ...(truncated && { truncated }) };
 }
 
-export function resultOf({ isError, content, patch, created }: ToolResultBlock): ToolResult {
-  return { isError, content, ...(patch && { patch }), ...(created && { created }) };
+export function resultOf(block: ToolResultBlock): ToolResult {
+  const { isError, content, patch, created, plan } = block;
+  return {
+    ...{ isError, content },
+    ...(patch && { patch }),
+    ...(created && { created }),
+    ...(plan && { plan }),
+  };
 }
 
 export function toolStatus({ result, unrecorded }: ToolCall): ToolStatus {
