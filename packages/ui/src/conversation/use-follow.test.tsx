@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useRef } from "react";
 import { afterEach, expect, test } from "vitest";
 import { pretendLayout } from "./test-layout.ts";
@@ -12,10 +12,11 @@ afterEach(cleanup);
 
 let thread: FollowController;
 
-function Thread({ needsInput }: { needsInput: string[] }) {
+function Thread({ needsInput = [], isEmpty }: { needsInput?: string[]; isEmpty?: boolean }) {
   const list = useRef<ThreadListHandle>(null);
   thread = useFollow({ contentVersion: 1, needsInput, list });
   const rows = ["a", 'b"\\', "c"].map((id) => ({ id }));
+  if (isEmpty) return null;
   return (
     <ThreadList ref={list} label="Thread" rows={rows} scroller={thread.scrollRef}>
       {({ id }) => <button type="button">{id}</button>}
@@ -39,6 +40,18 @@ test("nobody is jumped to when nothing waits", () => {
   render(<Thread needsInput={[]} />);
   expect(thread.jumpToNeedsInput()).toBeUndefined();
   expect([thread.following, screen.queryAllByRole("region").length]).toEqual([true, 1]);
+});
+
+test("scrolling up lets go of a thread whose rows came later", async () => {
+  const { rerender } = render(<Thread isEmpty />);
+  rerender(<Thread />);
+  const scroller = screen.getByRole("region");
+  Object.defineProperties(scroller, {
+    scrollHeight: { value: 1_200 },
+    clientHeight: { value: 200 },
+  });
+  for (const scrollTop of [1_000, 100]) fireEvent.scroll(scroller, { target: { scrollTop } });
+  await expect.poll(() => thread.following).toBe(false);
 });
 
 test.each([

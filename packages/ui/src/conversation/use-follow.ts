@@ -78,8 +78,10 @@ export function useFollow(options: FollowOptions): FollowController {
   });
 
   useLayoutEffect(() => keepAtEnd(), [contentVersion]);
+  // A thread without rows has no scroller yet.
+  const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  useLayoutEffect(() => setScroller(scrollRef.current));
   useEffect(() => {
-    const scroller = scrollRef.current;
     if (!scroller) return undefined;
     const sizes = new ResizeObserver(keepAtEnd);
     sizes.observe(scroller);
@@ -88,7 +90,7 @@ export function useFollow(options: FollowOptions): FollowController {
       sizes.disconnect();
       stop();
     };
-  }, []);
+  }, [scroller]);
 
   const show = (find: typeof findItem, id: string, shown?: (item: HTMLElement) => void) => {
     setFollowing(false);
