@@ -56,6 +56,11 @@ test.each([
   expect(said(factsOf(claudeCode, [user(content)]))).toEqual([]);
 });
 
+test("a message that was handed over begins a turn", () => {
+  const facts = factsOf(claudeCode, [user("[Quillmere message m1 from Ana Ruiz]\nUse metres")]);
+  expect(facts.at(-1)).toMatchObject({ kind: "turn", edge: "start" });
+});
+
 const queue = (operation: string, content?: string) => ({
   type: "queue-operation",
   operation,

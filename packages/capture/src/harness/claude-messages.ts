@@ -2,7 +2,14 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { readCalls } from "./claude-calls.ts";
 import type { ClaudeFile } from "./claude-file.ts";
 import { toolResult } from "./claude-results.ts";
-import { agentsWords, isInterruption, isProgramsAnswer, personsWords } from "./claude-words.ts";
+import {
+  agentsWords,
+  isHandedOver,
+  isInterruption,
+  isProgramsAnswer,
+  personsWords,
+  textsOf,
+} from "./claude-words.ts";
 import type { Fact, Reading } from "./fact.ts";
 import { type Json, recordOf, recordsOf, textOf } from "./json.ts";
 import { forgetting, recalled } from "./recent.ts";
@@ -27,7 +34,11 @@ export function userRecord(
   }
   if (interruption.length > 0) return { state, facts: interruption };
   const text = personsWords(record, content);
-  if (!text) return { state, facts: isProgramsAnswer(content) ? [turn("end")] : [] };
+  if (!text) {
+    if (isProgramsAnswer(content)) return { state, facts: [turn("end")] };
+    // The log has these words already, but the agent's work on them begins here.
+    return { state, facts: textsOf(content).some(isHandedOver) ? [turn("start")] : [] };
+  }
   // A subagent's instructions are the words of the agent that started it.
   const role = session === state.main ? "user" : "assistant";
   return {
