@@ -55,6 +55,22 @@ test.each([
   expect(answer.body === null ? null : await answer.text()).toBe(body);
 });
 
+test("a question whose kept connection ends is asked again, and a write has a connection of its own", async () => {
+  const asked: string[] = [];
+  const fetch = await daemon((request, response) => {
+    asked.push(`${request.method} ${request.url}`);
+    // As a daemon that just let go of an idle connection.
+    if (asked.length === 2) request.socket.destroy();
+    else response.end("here");
+  });
+  await fetch("http://any/first");
+  expect(await (await fetch("http://any/second")).text()).toBe("here");
+  await fetch("http://any/third", { method: "POST" });
+  expect(asked).toEqual(["GET /first", "GET /second", "GET /second", "POST /third"]);
+  server?.close();
+  await expect(fetch("http://any/fourth")).rejects.toThrow("ENOENT");
+});
+
 test("an answer that never comes ends with the caller's signal", async () => {
   const cancel = new AbortController();
   const fetch = await daemon(() => cancel.abort(new Error("the person left")));

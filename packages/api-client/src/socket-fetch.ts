@@ -1,4 +1,4 @@
-import { type IncomingMessage, request as sendRequest } from "node:http";
+import { Agent, type IncomingMessage, request as sendRequest } from "node:http";
 import { clientSocketPath, LOCAL_HOST } from "./local-device.ts";
 import { parseReadFrontHeader, READ_FRONT_HEADER, readAgeScope } from "./read-front.ts";
 
@@ -12,24 +12,40 @@ const WITHOUT_BODY = new Set([204, 304]);
 export function socketFetch(socket: string): Fetch {
   const socketPath = clientSocketPath(socket);
   return async (input, init) => {
-    const { path, method, headers, body, signal } = await readRequest(input, init);
+    const request = await readRequest(input, init);
     const scope = readAgeScope.getStore();
-    const answer = await new Promise<Response>((resolve, reject) => {
-      const request = sendRequest({ socketPath, path, method, headers, agent: false });
-      const abort = () => request.destroy(abortReason(signal));
-      const fail = (error: unknown) => reject(signal?.aborted ? abortReason(signal) : error);
-      request.on("error", fail);
-      request.on("response", (response) => readResponse(response).then(resolve, fail));
-      request.on("close", () => signal?.removeEventListener("abort", abort));
-      if (signal?.aborted) abort();
-      else signal?.addEventListener("abort", abort, { once: true });
-      request.end(body);
-    });
+    const answer = await exchange(socketPath, request, request.method === "GET");
     const read = parseReadFrontHeader(answer.headers.get(READ_FRONT_HEADER) ?? "");
     if (scope && read) scope.read = read;
     return answer;
   };
 }
+
+/** Questions come every few seconds, and a connection costs more than most of them. */
+const keptConnections = new Agent({ keepAlive: true });
+
+/** A kept connection may end just when it is used. The request is then sent again: only reads may be. */
+function exchange(socketPath: string, asked: Asked, mayRepeat: boolean): Promise<Response> {
+  const { signal, body, ...rest } = asked;
+  return new Promise((resolve, reject) => {
+    const agent = mayRepeat ? keptConnections : false;
+    const request = sendRequest({ socketPath, ...rest, agent });
+    const abort = () => request.destroy(abortReason(signal));
+    const fail = (error: unknown) => {
+      if (signal?.aborted) reject(abortReason(signal));
+      else if (request.reusedSocket) resolve(exchange(socketPath, asked, false));
+      else reject(error);
+    };
+    request.on("error", fail);
+    request.on("response", (response) => readResponse(response).then(resolve, fail));
+    request.on("close", () => signal?.removeEventListener("abort", abort));
+    if (signal?.aborted) abort();
+    else signal?.addEventListener("abort", abort, { once: true });
+    request.end(body);
+  });
+}
+
+type Asked = Awaited<ReturnType<typeof readRequest>>;
 
 async function readRequest(input: string | URL | Request, init: RequestInit | undefined) {
   const given = input instanceof Request ? input : undefined;

@@ -7,6 +7,7 @@ import type { BackendHandler } from "@quillmere/backend/http/handler.ts";
 import { type ServeActionsOptions, serveAction } from "./actions/serve-actions.ts";
 
 const HEALTH = "/trpc/health.ping";
+const HEALTHY = JSON.stringify({ result: { data: null } });
 /** The inputs of queries travel in the address. */
 const MAX_HEADER_BYTES = 64 * 1024;
 /** For requests under way when the daemon stops. */
@@ -103,7 +104,13 @@ export class SocketServer {
 
   async #answer(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { procedures, actions } = this.#options;
-    if (path !== HEALTH) await this.#opened.promise;
+    if (request.url === HEALTH) {
+      // Several programs ask every few seconds, all day.
+      request.resume();
+      response.setHeader("content-type", "application/json").end(HEALTHY);
+      return;
+    }
+    await this.#opened.promise;
     if (path.startsWith("/local/")) return serveAction(request, response, path, actions);
     return procedures(request, response);
   }

@@ -28,10 +28,13 @@ export const RunPlace = z.object({
 });
 export type RunPlace = z.infer<typeof RunPlace>;
 
-/** Every workspace that may send runs to this computer now. Rejects when nobody can. */
-export async function runPlaces(env: Environment): Promise<RunPlace[]> {
+/**
+ * Every workspace that may send runs to this computer now. Rejects when nobody can. A daemon that
+ * answered a moment ago is not looked for again.
+ */
+export async function runPlaces(env: Environment, hasAnswered: boolean): Promise<RunPlace[]> {
   if (!localModeActive(env)) return hostedPlaces(env);
-  await openLocal(env);
+  if (!hasAnswered) await openLocal(env);
   const identity = readDeviceConfig(env)?.identity;
   if (!identity) return [];
   const { tenantId, workspaceId, principalId } = identity;

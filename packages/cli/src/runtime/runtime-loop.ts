@@ -100,7 +100,8 @@ export class RuntimeLoop {
     const { env } = this.#options;
     const account = signedInUser(env) ?? "";
     if (this.#places.length === 0 || this.#placesKey !== account || isLocal(this.#places)) {
-      this.#places = await runPlaces(env);
+      const hasAnswered = this.#lastPollAt !== undefined && this.#lastError === null;
+      this.#places = await runPlaces(env, hasAnswered);
       this.#placesKey = account;
     }
     return this.#places;
