@@ -1,32 +1,43 @@
 import { expect, test } from "vitest";
 import { withSteadyWrites } from "./steady-writes.ts";
 
-/** A backend that does each request once, and whose answers may get lost. */
+/** A backend that does each request once, and whose answers get lost until a time. */
 function forgetfulBackend() {
   const done: string[] = [];
   const messages: unknown[] = [];
-  const backend = { messages, losesAnswers: false, now: 0 };
+  const backend = { messages, losesAnswersUntil: 0, now: 0 };
   const client = withSteadyWrites(
     {
       query: async () => null,
       async mutate(_path, input, { requestId = "" } = {}) {
         if (!done.includes(requestId)) messages.push(input);
         done.push(requestId);
-        if (backend.losesAnswers) throw new Error("The connection was closed.");
+        if (backend.now < backend.losesAnswersUntil) throw new Error("The connection was closed.");
         return null;
       },
     },
-    () => backend.now,
+    {
+      now: () => backend.now,
+      sleep: async (ms) => {
+        backend.now += ms;
+      },
+    },
   );
   return Object.assign(backend, { say: (text: string) => client.mutate("post", text) });
 }
 
+test("a message sent into a short outage arrives once, and its sender hears of no outage", async () => {
+  const backend = forgetfulBackend();
+  backend.losesAnswersUntil = 4_000;
+  await backend.say("Go on");
+  expect(backend.messages).toEqual(["Go on"]);
+});
+
 test("a message that is sent again because its answer was lost arrives once", async () => {
   const backend = forgetfulBackend();
-  backend.losesAnswers = true;
+  backend.losesAnswersUntil = 8_000;
   await expect(backend.say("Go on")).rejects.toThrow();
-  await expect(backend.say("Go on")).rejects.toThrow();
-  backend.losesAnswers = false;
+  expect(backend.now).toBeLessThanOrEqual(5_000);
   await backend.say("Go on");
   expect(backend.messages).toEqual(["Go on"]);
 });
@@ -35,9 +46,9 @@ test("the same words later on are another message", async () => {
   const backend = forgetfulBackend();
   await backend.say("Go on");
   await backend.say("Go on");
-  backend.losesAnswers = true;
+  backend.losesAnswersUntil = 60_000;
   await expect(backend.say("Go on")).rejects.toThrow();
-  Object.assign(backend, { losesAnswers: false, now: 3_600_000 });
+  backend.now = 3_600_000;
   await backend.say("Go on");
   expect(backend.messages).toHaveLength(4);
 });

@@ -1,16 +1,42 @@
 import { hash, randomUUID } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { procedureErrorCode } from "./procedure-error-code.ts";
 import type { ProcedureClient } from "./shell-deps.ts";
 
 /** So long another try counts as the same write. */
 const REMEMBERED_MS = 10 * 60_000;
+/** A shorter outage is never seen: what a person sends meanwhile arrives when it is over. */
+const OUTAGE_MS = 5_000;
+const PAUSE_MS = 300;
+
+interface Clock {
+  now(): number;
+  sleep(ms: number): Promise<unknown>;
+}
 
 /**
- * A write whose answer never came keeps its id when the person tries again: a backend that had carried
- * it out gives its first answer, and nothing is done twice.
+ * A write whose answer never came keeps its id when it is sent again, by itself or by the person: a
+ * backend that had carried it out gives its first answer, and nothing is done twice.
  */
-export function withSteadyWrites(client: ProcedureClient, now: () => number): ProcedureClient {
+export function withSteadyWrites(
+  client: ProcedureClient,
+  { now, sleep }: Clock = { now: Date.now, sleep: wait },
+): ProcedureClient {
   const unanswered = new Map<string, { requestId: string; at: number }>();
+
+  const send = async (path: string, input: unknown, requestId: string): Promise<unknown> => {
+    const outageEnds = now() + OUTAGE_MS;
+    for (;;) {
+      try {
+        return await client.mutate(path, input, { requestId });
+      } catch (error) {
+        if (!isOutage(error) || now() + PAUSE_MS > outageEnds) throw error;
+        await sleep(PAUSE_MS);
+      }
+    }
+  };
+
   return {
     query: (path, input) => client.query(path, input),
     async mutate(path, input) {
@@ -20,11 +46,16 @@ export function withSteadyWrites(client: ProcedureClient, now: () => number): Pr
       const requestId = isAgain ? last.requestId : randomUUID();
       unanswered.delete(write);
       try {
-        return await client.mutate(path, input, { requestId });
+        return await send(path, input, requestId);
       } catch (error) {
         if (procedureErrorCode(error) === null) unanswered.set(write, { requestId, at: now() });
         throw error;
       }
     },
   };
+}
+
+/** Nothing answered, or only something on the way to the backend. */
+function isOutage(error: unknown): boolean {
+  return procedureErrorCode(error) === null && signInFailure(error) === "network";
 }

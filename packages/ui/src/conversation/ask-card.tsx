@@ -2,6 +2,7 @@ import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
 import { Card } from "../controls/card.tsx";
 import styles from "./ask-card.module.css";
+import type { Send } from "./use-send.ts";
 
 /** Said by a card that waits for somebody else. */
 export const OTHERS_MAY_ANSWER = "Anyone who can steer this session can answer it.";
@@ -15,7 +16,7 @@ export interface AskCardProps {
   isOpen: boolean;
   /** "Answered", "Closed" … once it is not open. */
   ending: string;
-  error?: string;
+  sending: Send;
   children: ReactNode;
 }
 
@@ -26,9 +27,11 @@ export function AskCard({
   title,
   isOpen,
   ending,
-  error,
+  sending,
   children,
 }: AskCardProps) {
+  // An answer that seemed to fail may stand on the card meanwhile.
+  const error = isOpen || sending.isRefused ? sending.error : undefined;
   return (
     <Card waits={isOpen} role="group" aria-label={label} className={styles.card}>
       <Icon size={14} aria-hidden />

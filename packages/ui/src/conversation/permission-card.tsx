@@ -19,7 +19,8 @@ export interface PermissionCardProps {
 /** Whether the agent may use a tool. */
 export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) {
   const { requestId, tool, title, detail, patterns, state, answer } = item;
-  const { isBusy, error, send } = useSend();
+  const sending = useSend();
+  const { isBusy, send } = sending;
   const [sent, setSent] = useState<string>();
   const isOpen = state === "open";
   const options = item.options.toSorted((one, other) => ORDER[one.kind] - ORDER[other.kind]);
@@ -31,7 +32,7 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
       title={title || `Allow ${tool}?`}
       isOpen={isOpen}
       ending={state === "expired" ? "Expired" : "Answered"}
-      error={error}
+      sending={sending}
     >
       {detail && <p className={styles.detail}>{detail}</p>}
       {patterns.length > 0 && (

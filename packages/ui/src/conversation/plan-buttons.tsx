@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useDraft } from "../composer/use-draft.ts";
 import { PrimaryButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { TextArea } from "../controls/field.tsx";
 import styles from "./ask-card.module.css";
@@ -13,16 +14,18 @@ export interface PlanDecision {
 const MAX_FEEDBACK = 4_000;
 
 export interface PlanButtonsProps {
+  /** The place of the half-written wishes. */
+  draftKey: string;
   sending: Send;
   /** Answers the request that carried the plan. Without it the answer is a message. */
   onDecide?: (decision: PlanDecision) => Promise<unknown>;
   onAnswer: (text: string) => void;
 }
 
-export function PlanButtons({ sending, onDecide, onAnswer }: PlanButtonsProps) {
+export function PlanButtons({ draftKey, sending, onDecide, onAnswer }: PlanButtonsProps) {
   const { isBusy, send } = sending;
-  const [isRevising, setRevising] = useState(false);
-  const [feedback, setFeedback] = useState("");
+  const [feedback, setFeedback] = useDraft(draftKey);
+  const [isRevising, setRevising] = useState(feedback !== "");
   if (!onDecide) {
     const decline = "Not yet. Keep planning and tell me what you would change.";
     return (
@@ -40,7 +43,10 @@ export function PlanButtons({ sending, onDecide, onAnswer }: PlanButtonsProps) {
     );
   }
   const decide = (decision: PlanDecision) =>
-    send(() => onDecide(decision), "Could not send that. Try again.");
+    send(async () => {
+      await onDecide(decision);
+      setFeedback("");
+    }, "Could not send that. Try again.");
   const words = feedback.trim();
   if (isRevising) {
     return (

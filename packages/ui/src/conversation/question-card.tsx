@@ -1,5 +1,4 @@
 import { MessageCircleQuestionMark } from "lucide-react";
-import { useState } from "react";
 import { PrimaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -10,14 +9,8 @@ import styles from "./ask-card.module.css";
 import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
 import type { QuestionItem } from "./item.ts";
 import { PlanButtons, type PlanDecision } from "./plan-buttons.tsx";
-import {
-  type Answer,
-  answerOf,
-  isOneClick,
-  NO_REPLY,
-  type Reply,
-  withPick,
-} from "./question-answers.ts";
+import { type Answer, answerOf, isOneClick, NO_REPLY, withPick } from "./question-answers.ts";
+import { type Replies, useReplies } from "./use-replies.ts";
 import { type Send, useSend } from "./use-send.ts";
 
 /** The longest answer that a request takes. */
@@ -40,15 +33,17 @@ export function QuestionCard(props: QuestionCardProps) {
   const { item, nameOf, onAnswer, onAnswerAsk, onDecidePlan } = props;
   const { mode, questions, plan, state, askRequestId } = item;
   const sending = useSend();
+  const draftKey = askRequestId ?? item.id;
+  const { replies, setReply, forget } = useReplies(draftKey, questions);
   const isOpen = state === "open";
   const isPlan = mode === "plan";
   const decides = isPlan && onDecidePlan !== undefined;
   const canAnswer = isOpen && (decides || Boolean(askRequestId ? onAnswerAsk : onAnswer));
   const answer = ({ text, answers }: Answer) =>
-    sending.send(
-      async () => (askRequestId ? onAnswerAsk?.(answers) : onAnswer?.(text)),
-      "Could not send the answer. Try again.",
-    );
+    sending.send(async () => {
+      await (askRequestId ? onAnswerAsk?.(answers) : onAnswer?.(text));
+      forget();
+    }, "Could not send the answer. Try again.");
   return (
     <AskCard
       label={isPlan ? "Plan to approve" : "Question from the agent"}
@@ -56,7 +51,7 @@ export function QuestionCard(props: QuestionCardProps) {
       title={titleOf(item)}
       isOpen={isOpen}
       ending={state === "answered" ? "Answered" : "Closed"}
-      error={sending.error}
+      sending={sending}
     >
       {isPlan && plan && (
         // biome-ignore lint/a11y/noNoninteractiveTabindex: a plan that scrolls is read by keys too.
@@ -64,9 +59,10 @@ export function QuestionCard(props: QuestionCardProps) {
           <Markdown text={plan} />
         </section>
       )}
-      {!isPlan && <Questions {...{ questions, canAnswer, sending, answer }} />}
+      {!isPlan && <Questions {...{ questions, replies, setReply, canAnswer, sending, answer }} />}
       {isPlan && canAnswer && (
         <PlanButtons
+          draftKey={`plan:${draftKey}`}
           sending={sending}
           onDecide={onDecidePlan}
           onAnswer={(text) => answer({ text, answers: {} })}
@@ -85,21 +81,19 @@ function titleOf({ mode, questions }: QuestionItem): string {
   return first && others.length === 0 ? first.question : "The agent has questions";
 }
 
-interface QuestionsProps {
+interface QuestionsProps extends Pick<Replies, "replies" | "setReply"> {
   questions: readonly Question[];
   canAnswer: boolean;
   sending: Send;
   answer: (answer: Answer) => void;
 }
 
-function Questions({ questions, canAnswer, sending, answer }: QuestionsProps) {
-  const [replies, setReplies] = useState<readonly (Reply | undefined)[]>([]);
+function Questions(props: QuestionsProps) {
+  const { questions, replies, setReply, canAnswer, sending, answer } = props;
   const whole = answerOf(questions, replies);
   const isQuick = isOneClick(questions);
-  const set = (place: number, reply: Reply) =>
-    setReplies(questions.map((_, at) => (at === place ? reply : replies[at])));
   const sendWhole = () => whole && answer(whole);
-  const isTyped = replies.some((reply) => reply?.typed.trim());
+  const isTyped = replies.some(({ typed }) => typed.trim());
   return (
     <>
       {questions.map((question, place) => {
@@ -108,7 +102,7 @@ function Questions({ questions, canAnswer, sending, answer }: QuestionsProps) {
           const next = withPick(reply, question, label);
           const quick = isQuick && answerOf([question], [{ ...next, typed: "" }]);
           if (quick) answer(quick);
-          else set(place, next);
+          else setReply(place, next);
         };
         return (
           <fieldset key={question.question}>
@@ -140,7 +134,7 @@ function Questions({ questions, canAnswer, sending, answer }: QuestionsProps) {
                 maxLength={MAX_ANSWER}
                 disabled={sending.isBusy}
                 value={reply.typed}
-                onValueChange={(typed) => set(place, { ...reply, typed })}
+                onValueChange={(typed) => setReply(place, { ...reply, typed })}
                 onEnter={sendWhole}
               />
             )}

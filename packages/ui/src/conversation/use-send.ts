@@ -1,9 +1,12 @@
 import { useRef, useState } from "react";
+import { codeOf } from "../errors/failure.ts";
 
 export interface Send {
   isBusy: boolean;
   /** Why the last send failed. */
   error?: string;
+  /** The backend said no. Without its word, what was sent may have arrived. */
+  isRefused: boolean;
   /** Sends unless something is on its way already. A failure without words reads as `fallback`. */
   send(write: () => Promise<unknown>, fallback: string): void;
 }
@@ -13,6 +16,7 @@ export function useSend(): Send {
   const isOut = useRef(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
+  const [isRefused, setRefused] = useState(false);
   const sendNow = async (write: () => Promise<unknown>, fallback: string) => {
     isOut.current = true;
     setBusy(true);
@@ -20,6 +24,8 @@ export function useSend(): Send {
     try {
       await write();
     } catch (failure) {
+      const cause = failure instanceof Error ? (failure.cause ?? failure) : failure;
+      setRefused(typeof codeOf(cause) === "string");
       setError((failure instanceof Error && failure.message) || fallback);
     } finally {
       isOut.current = false;
@@ -29,6 +35,7 @@ export function useSend(): Send {
   return {
     isBusy,
     error,
+    isRefused,
     send(write, fallback) {
       if (!isOut.current) void sendNow(write, fallback);
     },

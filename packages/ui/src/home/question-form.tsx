@@ -5,8 +5,8 @@ import { Chip } from "../controls/chip.tsx";
 import { TextField } from "../controls/field.tsx";
 import { answerOf, type Reply } from "../conversation/question-answers.ts";
 import { MAX_ANSWER } from "../conversation/question-card.tsx";
+import { useReplies } from "../conversation/use-replies.ts";
 import styles from "./question-form.module.css";
-import { pressed, useReplies } from "./replies.ts";
 
 export interface QuestionFormProps {
   requestId: string;
@@ -85,4 +85,14 @@ function OneQuestion({ question, reply, isBusy, onReply, onEnter }: OneQuestionP
       />
     </fieldset>
   );
+}
+
+/** The options chosen after a press on one. A second press takes it back. */
+function pressed(
+  picked: readonly string[],
+  { multiSelect }: AgentQuestion,
+  label: string,
+): readonly string[] {
+  if (picked.includes(label)) return picked.filter((one) => one !== label);
+  return multiSelect ? [...picked, label] : [label];
 }

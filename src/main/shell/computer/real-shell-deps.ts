@@ -57,7 +57,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
       return { account: `${credential.userId}@${credential.apiUrl ?? ""}`, token };
     },
     openClient: (backend, apiUrl, workspace) =>
-      withSteadyWrites(openClient(env, backend, apiUrl, workspace), Date.now),
+      withSteadyWrites(openClient(env, backend, apiUrl, workspace)),
     webUrl: (backend, apiUrl) =>
       backend === "local" ? fallback : webUrlFor(apiUrl, { explicit, fallback }),
     refreshHostedWorkspaces: () => refreshWorkspaces({ fresh: true }),

@@ -1,7 +1,7 @@
 import type { AgentQuestion } from "@quillmere/schema/events/runs.ts";
 import { useDraft } from "../composer/use-draft.ts";
-import { NO_REPLY, type Reply } from "../conversation/question-answers.ts";
 import { isRecord } from "../live/stored-json.ts";
+import { NO_REPLY, type Reply } from "./question-answers.ts";
 
 export interface Replies {
   /** One for each question. */
@@ -11,7 +11,10 @@ export interface Replies {
 }
 
 /** What the person chose and typed for each question. It outlives the page until it is answered. */
-export function useReplies(requestId: string, questions: readonly AgentQuestion[]): Replies {
+export function useReplies(
+  requestId: string,
+  questions: readonly Pick<AgentQuestion, "question">[],
+): Replies {
   const [draft, setDraft] = useDraft(`answer:${requestId}`);
   const known = repliesIn(draft);
   const replies = questions.map((_, index) => known[index] ?? NO_REPLY);
@@ -38,14 +41,4 @@ function replyOf(stored: unknown): Reply {
     picked: Array.isArray(picked) ? picked.filter((label) => typeof label === "string") : [],
     typed: typeof typed === "string" ? typed : "",
   };
-}
-
-/** The options chosen after a press on one. A second press takes it back. */
-export function pressed(
-  picked: readonly string[],
-  { multiSelect }: AgentQuestion,
-  label: string,
-): readonly string[] {
-  if (picked.includes(label)) return picked.filter((one) => one !== label);
-  return multiSelect ? [...picked, label] : [label];
 }
