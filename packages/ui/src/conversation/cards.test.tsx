@@ -106,7 +106,7 @@ const permission: PermissionItem = {
 test.each([
   { code: "CONFLICT", message: "Someone else answered first.", stays: true },
   { code: null, message: "Could not reach Quillmere.", stays: false },
-])("once a card is answered, "$message" stays on it: $stays", async ({ code, message, stays }) => {
+])('once a card is answered, "$message" stays on it: $stays', async ({ code, message, stays }) => {
   const failure = new Error(message, { cause: { data: { code } } });
   const card = (item: PermissionItem) => (
     <PermissionCard item={item} onAnswer={() => Promise.reject(failure)} />

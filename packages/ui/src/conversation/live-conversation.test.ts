@@ -81,6 +81,7 @@ test("an outage shows after five seconds, keeps the thread and ends by itself", 
   conversation.start();
   await wait(0);
   session.failure = outage;
+  await conversation.loadOlder();
   await wait(5_900);
   expect(shown().error).toBeUndefined();
   await wait(200);

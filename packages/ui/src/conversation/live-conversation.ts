@@ -108,7 +108,8 @@ export class LiveConversation {
       this.#held = { ...this.#held, inputs: [...inputs, ...this.#held.inputs], olderCursor };
       this.#change({ loadingOlder: false, ...this.#foldAnew() });
     } catch (error) {
-      this.#change({ loadingOlder: false, error: messageOf(error) });
+      // An outage shows once the reads that follow the thread have met it for long enough.
+      this.#change({ loadingOlder: false, ...(isRefusal(error) && { error: messageOf(error) }) });
     }
   };
 
