@@ -30,6 +30,18 @@ export function processorMs(pids: number[]): number {
   return ticks.reduce((sum, each) => sum + each, 0) * TICK_MS;
 }
 
+/** How often their threads began to run again after a wait. */
+export function wakeUps(pids: number[]): number {
+  const counts = pids.flatMap((pid) =>
+    threadsOf(pid).map((thread) =>
+      Number(
+        /^voluntary_ctxt_switches:\s+(\d+)/m.exec(read(pid, `task/${thread}/status`))?.[1] ?? 0,
+      ),
+    ),
+  );
+  return counts.reduce((sum, each) => sum + each, 0);
+}
+
 /** What they share is counted once. */
 export function memoryMb(pids: number[]): number {
   const shares = pids.map((pid) =>
@@ -43,6 +55,14 @@ export function browserOf(profile: string): number {
   const [pid] = processesWith(`--remote-debugging-pipe --user-data-dir=${profile}`);
   if (!pid) throw new Error(`No browser uses ${profile}.`);
   return pid;
+}
+
+function threadsOf(pid: number): string[] {
+  try {
+    return readdirSync(`/proc/${pid}/task`);
+  } catch {
+    return []; // it has ended meanwhile
+  }
 }
 
 /** The arguments, with a space between them. */
