@@ -269,7 +269,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 {goal && <p>{goal}</p>}
                 {mode && (
                   <p className={mode.fallback && styles.strong}>
-                    {mode.fallback ?? `Mode: ${mode.label}. ${mode.line}.`}
+                    {mode.fallback ?? modeNote(mode)}
                   </p>
                 )}
                 {stopped && (
@@ -366,4 +366,9 @@ function useSessionFacts(head: SessionHead, view: ConversationViewModel, loading
 function runStateShown(status: ConversationStatus, told: RunState | undefined): RunState {
   if (status === "working" || status === "needs_input" || status === "background") return "running";
   return told ?? (status === "ended" ? "ended" : "left-open");
+}
+
+/** A mode that its harness does not describe has the same words twice. */
+function modeNote({ label, line }: { label: string; line: string }): string {
+  return `${[...new Set([`Mode: ${label}`, line])].join(". ")}.`;
 }
