@@ -121,8 +121,9 @@ export function dispatchDraft(
   choices: NewSessionChoices,
   { message, key }: { message: string; key: string },
 ): DispatchDraft | undefined {
-  const { target, harness, repository, issue, models, model, permissionMode } = view;
+  const { target, harness, repository, models, model, permissionMode } = view;
   if (!target || !harness) return undefined;
+  const issueRef = choices.issueEntityId;
   const isCloud = target.kind === "cloud";
   const effort = choices.effort === model?.defaultEffort ? undefined : choices.effort;
   return {
@@ -131,7 +132,8 @@ export function dispatchDraft(
     target: isCloud ? { kind: "cloud" } : { kind: "runtime", runtimeId: target.key },
     ...(repository && { repository: { fullName: repository.fullName } }),
     ...(!repository && view.noRepository && isCloud && { noRepository: true }),
-    ...(issue && { issueRef: issue.entityId }),
+    // Also when the list of issues has not come yet.
+    ...(issueRef && { issueRef }),
     ...modelPick(models, choices.model, effort),
     ...(!isCloud && permissionMode && { permissionMode }),
     idempotencyKey: key,

@@ -42,7 +42,9 @@ export function NewSessionPanel({ request, onStarted }: NewSessionPanelProps) {
   const navigate = useNavigate();
   const { attach, dictation } = useComposerHost();
   const draft = useRequestDraft(request);
-  const { facts, failure, listsLoading, retry, reload } = useNewSessionData();
+  const { facts, failure, listsLoading, retry, reload } = useNewSessionData(
+    draft.initial.issueEntityId,
+  );
 
   if (!shell.ready) return null;
   if (failure) return <LoadFailure sentence={failure} onRetry={retry} />;

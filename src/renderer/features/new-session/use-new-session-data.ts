@@ -14,8 +14,11 @@ const ISSUES = 200;
 
 type Backend = "local" | "hosted";
 
-/** Where runs can go, kept fresh. The lists of repositories and issues come after it. */
-export function useNewSessionData() {
+/**
+ * Where runs can go, kept fresh. The lists of repositories and issues come after it. The list holds
+ * the newest issues, and always the one that the session is started from.
+ */
+export function useNewSessionData(startedFrom?: string) {
   const { backend } = useShell();
   const bridge = useBridge();
   const api = useApi();
@@ -34,6 +37,15 @@ export function useNewSessionData() {
     `issues:${ISSUES}`,
     { pace: REFRESH_MS },
   );
+  const listed = issues.data?.issues;
+  const isMissing =
+    listed !== undefined && !listed.some(({ entityId }) => entityId === startedFrom);
+  const missing = useScreenData(
+    startedFrom && isMissing
+      ? () => api.query("issues.detail", { entityId: startedFrom })
+      : undefined,
+    `issue:${startedFrom}`,
+  );
 
   const silence = useSilence(!isShown && !places.failure);
   const reload = () => {
@@ -47,7 +59,7 @@ export function useNewSessionData() {
     thisRuntimeId: machine.data?.runtimeId,
     platform: bridge.platform,
     repositories: repositories.data?.map(({ fullName }) => fullName) ?? [],
-    issues: issues.data?.issues ?? [],
+    issues: [...(missing.data ? [missing.data.issue] : []), ...(listed ?? [])],
     now: places.reading.readAt ?? 0,
   };
   const error = places.failure ? places.reading.error : undefined;
