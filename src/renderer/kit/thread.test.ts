@@ -73,8 +73,21 @@ test("the text moves as far as it is scrolled, and stays while both ends grow", 
   await expect.poll(left).toBe(0);
 });
 
+/** A far row comes to its place over several frames, while those around it are measured. */
+async function arriveAt(number: number): Promise<void> {
+  await press(`Row ${number}`);
+  await expect.poll(() => row(number).count()).toBe(1);
+  let top = Number.NaN;
+  const rests = async () => {
+    const before = top;
+    top = await topOf(number);
+    return top === before;
+  };
+  await expect.poll(rests, { interval: 300 }).toBe(true);
+}
+
 test("older rows come in front of the first while it is scrolled past, without a jump", async () => {
-  await press("Row 0");
+  await arriveAt(0);
   await expect.poll(() => row(-1).count()).toBe(1);
   expect(new Set(await scrollUp(30))).toEqual(new Set([90]));
   expect(await middleRow()).toBeLessThan(0);
