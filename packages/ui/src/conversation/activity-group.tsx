@@ -51,7 +51,7 @@ export function ActivityLine({ steps, root, live }: Omit<ActivityGroupProps, "ag
   if (current && !isEdit(current)) {
     return (
       <div role="status">
-        <StepRow step={current} root={root} live />
+        <StepRow key={current.id} step={current} root={root} live />
       </div>
     );
   }

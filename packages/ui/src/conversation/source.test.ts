@@ -14,6 +14,7 @@ const odd: unknown = {
         { kind: "thinking", text: "Hm" },
         { kind: "tool_use", toolUseId: "a", name: "Read", truncated: "yes" },
         { kind: "tool_result", toolUseId: "a", isError: "no", content: 7 },
+        { kind: "tool_result", toolUseId: "b", isError: false, content: "Go", plan: "Sort first" },
       ],
     },
   ],
@@ -44,6 +45,13 @@ test("an answer becomes inputs, without what is malformed or unknown", async () 
         blocks: [
           { kind: "tool_use", toolUseId: "a", name: "Read", input: undefined },
           { kind: "tool_result", toolUseId: "a", isError: false, content: "" },
+          {
+            kind: "tool_result",
+            toolUseId: "b",
+            isError: false,
+            content: "Go",
+            plan: "Sort first",
+          },
         ],
       }),
       { kind: "delivered", id: "2", at: "t", messageId: "m", via: "step" },

@@ -134,12 +134,14 @@ export function toBlocks(stored: unknown): (ToolUseBlock | ToolResultBlock)[] {
   });
 }
 
-function resultFields({ isError, content, patch, created }: Readonly<Record<string, unknown>>) {
+function resultFields(result: Readonly<Record<string, unknown>>) {
+  const { isError, content, patch, created, plan } = result;
   return {
     isError: isError === true,
     content: typeof content === "string" ? content : "",
     ...(Array.isArray(patch) && { patch }),
     ...(created === true && { created: true as const }),
+    ...(typeof plan === "string" && { plan }),
   };
 }
 

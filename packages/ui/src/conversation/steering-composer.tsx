@@ -5,7 +5,7 @@ import { Composer, type ComposerHandle, type ComposerProps } from "../composer/c
 import { PrimaryButton, QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
-import { formatShortcut } from "../keyboard/shortcuts.ts";
+import { formatShortcut, holds } from "../keyboard/shortcuts.ts";
 import { isEnter } from "../keyboard/typing.ts";
 import {
   effectiveTarget,
@@ -54,7 +54,8 @@ export function SteeringComposer(props: SteeringComposerProps) {
   const { working, onSend, commands, extras, reach } = props;
   const composer = useRef<ComposerHandle>(null);
   const interrupt = useInterrupt(props.onInterrupt);
-  const modEnter = formatShortcut("mod+enter", usePlatform());
+  const platform = usePlatform();
+  const modEnter = formatShortcut("mod+enter", platform);
   const canInterrupt = working && props.onInterrupt !== undefined;
   const words = reach
     ? sessionComposerPlaceholder(reach.facts, reach.target)
@@ -64,8 +65,7 @@ export function SteeringComposer(props: SteeringComposerProps) {
     if (await interrupt.run()) composer.current?.send();
   };
   const takesKey = (event: KeyboardEvent) => {
-    const isHeld = event.metaKey || event.ctrlKey;
-    if (!canInterrupt || !isHeld || event.shiftKey || !isEnter(event)) return false;
+    if (!canInterrupt || !isEnter(event) || !holds(event, ["mod"], platform)) return false;
     event.preventDefault();
     void interruptAndSend();
     return true;

@@ -188,3 +188,28 @@ test("what agents did stands folded, and never counts as new", async () => {
     ),
   ).toBeTruthy();
 });
+
+test("the menu of a row opens on that row only", () => {
+  open([mention("one")]);
+  const list = screen.getByRole("list", { name: "Inbox items" });
+  fireEvent.contextMenu(within(list).getByRole("button"));
+  expect(screen.getByRole("menu")).toBeTruthy();
+  fireEvent.keyDown(screen.getByRole("menu"), { key: "Escape" });
+  fireEvent.contextMenu(list);
+  expect(screen.queryByRole("menu")).toBeNull();
+});
+
+test("a forward that arrives late leaves the next one open, with its note", async () => {
+  const sent = Promise.withResolvers<void>();
+  open([mention("one"), mention("two", 1)], "inbox", { ...writes(), forward: () => sent.promise });
+  await press("f");
+  fireEvent.click(screen.getByText("Tomas Lind"));
+  const dialog = within(screen.getByRole("dialog"));
+  fireEvent.click(dialog.getByRole("button", { name: "Forward" }));
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
+  await press("j");
+  await press("f");
+  fireEvent.change(screen.getByLabelText("Note"), { target: { value: "Have a look" } });
+  await act(async () => sent.resolve());
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Note").value).toBe("Have a look");
+});

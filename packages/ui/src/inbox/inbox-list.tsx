@@ -127,7 +127,7 @@ export function InboxList(props: InboxListProps) {
       <section className={styles.detail} aria-label="Open row">
         {current ? (
           <InboxDetail
-            key={current.key}
+            key={`${box} ${current.key}`}
             {...{ row: current, box, roster, writes, host, replyField }}
             entries={entriesOf(current)}
             onChange={(how) => change([current.key], how)}
@@ -150,7 +150,8 @@ export function InboxList(props: InboxListProps) {
           onClose={() => setForwarding(undefined)}
           onLateRefusal={(error) => update({ error })}
           onSent={(names) => {
-            setForwarding(undefined);
+            // A slow send may end while another row's dialog is open.
+            setForwarding((open) => (open === forwarding ? undefined : open));
             update({ notice: `Forwarded to ${names.join(", ")}.`, error: undefined });
           }}
         />

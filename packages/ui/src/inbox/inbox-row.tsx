@@ -33,6 +33,7 @@ export const InboxRowItem = memo(function InboxRowItem(props: InboxRowItemProps)
     <li>
       <PlainButton
         className={styles.row}
+        data-inbox-row=""
         aria-current={isCurrent || undefined}
         data-focused={isCurrent ? "" : undefined}
         data-open-row={isCurrent || undefined}

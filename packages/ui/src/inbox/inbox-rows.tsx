@@ -32,6 +32,9 @@ export function InboxRows({ inbox, label, roster, entriesOf, nothing }: InboxRow
         menuRow ? `${headline(menuRow, nameIn(roster, menuRow.actorPrincipalId))}: actions` : ""
       }
       entries={menuRow ? entriesOf(menuRow) : []}
+      onOpen={(click) => {
+        if (!isOnRow(click.target)) click.preventDefault();
+      }}
     >
       <ul ref={list} aria-label={`${label} items`}>
         {activity.length > 0 && (
@@ -59,6 +62,9 @@ export function InboxRows({ inbox, label, roster, entriesOf, nothing }: InboxRow
     </ContextMenuArea>
   );
 }
+
+const isOnRow = (target: EventTarget) =>
+  target instanceof Element && target.closest("[data-inbox-row]") !== null;
 
 /** What agents did stands behind one line, until somebody wants to see it. */
 function ActivityFold({ activity, isUnfolded, state, update }: InboxRowsProps["inbox"]) {

@@ -77,7 +77,7 @@ export function useInboxBox(
   useEffect(() => {
     if (currentKey !== selectedKey) update({ selectedKey: currentKey });
   }, [currentKey, selectedKey, update]);
-  useReadWhenOpened(current, (key) => change([key], { read: true }));
+  useReadWhenOpened(box, current, (key) => change([key], { read: true }));
   return { rows, state, update, ...view, change };
 }
 
@@ -90,13 +90,17 @@ function marksIn({ deleted, ...marks }: InboxChange, { state }: InboxRow): Parti
  * A row is read once it is open in a window that the person has before them. One that they mark as
  * unread stays so until they open it again.
  */
-function useReadWhenOpened(current: InboxRow | undefined, onRead: (key: string) => void): void {
+function useReadWhenOpened(
+  box: InboxBox,
+  current: InboxRow | undefined,
+  onRead: (key: string) => void,
+): void {
   const isSeen = useSyncExternalStore(onAttention, () => attentionNow() === "focused");
   const openedKey = useRef<string>(undefined);
   const read = useEffectEvent(() => {
     if (current && !current.state.read) onRead(current.key);
   });
-  const key = current?.key;
+  const key = current && `${box} ${current.key}`;
   useEffect(() => {
     if (!isSeen || openedKey.current === key) return;
     openedKey.current = key;

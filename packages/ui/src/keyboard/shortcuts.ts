@@ -84,7 +84,11 @@ export function appShortcut(action: AppAction): string {
 }
 
 /** Whether exactly these modifiers are held. */
-function holds(press: KeyPress, modifiers: readonly string[], platform: Platform): boolean {
+export function holds(
+  press: Omit<KeyPress, "code">,
+  modifiers: readonly string[],
+  platform: Platform,
+): boolean {
   const hasMod = modifiers.includes("mod");
   const isMac = platform === "mac";
   return (

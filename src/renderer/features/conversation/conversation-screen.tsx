@@ -233,6 +233,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           activity={activity}
           steering={{
             captured: !isNative,
+            terminal: session?.terminal === true,
             deliversAt: thread.deliversAt,
             ownerName: head.startedBy,
             wakeOn: head.reach === "none" && !live ? head.wakeOn : undefined,
