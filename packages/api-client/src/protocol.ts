@@ -39,6 +39,7 @@ const REQUEST_ID_HEADER = "x-quillmere-request";
  */
 const UNBATCHED: Readonly<Record<UnbatchedPath<Contract>, true>> = {
   "attention.queue": true,
+  "docs.knowledgeStatus": true,
   "people.list": true,
 };
 

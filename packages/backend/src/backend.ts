@@ -1,6 +1,7 @@
 import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, MainContext, Workspace } from "./context.ts";
 import { ActivityBoard } from "./live/activity-board.ts";
+import { DocBoard } from "./live/doc-board.ts";
 import { Tickets } from "./live/tickets.ts";
 import type { Ports } from "./ports.ts";
 import { Refusal } from "./refusal.ts";
@@ -43,6 +44,7 @@ interface OpenStore {
 export class Backend {
   readonly ports: Ports;
   readonly activity = new ActivityBoard();
+  readonly openDocs = new DocBoard();
   readonly tickets = new Tickets<StreamPass>();
   readonly #machinesSeen = new Map<string, string>();
   readonly #threadEntry?: URL;
@@ -132,7 +134,7 @@ export class Backend {
   async contextFor(admission: Admission): Promise<MainContext & { store: Store }> {
     const store = await this.#storeFor(admission);
     const { workspace, caller } = admission;
-    const { activity, ports, tickets } = this;
+    const { activity, openDocs, ports, tickets } = this;
     const now = ports.clock();
     return {
       sql: store.sql,
@@ -143,6 +145,7 @@ export class Backend {
         store.perform({ path: APPEND, input: { type, payload, options }, workspace, caller, now }),
       call: (path, input) => this.call(path, input, admission),
       activity,
+      openDocs,
       machinesSeen: this.#machinesSeen,
       ports,
       ticketFor: (channel) => tickets.issue({ ...admission, channel }, now),

@@ -1,6 +1,7 @@
 import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { ActivityBoard } from "./live/activity-board.ts";
+import type { DocBoard } from "./live/doc-board.ts";
 import type { Ports } from "./ports.ts";
 import type { Procedures } from "./routers/procedures.ts";
 import type { ActOptions, ActPayload } from "./store/acts.ts";
@@ -64,6 +65,7 @@ export interface MainContext extends ReadContext {
   /** Another procedure, as the same caller. */
   call: Calls;
   activity: ActivityBoard;
+  openDocs: DocBoard;
   /** By runtime: when it last polled. The store learns of it less often. */
   machinesSeen: Map<string, string>;
   ports: Ports;

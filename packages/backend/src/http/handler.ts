@@ -4,7 +4,7 @@ import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
 import type { Admission, Backend } from "../backend.ts";
 import { isOpen } from "../routers/routers.ts";
 import { protocolError, protocolRouter, type RequestContext } from "./procedures.ts";
-import { streamActivity } from "./streams.ts";
+import { streamActivity, streamDoc } from "./streams.ts";
 
 const BODY_LIMIT = 16 * 1024 * 1024;
 const MAX_BATCH = 4;
@@ -39,6 +39,7 @@ export function createBackendHandler(backend: Backend, options: HandlerOptions):
   return async (req, res) => {
     const url = URL.parse(req.url ?? "/", "http://backend");
     if (url?.pathname === "/realtime/stream") return streamActivity(backend, url, res);
+    if (url?.pathname === "/realtime/doc-stream") return streamDoc(backend, url, res);
     const group = served.find(({ prefix }) => url?.pathname.startsWith(prefix));
     if (!url || !group) {
       res.writeHead(404).end();

@@ -1,5 +1,6 @@
 import type { ServerResponse } from "node:http";
-import type { Backend } from "../backend.ts";
+import type { Backend, StreamPass } from "../backend.ts";
+import { followDoc } from "../docs/follow-doc.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 
 const HEARTBEAT_MS = 15_000;
@@ -10,13 +11,9 @@ export async function streamActivity(
   url: URL,
   response: ServerResponse,
 ): Promise<void> {
-  const ticket = url.searchParams.get("ticket") ?? "";
-  const pass = backend.tickets.redeem(ticket, backend.ports.clock());
-  const sessionId = /^session:(.+)$/.exec(pass?.channel ?? "")?.[1];
-  if (!pass || !sessionId) {
-    response.writeHead(401).end();
-    return;
-  }
+  const admitted = admittedTo(backend, "session", url, response);
+  if (!admitted) return;
+  const { pass, id: sessionId } = admitted;
   const context = await backend.contextFor(pass);
   if (response.destroyed) return;
   openEventStream(response);
@@ -25,14 +22,42 @@ export async function streamActivity(
     if (canOpenSession(context, sessionId)) response.write(text);
     else response.end();
   };
-  const stop = backend.activity.subscribe(sessionId, (frame) =>
-    send(`event: activity\ndata: ${JSON.stringify(frame)}\n\n`),
-  );
-  const heartbeat = setInterval(() => send(":\n\n"), HEARTBEAT_MS);
-  response.once("close", () => {
-    clearInterval(heartbeat);
-    stop();
+  const stop = backend.activity.subscribe(sessionId, (frame) => send(eventText("activity", frame)));
+  keepAlive(response, () => send(":\n\n"), stop);
+}
+
+/** Sends what happens in a doc after a revision, to somebody who writes in it. */
+export async function streamDoc(
+  backend: Backend,
+  url: URL,
+  response: ServerResponse,
+): Promise<void> {
+  const admitted = admittedTo(backend, "doc", url, response);
+  if (!admitted) return;
+  const context = await backend.contextFor(admitted.pass);
+  if (response.destroyed) return;
+  openEventStream(response);
+  const since = Number(url.searchParams.get("since") ?? 0);
+  const follower = followDoc(context, admitted.id, since, {
+    tell: (event, frame) => {
+      if (!response.writableEnded) response.write(eventText(event, frame));
+    },
+    end: () => response.end(),
   });
+  keepAlive(response, () => response.writableEnded || response.write(":\n\n"), follower);
+}
+
+function admittedTo(
+  { tickets, ports }: Backend,
+  kind: "session" | "doc",
+  url: URL,
+  response: ServerResponse,
+): { pass: StreamPass; id: string } | undefined {
+  const pass = tickets.redeem(url.searchParams.get("ticket") ?? "", ports.clock());
+  const [channel, id] = pass?.channel.split(":") ?? [];
+  if (pass && id && channel === kind) return { pass, id };
+  response.writeHead(401).end();
+  return undefined;
 }
 
 function openEventStream(response: ServerResponse): void {
@@ -41,4 +66,16 @@ function openEventStream(response: ServerResponse): void {
     "cache-control": "no-store",
     connection: "keep-alive",
   });
+}
+
+function keepAlive(response: ServerResponse, beat: () => void, stop: () => void): void {
+  const heartbeat = setInterval(beat, HEARTBEAT_MS);
+  response.once("close", () => {
+    clearInterval(heartbeat);
+    stop();
+  });
+}
+
+function eventText(event: string, frame: object): string {
+  return `event: ${event}\ndata: ${JSON.stringify(frame)}\n\n`;
 }

@@ -1,7 +1,8 @@
 import { docRefs } from "@quillmere/changes/doc-refs.ts";
 import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
-import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
+import type { DocRecord, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext } from "../context.ts";
+import { notFound } from "../refusal.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type Latest, type LatestFacts, laterTime, latest, withFacts } from "./latest.ts";
@@ -12,41 +13,65 @@ const CONTRIBUTORS = 5;
 
 /** The workspace's docs with their saved texts. */
 export const docs: ReadModel = {
-  version: 1,
+  version: 2,
+  // The text stands last: a list that does not ask for it never reads its pages.
   tables: `
     CREATE TABLE docs (
       doc_id TEXT PRIMARY KEY,
       deleted INTEGER NOT NULL,
       version INTEGER NOT NULL,
-      body TEXT NOT NULL,
-      state TEXT NOT NULL
+      revision INTEGER NOT NULL,
+      state TEXT NOT NULL,
+      body TEXT NOT NULL
     ) STRICT;
+    CREATE TABLE doc_versions (
+      doc_id TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      event_id TEXT NOT NULL,
+      entry TEXT NOT NULL,
+      PRIMARY KEY (doc_id, version)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE doc_version_names (
+      doc_id TEXT NOT NULL,
+      version INTEGER NOT NULL,
+      name TEXT,
+      named_at TEXT NOT NULL,
+      PRIMARY KEY (doc_id, version)
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE doc_writings (
+      doc_id TEXT PRIMARY KEY,
+      version INTEGER NOT NULL,
+      event_id TEXT NOT NULL
+    ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
     for (const event of events) {
+      foldVersion(sql, event);
+      foldWriting(sql, event);
       const docId = docOf(event);
-      if (!docId) continue;
-      const row = sql.get<DocRow>`SELECT * FROM docs WHERE doc_id = ${docId}`;
-      const known: DocState = row
-        ? JSON.parse(row.state)
-        : { facts: {}, contributors: {}, issues: {}, sessions: {} };
-      const saved = savedText(event);
-      const isNewer = saved && saved.version > (row?.version ?? 0);
-      const { version, body } = isNewer ? saved : { version: 0, body: "", ...row };
-      const isDeleted = event.type === "quillmere.doc.deleted" || row?.deleted;
-      sql.run`
-        INSERT OR REPLACE INTO docs VALUES (${docId}, ${isDeleted ? 1 : 0}, ${version}, ${body},
-          ${JSON.stringify(withDocEvent(known, event))})`;
+      if (docId) foldDoc(sql, event, docId);
     }
   },
 };
 
+interface SavedText {
+  version: number;
+  /** The revision of the live text that it was saved from. */
+  revision: number;
+  body: string;
+}
+
 interface DocRow {
   doc_id: string;
-  deleted: number;
-  version: number;
-  body: string;
   state: string;
+}
+
+type VersionFacts = Omit<DocVersionEntry, "version" | "name">;
+
+interface VersionRow {
+  version: number;
+  entry: string;
+  name: string | null;
 }
 
 interface DocFacts {
@@ -65,6 +90,9 @@ interface DocState {
   updatedAt?: string;
   /** By person: when they last had a hand in a saved version. */
   contributors: Record<string, string>;
+  /** Of the saved text. */
+  wordCount: number;
+  excerpt: string;
   /** What is linked, and what is not any more. */
   issues: Record<string, Latest<boolean>>;
   sessions: Record<string, Latest<boolean>>;
@@ -73,31 +101,96 @@ interface DocState {
 /** Docs that are not archived, the newest change first. */
 export function listDocs(
   { sql }: ReadContext,
-  { query = "", mentions }: { query?: string; mentions?: string },
+  { query = "", mentions = "" }: { query?: string; mentions?: string },
 ): DocRecord[] {
   const wanted = query.trim().toLowerCase();
   const titled = ({ title }: DocRecord) => title.toLowerCase().includes(wanted);
-  const rows = sql.all<DocRow>`SELECT * FROM docs WHERE deleted = 0`;
-  return rows
-    .map((row) => ({ doc: docRecord(row), body: row.body }))
-    .filter(({ doc, body }) => titled(doc) || body.toLowerCase().includes(wanted))
-    .filter(({ doc, body }) => !mentions || names(doc, body, mentions))
-    .map(({ doc }) => doc)
+  const docs = sql.all<DocRow>`SELECT doc_id, state FROM docs WHERE deleted = 0`
+    .map(docRecord)
     .filter(({ title, archived }) => title !== "" && !archived)
+    .filter((doc) => titled(doc) || savedBody(sql, doc.entityId).toLowerCase().includes(wanted))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
     .sort((a, b) => (wanted ? Number(titled(b)) - Number(titled(a)) : 0));
+  if (!mentions) return docs;
+  const naming = docsNaming(sql, mentions);
+  return docs.filter((doc) => doc.linkedIssues.includes(mentions) || naming.has(doc.entityId));
+}
+
+/** A doc that is there. Every member of the workspace may read and write it. */
+export function needDoc(sql: Sql, docId: string): DocRecord {
+  const row = sql.get<DocRow>`
+    SELECT doc_id, state FROM docs WHERE doc_id = ${docId} AND deleted = 0`;
+  const doc = row && docRecord(row);
+  if (!doc?.title) throw notFound();
+  return doc;
+}
+
+export function isArchived(sql: Sql, docId: string): boolean {
+  const row = sql.get<{ archived: number | null }>`
+    SELECT state ->> '$.facts.archived.value' AS archived FROM docs WHERE doc_id = ${docId}`;
+  return row?.archived === 1;
+}
+
+/** The docs that lie under another one. */
+export function childrenOf(sql: Sql, docId: string): DocRecord[] {
+  return sql.all<DocRow>`
+    SELECT doc_id, state FROM docs
+    WHERE deleted = 0 AND state ->> '$.facts.parentDocId.value' = ${docId}`.map(docRecord);
 }
 
 /** A doc's text as it was saved last. */
-export function savedDoc(sql: Sql, docId: string): string {
-  return sql.get<DocRow>`SELECT * FROM docs WHERE doc_id = ${docId}`?.body ?? "";
+export function savedText(sql: Sql, docId: string): SavedText {
+  const row = sql.get<SavedText>`SELECT version, revision, body FROM docs WHERE doc_id = ${docId}`;
+  return row ?? { version: 0, revision: 0, body: "" };
 }
 
-function names({ linkedIssues }: DocRecord, body: string, ref: string): boolean {
-  return linkedIssues.includes(ref) || (body.includes(ref) && docRefs(body).issues.includes(ref));
+export function savedBody(sql: Sql, docId: string): string {
+  return savedText(sql, docId).body;
 }
 
-function docRecord({ doc_id: entityId, body, state }: DocRow): DocRecord {
+/** Where the newest saved version stands, without its text. */
+export function savedPlace(sql: Sql, docId: string): Omit<SavedText, "body"> | undefined {
+  return sql.get`SELECT version, revision FROM docs WHERE doc_id = ${docId} AND deleted = 0`;
+}
+
+/** The newest first. */
+export function docVersions(sql: Sql, docId: string): DocVersionEntry[] {
+  return sql.all<VersionRow>`
+    SELECT version, entry, name FROM doc_versions LEFT JOIN doc_version_names USING (doc_id, version)
+    WHERE doc_id = ${docId} ORDER BY version DESC`.map(({ version, entry, name }) => {
+    const told: VersionFacts = JSON.parse(entry);
+    return { version, name, ...told };
+  });
+}
+
+/** What a saved version is called, and the event that holds its text. */
+export function docVersion(
+  sql: Sql,
+  docId: string,
+  version: number,
+): { eventId: string; name: string | null } {
+  const found = sql.get<{ eventId: string; name: string | null }>`
+    SELECT event_id AS eventId, name
+    FROM doc_versions LEFT JOIN doc_version_names USING (doc_id, version)
+    WHERE doc_id = ${docId} AND version = ${version}`;
+  if (!found) throw notFound();
+  return found;
+}
+
+/** The event that tells how a doc was last written from sessions. */
+export function writingOf(sql: Sql, docId: string): string | undefined {
+  return sql.get<{ event_id: string }>`
+    SELECT event_id FROM doc_writings WHERE doc_id = ${docId}`?.event_id;
+}
+
+function docsNaming(sql: Sql, ref: string): ReadonlySet<string> {
+  const rows = sql.all<{ doc_id: string; body: string }>`
+    SELECT doc_id, body FROM docs WHERE deleted = 0 AND instr(body, ${ref})`;
+  const naming = rows.filter(({ body }) => docRefs(body).issues.includes(ref));
+  return new Set(naming.map(({ doc_id }) => doc_id));
+}
+
+function docRecord({ doc_id: entityId, state }: DocRow): DocRecord {
   const { facts, createdBy, updatedAt = "", ...told }: DocState = JSON.parse(state);
   const linked = (links: DocState["issues"]) =>
     Object.keys(links).filter((one) => links[one]?.value);
@@ -116,10 +209,58 @@ function docRecord({ doc_id: entityId, body, state }: DocRow): DocRecord {
       .map(([id]) => id),
     linkedIssues: linked(told.issues),
     linkedSessions: linked(told.sessions),
-    wordCount: body.match(/\S*[\p{L}\p{N}]\S*/gu)?.length ?? 0,
+    wordCount: told.wordCount,
     updatedAt,
+    excerpt: told.excerpt,
+  };
+}
+
+const NOTHING_KNOWN: DocState = {
+  ...{ facts: {}, contributors: {}, issues: {}, sessions: {} },
+  ...{ wordCount: 0, excerpt: "" },
+};
+
+function foldDoc(sql: Sql, event: StoredEvent, docId: string): void {
+  const row = sql.get<SavedText & { deleted: number; state: string }>`
+    SELECT deleted, version, revision, state, body FROM docs WHERE doc_id = ${docId}`;
+  const state = withDocEvent(row ? JSON.parse(row.state) : NOTHING_KNOWN, event);
+  const deleted = event.type === "quillmere.doc.deleted" || row?.deleted ? 1 : 0;
+  const saved = savedBy(event);
+  if (row && (!saved || saved.version <= row.version)) {
+    sql.run`
+      UPDATE docs SET deleted = ${deleted}, state = ${JSON.stringify(state)} WHERE doc_id = ${docId}`;
+    return;
+  }
+  const { version, revision, body } = saved ?? { version: 0, revision: 0, body: "" };
+  const told = JSON.stringify({ ...state, ...wordsOf(body) });
+  sql.run`
+    INSERT OR REPLACE INTO docs
+    VALUES (${docId}, ${deleted}, ${version}, ${revision}, ${told}, ${body})`;
+}
+
+function wordsOf(body: string): Pick<DocState, "wordCount" | "excerpt"> {
+  return {
+    wordCount: body.match(/\S*[\p{L}\p{N}]\S*/gu)?.length ?? 0,
     excerpt: stripMarkdown(body.slice(0, EXCERPT_LENGTH * 4)).slice(0, EXCERPT_LENGTH),
   };
+}
+
+function foldVersion(sql: Sql, event: StoredEvent): void {
+  const version = savedBy(event)?.version;
+  if (version !== undefined) {
+    sql.run`
+      INSERT INTO doc_versions
+      VALUES (${docOf(event) ?? ""}, ${version}, ${event.id}, ${JSON.stringify(versionFacts(event))})
+      ON CONFLICT DO UPDATE SET event_id = excluded.event_id, entry = excluded.entry
+      WHERE excluded.event_id > event_id`;
+  }
+  if (event.type !== "quillmere.doc.version_named") return;
+  const { docId, version: named, name } = event.payload;
+  sql.run`
+    INSERT INTO doc_version_names
+    VALUES (${docId}, ${named}, ${name}, ${`${event.occurredAt} ${event.id}`})
+    ON CONFLICT DO UPDATE SET name = excluded.name, named_at = excluded.named_at
+    WHERE excluded.named_at > named_at`;
 }
 
 function docOf(event: StoredEvent): string | undefined {
@@ -138,8 +279,26 @@ function docOf(event: StoredEvent): string | undefined {
   }
 }
 
-function savedText({ type, payload }: StoredEvent): { version: number; body: string } | undefined {
-  if (type === "quillmere.doc.created") return { version: 1, body: payload.body };
+function foldWriting(sql: Sql, { id, type, payload }: StoredEvent): void {
+  if (type !== "quillmere.knowledge.doc_written") return;
+  sql.run`
+    INSERT INTO doc_writings VALUES (${payload.docId}, ${payload.version}, ${id})
+    ON CONFLICT DO UPDATE SET version = excluded.version, event_id = excluded.event_id
+    WHERE (excluded.version, excluded.event_id) > (version, event_id)`;
+}
+
+function versionFacts({ type, payload, actor, occurredAt }: StoredEvent): VersionFacts {
+  const isSaved = type === "quillmere.doc.version_saved";
+  return {
+    savedAt: occurredAt,
+    savedBy: actor.id,
+    contributors: isSaved ? payload.contributors : [actor.id],
+    restoredFrom: (isSaved && payload.restoredFrom) || null,
+  };
+}
+
+function savedBy({ type, payload }: StoredEvent): SavedText | undefined {
+  if (type === "quillmere.doc.created") return { version: 1, revision: 0, body: payload.body };
   if (type === "quillmere.doc.version_saved") return payload;
   return undefined;
 }

@@ -41,6 +41,14 @@ export function docsOfSession(sql: Sql, sessionId: string): SessionDocRow[] {
     ORDER BY changed_at, doc_id`;
 }
 
+/** The sessions whose agents work from a doc. */
+export function sessionsWithDoc(sql: Sql, docId: string): string[] {
+  return sql.all<{ session_id: string }>`
+    SELECT session_id FROM session_docs WHERE doc_id = ${docId} AND mode IS NOT NULL`.map(
+    ({ session_id }) => session_id,
+  );
+}
+
 export function docTitle(sql: Sql, docId: string): string | undefined {
   return sql.get<{ title: string }>`
     SELECT title FROM doc_titles

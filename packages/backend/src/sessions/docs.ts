@@ -5,7 +5,7 @@ import type {
 } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
-import { savedDoc } from "../read-models/docs.ts";
+import { savedBody } from "../read-models/docs.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
@@ -23,7 +23,7 @@ export function docTexts(
 ): SessionDocText[] {
   openSession(context, sessionId);
   return docsOfSession(context.sql, sessionId).map(({ docEntityId, title, mode }) => {
-    return { title, mode, text: savedDoc(context.sql, docEntityId) };
+    return { title, mode, text: savedBody(context.sql, docEntityId) };
   });
 }
 

@@ -61,6 +61,24 @@ export const KEPT_TABLES = `
     bytes BLOB NOT NULL
   ) STRICT;
 
+  CREATE TABLE doc_texts (
+    doc_id TEXT PRIMARY KEY,
+    revision INTEGER NOT NULL,
+    body TEXT NOT NULL
+  ) STRICT;
+
+  CREATE TABLE doc_operations (
+    doc_id TEXT NOT NULL,
+    revision INTEGER NOT NULL,
+    op TEXT NOT NULL,
+    principal_id TEXT NOT NULL,
+    client_op_id TEXT NOT NULL,
+    landed_at INTEGER NOT NULL,
+    PRIMARY KEY (doc_id, revision)
+  ) STRICT, WITHOUT ROWID;
+  CREATE UNIQUE INDEX doc_operations_by_client
+    ON doc_operations (doc_id, principal_id, client_op_id);
+
   CREATE TABLE done_writes (
     principal_id TEXT NOT NULL,
     request TEXT NOT NULL,

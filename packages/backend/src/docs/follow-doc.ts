@@ -1,0 +1,51 @@
+import type { DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
+import type { MainContext } from "../context.ts";
+import { isArchived, savedPlace } from "../read-models/docs.ts";
+import { editsAfter, liveRevision } from "./live-text.ts";
+
+interface DocListener {
+  tell<Event extends keyof DocStreamFrames>(event: Event, frame: DocStreamFrames[Event]): void;
+  end(): void;
+}
+
+/**
+ * Tells a window everything that happens in a doc after the revision that it has: who is there, then
+ * every edit in its order without a gap, then each save. Whenever something changed it reads from the
+ * store what it has not told yet, so nothing is missed and nothing comes twice.
+ */
+export function followDoc(
+  { sql, caller, openDocs }: MainContext,
+  docId: string,
+  since: number,
+  { tell, end }: DocListener,
+): () => void {
+  const wasArchived = isArchived(sql, docId);
+  let revision = since;
+  let version = 0;
+
+  const startOver = () => {
+    leave();
+    tell("reload", {});
+    end();
+  };
+  const catchUp = () => {
+    const saved = savedPlace(sql, docId);
+    if (!saved || isArchived(sql, docId) !== wasArchived) return startOver();
+    const edits = editsAfter(sql, docId, revision);
+    // The history no longer reaches back to what the window has, or the window is ahead of it.
+    if (edits.length !== liveRevision(sql, docId) - revision) return startOver();
+    for (const edit of edits) tell("op", edit);
+    revision += edits.length;
+    if (saved.version > version) tell("saved", saved);
+    version = saved.version;
+  };
+
+  const leave = openDocs.join(docId, {
+    principalId: caller.principalId,
+    label: caller.name ?? "Someone",
+    onChange: catchUp,
+    onPeople: (people) => tell("presence", { people }),
+  });
+  catchUp();
+  return leave;
+}

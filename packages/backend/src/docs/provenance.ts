@@ -1,0 +1,60 @@
+import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
+import type { GeneratedProvenance, ProvenanceLine } from "@quillmere/schema/procedures/docs.ts";
+import type { ReadContext } from "../context.ts";
+import { needDoc, savedText, writingOf } from "../read-models/docs.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { titleOf } from "../read-models/session-state.ts";
+import { notFound } from "../refusal.ts";
+import { eventWithId } from "../store/event-log.ts";
+
+/** Where each line of a written doc comes from. */
+export function docProvenance(
+  context: ReadContext,
+  { entityId }: { entityId: string },
+): { generated: GeneratedProvenance } {
+  const { sql } = context;
+  needDoc(sql, entityId);
+  const written = eventWithId(sql, writingOf(sql, entityId) ?? "");
+  if (written?.type !== "quillmere.knowledge.doc_written") throw notFound();
+  const { subject, lines, version } = written.payload;
+  const cited = [...new Set(lines.flatMap(({ citations }) => citations))];
+  const events = cited.flatMap((id) => eventWithId(sql, id) ?? []);
+  const remembered = events.filter(({ type }) => type === "quillmere.memory.remembered");
+  const told = events.filter((event) => !remembered.includes(event));
+  return {
+    generated: {
+      kind: subject.kind,
+      sessions: new Set(told.flatMap(({ sessionId }) => sessionId ?? [])).size,
+      remembered: remembered.length,
+      writtenAt: written.occurredAt,
+      editedSince: savedText(sql, entityId).version > version,
+      lines: lines.map((line) => provenanceLine(context, line)),
+    },
+  };
+}
+
+function provenanceLine(
+  context: ReadContext,
+  { kind, text, citations, correction }: KnowledgeLine,
+): ProvenanceLine {
+  const corrected = correction ? eventWithId(context.sql, correction) : undefined;
+  const isPersons = corrected?.type === "quillmere.knowledge.corrected";
+  const sources = citations.flatMap((id) => sourceOf(context, id) ?? []);
+  return {
+    ...{ kind, text, sources, origin: isPersons ? "person" : "written" },
+    correctedBy: isPersons ? corrected.payload.authors : [],
+    hiddenSources: citations.length - sources.length,
+  };
+}
+
+function sourceOf(context: ReadContext, eventId: string): ProvenanceLine["sources"][0] | undefined {
+  const event = eventWithId(context.sql, eventId);
+  if (!event) return undefined;
+  const { occurredAt: learnedAt, sessionId } = event;
+  if (!sessionId) return { eventId, learnedAt };
+  if (!canOpenSession(context, sessionId)) return undefined;
+  const state = sessionState(context.sql, sessionId);
+  const sessionTitle = state ? titleOf(state) : null;
+  return { eventId, learnedAt, sessionId, sessionEntityId: sessionId, sessionTitle };
+}
