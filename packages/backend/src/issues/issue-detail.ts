@@ -1,5 +1,4 @@
 import type {
-  DecisionRow,
   IssueCommit,
   IssueDetail,
   IssueRailSession,
@@ -11,13 +10,12 @@ import { commitsOf } from "../read-models/commits.ts";
 import { commentsOf } from "../read-models/issue-comments.ts";
 import { issueRow } from "../read-models/issue-rows.ts";
 import { itemState, itemWithRef } from "../read-models/items.ts";
-import { memoriesOf } from "../read-models/memories.ts";
 import { namesIn } from "../read-models/names.ts";
 import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { commitSubjects } from "../sessions/neighbors.ts";
-import { eventWithId } from "../store/event-log.ts";
+import { decisionsAbout } from "./decisions.ts";
 
 /** All that is known of one issue, by its id, its ref or the key of a ticket. */
 export function issueDetail(
@@ -40,9 +38,11 @@ export function issueDetail(
     createdAt: (isOurs && state?.createdAt) || null,
     description: state?.facts.description?.value || null,
     sessions: sessions.map((session) => railSession(context, session, entityId, ref)),
-    decisions: sessions
-      .flatMap(({ sessionId }) => decisionsIn(context, sessionId))
-      .sort((a, b) => (a.citationEventId < b.citationEventId ? 1 : -1)),
+    decisions: decisionsAbout(
+      context,
+      entityId,
+      sessions.map(({ sessionId }) => sessionId),
+    ),
     commits: commitsIn(context, sessions),
     comments: isOurs ? commentsOf(sql, entityId, namesIn(context)) : [],
   };
@@ -63,13 +63,6 @@ function railSession(
     linkKind: state?.itemId?.value === itemId ? "written" : "inferred",
     evidence: { commits: 0, mentions: state?.transcript.mentions[ref] ?? 0 },
   };
-}
-
-function decisionsIn({ sql }: ReadContext, sessionId: string): DecisionRow[] {
-  return memoriesOf(sql, sessionId).map((memory) => ({
-    ...{ ...memory, sessionId },
-    recordedAt: eventWithId(sql, memory.citationEventId)?.occurredAt,
-  }));
 }
 
 function commitsIn({ sql }: ReadContext, sessions: readonly SessionRow[]): IssueCommit[] {

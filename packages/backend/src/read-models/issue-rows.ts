@@ -30,10 +30,16 @@ export function listIssues(context: ReadContext, { limit }: { limit: number }): 
 }
 
 export function issueRow(context: ReadContext, itemId: string): IssueRow | undefined {
-  const row = context.sql.get<ListedIssue>`
+  return issueRows(context, [itemId])[0];
+}
+
+/** Those that the caller may read, in no order. */
+export function issueRows(context: ReadContext, itemIds: readonly string[]): IssueRow[] {
+  const rows = context.sql.all<ListedIssue>`
     SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
-    WHERE item_id = ${itemId} AND deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)}`;
-  return row && issueFinisher(context)(row);
+    WHERE item_id IN (SELECT value FROM json_each(${JSON.stringify(itemIds)}))
+      AND deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)}`;
+  return rows.length > 0 ? rows.map(issueFinisher(context)) : [];
 }
 
 /** Fills in what is not stored with a row: names, and the sessions that the reader may see. */

@@ -1,7 +1,10 @@
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
-/** What people and agents asked to remember. A forgotten statement stays out of every answer. */
+/**
+ * What people and agents asked to remember. A forgotten statement stays out of every answer. What was
+ * decided also stands in the conclusions of sessions.
+ */
 export const memories: ReadModel = {
   version: 1,
   tables: `
@@ -13,6 +16,12 @@ export const memories: ReadModel = {
     ) STRICT;
     CREATE INDEX memories_by_session ON memories (session_id) WHERE session_id IS NOT NULL;
     CREATE TABLE forgotten_memories (event_id TEXT PRIMARY KEY) STRICT;
+    CREATE VIEW decisions AS
+      SELECT event_id, session_id, type, statement, 1 AS remembered FROM memories
+      WHERE event_id NOT IN (SELECT event_id FROM forgotten_memories)
+      UNION ALL
+      SELECT value ->> '$.citations[0]', session_id, 'Decision', value ->> '$.text', 0
+      FROM conclusions, json_each(distillate, '$.decisions');
   `,
   fold(sql, events) {
     for (const { type, payload, id } of events) {

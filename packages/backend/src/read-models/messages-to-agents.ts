@@ -29,6 +29,10 @@ export function undelivered(sql: Sql, sessionId: string): number[] {
   return rows.map(({ arrival }) => arrival);
 }
 
+export function hasMessagesToAgent(sql: Sql, sessionId: string): boolean {
+  return !!sql.get`SELECT 1 FROM messages_to_agents WHERE session_id = ${sessionId} LIMIT 1`;
+}
+
 export function messagePlace(sql: Sql, sessionId: string, messageId: string): number | undefined {
   const row = sql.get<{ arrival: number | null }>`
     SELECT arrival FROM messages_to_agents

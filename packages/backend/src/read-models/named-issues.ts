@@ -50,11 +50,12 @@ export const NAMES_TICKET = part`EXISTS (
   SELECT 1 FROM named_issues CROSS JOIN item_refs USING (ref)
   WHERE named_issues.session_id = listed_sessions.session_id AND times >= 2 AND is_ticket = 1)`;
 
+/** A conversation with the assistant is about issues, and works on none. */
 function saveNames(sql: Sql, sessionId: string): void {
   const named = sql.all<{ ref: string; times: number }>`
     SELECT key AS ref, value AS times
     FROM session_rows, json_each(state, '$.transcript.mentions')
-    WHERE session_id = ${sessionId}`;
+    WHERE session_id = ${sessionId} AND harness IS NOT 'wendrel'`;
   for (const { ref, times } of named) {
     sql.run`
       INSERT INTO named_issues VALUES (${sessionId}, ${ref}, ${times})

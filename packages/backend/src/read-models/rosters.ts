@@ -1,6 +1,8 @@
+import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
@@ -15,6 +17,11 @@ const RECENT = 5;
 
 /** Stamps of sessions without a harness: the assistant's conversations and imported chats. */
 const NO_HARNESS = new Set(["wendrel", "claude-ai", "chatgpt"]);
+
+/** An agent works in the session, or did: it is no conversation with the assistant, no imported chat. */
+export function isOfHarness({ attributes }: SessionRow): boolean {
+  return !NO_HARNESS.has(harnessOfAgent(attributes.agent) ?? "");
+}
 
 /** Everyone the workspace knows, by name; who has none comes last. */
 export function allPrincipals(context: ReadContext): Principal[] {

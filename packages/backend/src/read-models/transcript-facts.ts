@@ -32,7 +32,8 @@ const MENTIONS_KEPT = 50;
 
 /** "gh pr create" and its like print the address on a line of its own. */
 const PULL_REQUEST = /^https:\/\/[^\s/]+\/\S+\/(?:pull|merge_requests)\/(\d{1,9})$/m;
-const ISSUE_REF = /\b[A-Z](?:[A-Z0-9]{1,9}|-[0-9][A-Z]{3})?-[1-9][0-9]{0,6}\b/g;
+/** Whatever reads like the ref of an issue, in any text. */
+export const ISSUE_REF = /\b[A-Z](?:[A-Z0-9]{1,9}|-[0-9][A-Z]{3})?-[1-9][0-9]{0,6}\b/g;
 const CI_WATCH = /\bgh run watch\b|\bgh pr checks\b.*--watch|\bglab ci status\b.*--live/;
 
 const ASKING_TOOLS = new Map<string, "question" | "plan">([

@@ -5,6 +5,7 @@ import { authRouter } from "./auth.ts";
 import { briefsRouter } from "./briefs.ts";
 import { captureRouter } from "./capture.ts";
 import { commitsRouter } from "./commits.ts";
+import { decisionsRouter } from "./decisions.ts";
 import { devicesRouter } from "./devices.ts";
 import { docsRouter } from "./docs.ts";
 import { graphRouter } from "./graph.ts";
@@ -30,6 +31,7 @@ import { sessionsRouter } from "./sessions.ts";
 import { storeRouter } from "./store.ts";
 import { teamsRouter } from "./teams.ts";
 import { terminalRouter } from "./terminal.ts";
+import { toolsRouter } from "./tools.ts";
 import { wendrelRouter } from "./wendrel.ts";
 import { workspaceRouter } from "./workspace.ts";
 
@@ -42,6 +44,7 @@ const ROUTERS: Router[] = [
   briefsRouter,
   captureRouter,
   commitsRouter,
+  decisionsRouter,
   devicesRouter,
   docsRouter,
   graphRouter,
@@ -65,6 +68,7 @@ const ROUTERS: Router[] = [
   sessionsRouter,
   teamsRouter,
   terminalRouter,
+  toolsRouter,
   wendrelRouter,
   workspaceRouter,
 ];

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
+import { planReviewOf } from "@quillmere/schema/models.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
@@ -15,10 +16,19 @@ import { factWithKey } from "../store/event-log.ts";
 /** What a run request takes. */
 const LONGEST_PROMPT = 64_000;
 
+/** For an agent that has no mode for planning. */
+const PLAN_ONLY =
+  "First write a plan of how you would do this, and stop there. Change nothing before it is approved.";
+
+export interface RunDraft extends DispatchDraft {
+  /** The agent writes a plan that a person reviews. */
+  planFirst?: boolean;
+}
+
 /** Starts a session on a machine: one session for one key, however often the request comes. */
 export function dispatchSession(
   context: WriteContext,
-  draft: DispatchDraft,
+  draft: RunDraft,
 ): { sessionId: string; entityId: string } {
   const { sql, caller } = context;
   const key = `dispatch:${caller.principalId}:${draft.idempotencyKey}`;
@@ -47,6 +57,8 @@ export function dispatchSession(
     context.append("quillmere.item.session_linked", link);
     keepAsPrivate(context, sessionId, issue);
   }
+  const isAskedToPlan = draft.planFirst && planReviewOf(draft.harness, "machine") === "asked";
+  const prompt = isAskedToPlan ? `${draft.prompt}\n\n${PLAN_ONLY}` : draft.prompt;
   context.append("quillmere.session.run_requested", {
     sessionId,
     requestId: randomUUID(),
@@ -55,7 +67,8 @@ export function dispatchSession(
     model: draft.model,
     effort: draft.effort,
     repository: { fullName: repository },
-    prompt: issue ? withIssue(draft.prompt, issue) : draft.prompt,
+    prompt: issue ? withIssue(prompt, issue) : prompt,
+    ...(draft.planFirst && { planFirst: true }),
     permissionMode: draft.permissionMode,
   });
   return { sessionId, entityId: sessionId };

@@ -28,7 +28,7 @@ export function sessionDetail(context: RowContext, sessionId: string): SessionDe
   return {
     session: sessionRecord(context, state, row),
     decisions: [...memoriesOf(sql, sessionId), ...derivedMemories(distillate)],
-    lastMessage: lastMessage(sql, state),
+    lastMessage: lastAnswer(sql, state),
     neverStarted: row.neverStarted,
     workedIn: row.neverStarted ? workedIn(context, state) : null,
     distillate: distillate ?? null,
@@ -81,7 +81,8 @@ function derivedMemories(distillate: Distillate | undefined): SessionDetail["dec
   }));
 }
 
-function lastMessage(sql: Sql, { transcript }: SessionState): { text: string } | null {
+/** The agent's newest words, whole. */
+export function lastAnswer(sql: Sql, { transcript }: SessionState): { text: string } | null {
   const event = transcript.answer && eventWithId(sql, transcript.answer.id);
   return event?.type === "quillmere.session.message_posted" ? { text: event.payload.text } : null;
 }

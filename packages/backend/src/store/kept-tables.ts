@@ -27,6 +27,14 @@ export const KEPT_TABLES = `
   ) STRICT;
   CREATE INDEX model_uses_by_purpose ON model_uses (purpose, used_at);
 
+  CREATE TABLE wendrel_proposals (
+    proposal_id TEXT PRIMARY KEY,
+    conversation_id TEXT NOT NULL,
+    tool TEXT NOT NULL,
+    input TEXT NOT NULL,
+    card TEXT NOT NULL
+  ) STRICT;
+
   CREATE TABLE inbox_marks (
     row_key TEXT NOT NULL,
     principal_id TEXT NOT NULL,

@@ -4,6 +4,7 @@ import { attachmentProcedures } from "./attachments.ts";
 import { attentionProcedures } from "./attention.ts";
 import { authProcedures } from "./auth.ts";
 import { briefProcedures } from "./briefs.ts";
+import { decisionProcedures } from "./decisions.ts";
 import { deviceProcedures } from "./devices.ts";
 import { docProcedures } from "./docs.ts";
 import { graphProcedures } from "./graph.ts";
@@ -31,6 +32,7 @@ import { searchProcedures } from "./search.ts";
 import { sessionProcedures } from "./sessions.ts";
 import { teamProcedures } from "./teams.ts";
 import { terminalProcedures } from "./terminal.ts";
+import { toolProcedures } from "./tools.ts";
 import { wendrelProcedures } from "./wendrel.ts";
 import { workspaceProcedures } from "./workspace.ts";
 
@@ -41,6 +43,7 @@ export const contract = {
   ...attentionProcedures,
   ...authProcedures,
   ...briefProcedures,
+  ...decisionProcedures,
   ...deviceProcedures,
   ...docProcedures,
   ...graphProcedures,
@@ -61,6 +64,7 @@ export const contract = {
   ...sessionProcedures,
   ...teamProcedures,
   ...terminalProcedures,
+  ...toolProcedures,
   ...wendrelProcedures,
   ...workspaceProcedures,
 };

@@ -44,7 +44,7 @@ export function DecisionLog({ decisions, sessions }: DecisionLogProps) {
         {shown.map(({ citationEventId, memoryType, recordedAt, sessionId, statement }) => {
           const session = sessions.find((one) => one.sessionId === sessionId);
           return (
-            <li key={citationEventId} className={styles.entry}>
+            <li key={`${citationEventId}${statement}`} className={styles.entry}>
               <p className={styles.about}>
                 <i style={{ background: knowledgeColor(memoryType) }} />
                 <b>{knowledgeLabel(memoryType)}</b>

@@ -1,0 +1,54 @@
+import { MemoryType } from "@quillmere/schema/memory-claims.ts";
+import { typedText } from "@quillmere/schema/procedures/procedure.ts";
+import { z } from "zod";
+import type { WriteContext } from "../context.ts";
+import { memoryAt } from "../read-models/memories.ts";
+import { needOpenSession } from "../read-models/session-access.ts";
+import { notFound, Refusal } from "../refusal.ts";
+import { eventWithId } from "../store/event-log.ts";
+
+export const RememberInput = z.object({
+  statement: typedText(4000, "The memory"),
+  type: MemoryType.optional(),
+  /** The memory that this one takes the place of. */
+  supersedes: z.string().min(1).max(64).optional(),
+  sessionId: z.guid().optional(),
+});
+
+export const ForgetInput = z.object({ eventId: z.string().min(1).max(64) });
+
+export function remember(
+  context: WriteContext,
+  { statement, type, supersedes, ...given }: z.output<typeof RememberInput>,
+): { eventId: string } {
+  // A correction stays with the session that the memory came from.
+  const before = supersedes ? ownMemory(context, supersedes) : undefined;
+  const sessionId = given.sessionId ?? before?.sessionId;
+  if (sessionId) needOpenSession(context, sessionId);
+  const memory = { statement, type, supersedes, sessionId };
+  return { eventId: context.append("quillmere.memory.remembered", memory) };
+}
+
+export function forget(
+  context: WriteContext,
+  { eventId }: z.output<typeof ForgetInput>,
+): Record<string, never> {
+  const { statement, type = "Fact" } = ownMemory(context, eventId);
+  context.append("quillmere.memory.curated", {
+    action: "deprecated",
+    anchor: { type, statement, citations: [eventId] },
+  });
+  return {};
+}
+
+/** A memory that the caller remembered and that still stands. */
+function ownMemory(context: WriteContext, eventId: string) {
+  const event = memoryAt(context.sql, eventId) && eventWithId(context.sql, eventId);
+  if (event?.type !== "quillmere.memory.remembered") throw notFound();
+  const { sessionId } = event.payload;
+  if (sessionId) needOpenSession(context, sessionId);
+  if (event.actor.id !== context.caller.principalId) {
+    throw new Refusal("FORBIDDEN", "Only the person who remembered this can change it.");
+  }
+  return event.payload;
+}

@@ -1,0 +1,58 @@
+import {
+  appliedDispatch,
+  type WendrelDispatch,
+  type WendrelDispatchEdit,
+  type WendrelProposal,
+  type WendrelRef,
+} from "@quillmere/schema/assistant.ts";
+import { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
+import type { WriteContext } from "../context.ts";
+import { sessionRow } from "../read-models/session-list.ts";
+import { Refusal } from "../refusal.ts";
+import { dispatchSession } from "../runs/dispatch.ts";
+import { sessionRef } from "./refs.ts";
+
+/** Starts the run of a card as New session would, with what the person changed on the card. */
+export function startProposedRun(
+  context: WriteContext,
+  conversationSessionId: string,
+  { proposalId, input, card }: WendrelProposal,
+  edits?: WendrelDispatchEdit,
+): { created: WendrelRef[]; dispatch: WendrelDispatch } {
+  if (!card.dispatch) throw new Error("A run was proposed without its choices.");
+  const dispatch = appliedDispatch(card.dispatch, edits);
+  const prompt = edits?.prompt ?? card.body?.text ?? "";
+  const draft = draftOf(dispatch, prompt, `proposal:${proposalId}`, input.issueId);
+  const { planFirst } = dispatch;
+  const { sessionId } = dispatchSession(context, { ...draft, planFirst });
+  const origin = { sessionId, conversationSessionId, proposalId };
+  context.append("quillmere.session.wendrel_started", origin);
+  const row = sessionRow(context, sessionId);
+  return { created: row ? [sessionRef(row)] : [], dispatch };
+}
+
+function draftOf(
+  { target, repository, noRepository, harness, model, effort, permissionMode }: WendrelDispatch,
+  prompt: string,
+  idempotencyKey: string,
+  issueId: unknown,
+): DispatchDraft {
+  if (!target) throw new Refusal("BAD_REQUEST", "Pick where this runs.");
+  if (!repository && !noRepository) throw new Refusal("BAD_REQUEST", "Pick a repository.");
+  const draft = DispatchDraft.safeParse({
+    ...{ prompt, harness, target, idempotencyKey },
+    repository: repository ? { fullName: repository } : undefined,
+    noRepository: noRepository || undefined,
+    issueRef: issueId ?? undefined,
+    model: model ?? undefined,
+    effort: effort ?? undefined,
+    permissionMode: permissionMode ?? undefined,
+  });
+  if (draft.data) return draft.data;
+  const rule = draft.error?.issues[0]?.message ?? "";
+  const isSentence = /^[A-Z].*\.$/.test(rule);
+  throw new Refusal(
+    "BAD_REQUEST",
+    isSentence ? rule : "This run cannot start as it is set up. Change a choice and try again.",
+  );
+}
