@@ -7,6 +7,7 @@ import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
+import { connectedRepositoryNames } from "../read-models/connected-repositories.ts";
 import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
 import { repositoryOfItem } from "../read-models/session-list.ts";
@@ -74,11 +75,14 @@ export function dispatchSession(
   return { sessionId, entityId: sessionId };
 }
 
-/** Where an issue was worked on last. No repository is connected for cloud runs here. */
+/** Where an issue was worked on last, and what a cloud run can clone: only hosted workspaces know. */
 export function dispatchContext(context: ReadContext, { issueRef }: { issueRef: string }) {
-  const isHosted = context.workspace.side === "hosted";
-  const fullName = isHosted ? repositoryOfItem(context, issueRef) : undefined;
-  return { repository: fullName ? { fullName } : null, connectedRepositories: [] };
+  if (context.workspace.side !== "hosted") return { repository: null, connectedRepositories: [] };
+  const fullName = repositoryOfItem(context, issueRef);
+  return {
+    repository: fullName ? { fullName } : null,
+    connectedRepositories: connectedRepositoryNames(context.sql),
+  };
 }
 
 /** An offline machine is fine: the run waits for it. What it said nothing about may be tried. */

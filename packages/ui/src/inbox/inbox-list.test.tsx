@@ -142,6 +142,15 @@ test("the Unread box keeps what was read there until it is left, but not what wa
   expect(screen.queryByText(/\d new/)).toBeNull();
 });
 
+test("a refused archive brings its row back, also when the Unread box was read anew meanwhile", async () => {
+  const { answer } = open([mention("one"), mention("two", 1)], "unread", writes("archived"));
+  await press("e");
+  await act(async () => answer([]));
+  expect(titles()).toEqual(["two"]);
+  await act(async () => refuse?.("This workspace is read-only."));
+  expect(titles()).toEqual(["one", "two"]);
+});
+
 test("keys in a text are letters, and Escape leads back to the row", async () => {
   open([mention("one"), mention("two", 1)]);
   await press("r");

@@ -7,6 +7,9 @@ import { useLocalChanges } from "../live/use-local-changes.ts";
 /** A row's marks, laid flat: a change of one leaves the others to the backend. */
 export type Marks = InboxRowState & { key: string };
 
+/** The backend says nothing more of a row that it leaves out: what was changed here holds. */
+const KEPT = { idOf: ({ key }: Marks) => key, graceMs: Infinity };
+
 interface Listed {
   box: InboxBox;
   answer: readonly InboxRow[];
@@ -23,12 +26,16 @@ export function useInboxRows(
 ): { rows: readonly InboxRow[]; changes: LocalChanges<Marks> } {
   const [listed, setListed] = useState<Listed>({ box, answer, rows: answer });
   const known = useMemo(() => listed.rows.map(marksOf), [listed.rows]);
-  const { rows: marks, changes } = useLocalChanges(known, { idOf: ({ key }) => key });
+  const { rows: marks, changes } = useLocalChanges(known, KEPT);
   const rows = useMemo(() => withMarks(listed.rows, marks), [listed.rows, marks]);
 
   if (listed.answer !== answer || listed.box !== box) {
     const isSameBox = listed.box === box && box === "unread";
-    setListed({ box, answer, rows: isSameBox ? [...answer, ...leftOut(rows, answer)] : answer });
+    setListed({
+      box,
+      answer,
+      rows: isSameBox ? [...answer, ...leftOut(listed.rows, answer)] : answer,
+    });
   }
   return { rows, changes };
 }

@@ -12,17 +12,21 @@ const unreadPace: Pace<unknown> = ({ failures }, attention) =>
 
 /** How many rows the person has not opened yet; nothing while that is not known, never zero instead. */
 export function useInboxUnread(read: () => Promise<{ unread: number }>): number | undefined {
-  const { data, reload } = useScreenData(() => inTime(read()), "inbox-unread", {
+  const { data, reading, reload } = useScreenData(() => inTime(read()), "inbox-unread", {
     pace: unreadPace,
   });
   useInboxSeen(reload);
-  return data?.unread;
+  const isKnown = reading.error === undefined || reading.error instanceof NoAnswer;
+  return isKnown ? data?.unread : undefined;
 }
+
+/** It says nothing about the count: the last one stays. */
+class NoAnswer extends Error {}
 
 /** A read that hangs must not keep the next one waiting. */
 async function inTime<Answer>(read: Promise<Answer>): Promise<Answer> {
   const late = Promise.withResolvers<never>();
-  const timer = setTimeout(() => late.reject(new Error("No answer came in time.")), GIVE_UP_MS);
+  const timer = setTimeout(() => late.reject(new NoAnswer("No answer came in time.")), GIVE_UP_MS);
   try {
     return await Promise.race([read, late.promise]);
   } finally {

@@ -5,11 +5,11 @@ const reader = { load: async () => "value", pace: () => undefined };
 
 test("a screen of many parts shares each value, and what was left long ago is forgotten", () => {
   const reads = new LiveReads();
-  const parts = Array.from({ length: 40 }, (_, part) => reads.at(`part:${part}`, 0));
+  const parts = Array.from({ length: 40 }, (_, part) => reads.at(`part:${part}`, {}));
   const leave = parts.map((part) => part.join(reader));
-  expect(parts.every((read, part) => read === reads.at(`part:${part}`, 0))).toBe(true);
+  expect(parts.every((read, part) => read === reads.at(`part:${part}`, {}))).toBe(true);
   for (const end of leave) end();
-  reads.at("next", 0).join(reader);
-  expect(reads.at("part:0", 0)).not.toBe(parts[0]);
-  expect(reads.at("part:39", 0)).toBe(parts[39]);
+  reads.at("next", {}).join(reader);
+  expect(reads.at("part:0", {})).not.toBe(parts[0]);
+  expect(reads.at("part:39", {})).toBe(parts[39]);
 });

@@ -22,7 +22,8 @@ export default function InboxScreen() {
   const { data, failure, slow, reload } = useScreenData(
     () => loadInboxScreen(api, box),
     `inbox:${box}`,
-    { pace: REFRESH_MS },
+    // Its rows have been read and archived since: they must not stand there once more.
+    { pace: REFRESH_MS, isForgotten: true },
   );
   const policy = notificationPolicy(useBridge());
   useEffect(() => {
