@@ -46,6 +46,8 @@ export class Backend {
   readonly activity = new ActivityBoard();
   readonly openDocs = new DocBoard();
   readonly tickets = new Tickets<StreamPass>();
+  readonly #closing = new AbortController();
+  readonly #underWay = new Set<Promise<void>>();
   readonly #machinesSeen = new Map<string, string>();
   readonly #threadEntry?: URL;
   readonly #stores = new Map<string, OpenStore>();
@@ -121,8 +123,19 @@ export class Backend {
     return store.performBytes({ path, input, workspace, caller, now });
   }
 
+  /** Does work that may take minutes. `close` tells it to stop, and waits for it. */
+  async carryOut(work: (closing: AbortSignal) => Promise<void>): Promise<void> {
+    const underWay = work(this.#closing.signal);
+    const settled = underWay.catch(() => undefined);
+    this.#underWay.add(settled);
+    void settled.then(() => this.#underWay.delete(settled));
+    await underWay;
+  }
+
   /** Finishes what was taken on and closes every store. */
   async close(): Promise<void> {
+    this.#closing.abort();
+    await Promise.all(this.#underWay);
     clearInterval(this.#sweeps);
     this.#sweeps = undefined;
     const stores = await Promise.all([...this.#stores.values()].map(({ store }) => store));

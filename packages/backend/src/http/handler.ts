@@ -5,6 +5,7 @@ import type { Admission, Backend } from "../backend.ts";
 import { isOpen } from "../routers/routers.ts";
 import { protocolError, protocolRouter, type RequestContext } from "./procedures.ts";
 import { streamActivity, streamDoc } from "./streams.ts";
+import { serveTurn } from "./turn.ts";
 
 const BODY_LIMIT = 16 * 1024 * 1024;
 const MAX_BATCH = 4;
@@ -40,6 +41,10 @@ export function createBackendHandler(backend: Backend, options: HandlerOptions):
     const url = URL.parse(req.url ?? "/", "http://backend");
     if (url?.pathname === "/realtime/stream") return streamActivity(backend, url, res);
     if (url?.pathname === "/realtime/doc-stream") return streamDoc(backend, url, res);
+    if (url?.pathname === "/wendrel/turn") {
+      const admit = () => options.admit(credentialsOf(req.headers));
+      return serveTurn(backend, req, res, { admit, onFault: options.onFault });
+    }
     const group = served.find(({ prefix }) => url?.pathname.startsWith(prefix));
     if (!url || !group) {
       res.writeHead(404).end();

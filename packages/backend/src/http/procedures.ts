@@ -61,7 +61,7 @@ export function protocolError(cause: unknown): TRPCError {
 }
 
 /** What the person reads. The protocol's own words are for programs. */
-function sentenceOf({ code, cause, message }: TRPCError): string {
+export function sentenceOf({ code, cause, message }: TRPCError): string {
   if (cause instanceof Refusal) return message;
   if (cause instanceof ZodError) return ruleOf(cause);
   switch (code) {

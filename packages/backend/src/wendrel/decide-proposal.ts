@@ -10,6 +10,7 @@ import type { WriteContext } from "../context.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { assignAsProposed, createProposedIssue, saveProposedDoc } from "./apply-change.ts";
 import { needConversation } from "./conversation.ts";
 import { keptProposal } from "./proposals.ts";
 import { startProposedRun } from "./start-proposed-run.ts";
@@ -27,17 +28,19 @@ interface Applied {
   dispatch?: WendrelDispatch;
 }
 
+type Work = (
+  context: WriteContext,
+  conversationId: string,
+  proposal: WendrelProposal,
+  edits?: WendrelDispatchEdit,
+) => Applied;
+
 /** What an Apply does, by the tool that proposed it. */
-const WORK: Record<
-  string,
-  (
-    context: WriteContext,
-    from: string,
-    proposal: WendrelProposal,
-    edits?: WendrelDispatchEdit,
-  ) => Applied
-> = {
+const WORK: Record<string, Work> = {
   dispatch_session: startProposedRun,
+  draft_issue: createProposedIssue,
+  assign_issue: assignAsProposed,
+  save_doc: saveProposedDoc,
 };
 
 /** Does what the card says, once: a second Apply gets the first output. */
@@ -51,6 +54,8 @@ export function applyProposal(
   if (decided) return { ok: true, output: outputOf(decided) };
   const work = WORK[proposal.tool];
   if (!work) return refused("This cannot be applied here. Ask Wendrel again.");
+  // A refusal takes back whatever was written before it.
+  context.sql.run`SAVEPOINT applying`;
   try {
     const applied = work(context, named.threadId, proposal, edits);
     const decision = { proposalId: named.proposalId, outcome: "applied", ...applied } as const;
@@ -58,7 +63,10 @@ export function applyProposal(
     return { ok: true, output: outputOf(decision) };
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
+    context.sql.run`ROLLBACK TO applying`;
     return refused(error.message);
+  } finally {
+    context.sql.run`RELEASE applying`;
   }
 }
 

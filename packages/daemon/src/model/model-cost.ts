@@ -5,6 +5,7 @@ import type { Tokens } from "./model-service.ts";
 const OTHER_PRICES: ReadonlyMap<string, ModelPrice> = new Map([
   ["gpt-6-luna", claude(0.1, 0.5)],
   ["gpt-6.1-terra", claude(2, 10)],
+  ["gpt-6.1-sol", claude(4, 20)],
 ]);
 
 /** Prices are for a million tokens. A model of one's own has none, and costs nothing here. */

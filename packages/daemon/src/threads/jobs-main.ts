@@ -2,6 +2,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import type { ActionRequest } from "../actions/action.ts";
 import { Jobs } from "../jobs/jobs.ts";
+import type { ModelAccess } from "../model/model-access.ts";
 import { localStores } from "./local-stores.ts";
 import { ThreadCalls } from "./thread-calls.ts";
 
@@ -13,6 +14,8 @@ const daemon = new ThreadCalls(parentPort, {
   action: (name: [string, string], request: ActionRequest) => jobs.answer(name, request),
   modelInUse: async () => (await jobs.model()).inUse(),
   modelAccess: async () => (await jobs.model()).access(),
+  noteModelRejected: async (access: ModelAccess, status: number) =>
+    (await jobs.model()).noteRejected(access, status),
   addModelKey: async (provider: LocalModelProvider, key: string) =>
     (await jobs.model()).add(provider, key),
   removeModelKey: async (provider: LocalModelProvider) => (await jobs.model()).remove(provider),

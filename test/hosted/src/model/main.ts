@@ -1,7 +1,10 @@
+import { assistantFor } from "./assistant-for.ts";
 import { noteFor } from "./note-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "./scripted-model.ts";
 
-const model = new ScriptedModel((request) => noteFor(request) ?? { text: ["Done."] });
+const model = new ScriptedModel(
+  (request) => assistantFor(request) ?? noteFor(request) ?? { text: ["Done."] },
+);
 const url = await model.start(Number(process.env.PORT ?? 51_900));
 
 console.log(`The scripted model answers. Start Quillmere with it:

@@ -1,0 +1,176 @@
+import type { WendrelRef } from "@quillmere/schema/assistant.ts";
+import type { AttentionRow } from "@quillmere/schema/attention.ts";
+import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
+import { z } from "zod";
+import { personRef } from "../refs.ts";
+import { cut, objectsOf, read, tells } from "./read.ts";
+
+const MOST = 25;
+const LONGEST_LINE = 400;
+
+export const listPeople = read({
+  description:
+    "Lists the people of the workspace, with their open issues and when they last worked.",
+  input: z.object({ query: z.string().optional().describe("A part of a name.") }),
+  step: ({ query }) => ({ what: "people", ...(query?.trim() && { query: query.trim() }) }),
+  run: async (ask, { query }) => {
+    const people = await ask("people.list", undefined);
+    const found = people.filter(({ displayName }) => tells(query, displayName));
+    const refs = found.slice(0, MOST).map(personRef);
+    return {
+      output: {
+        people: found.slice(0, MOST).map(({ principalId, displayName, member, ...work }) => ({
+          ...{ id: principalId, name: displayName, member },
+          ...{ openIssues: work.openItemCount, sessions: work.sessionCount },
+          lastActiveAt: work.lastActiveAt,
+        })),
+      },
+      refs,
+      step: { count: found.length, objects: objectsOf(refs) },
+    };
+  },
+});
+
+export const search = read({
+  description:
+    "Searches everything that was said, decided and recorded: sessions, issues, decisions and people.",
+  input: z.object({ query: z.string().trim().min(1).max(200) }),
+  step: ({ query }) => ({ what: "memory", query }),
+  run: async (ask, { query }) => {
+    const hits = await ask("search.universal", { query, limit: MOST });
+    const refs = hits.flatMap((hit) => refOfHit(hit) ?? []);
+    return {
+      output: {
+        found: hits.map(({ type, id, ref, title, sessionId }) => ({
+          ...{ type, id: ref ?? id, sessionId, title: cut(title, LONGEST_LINE) },
+        })),
+      },
+      refs,
+      step: { count: hits.length, objects: objectsOf(refs) },
+    };
+  },
+});
+
+export const followLinks = read({
+  description:
+    "Lists what an issue or a session is linked to: issues, commits and what was remembered.",
+  input: z.object({ id: z.string().min(1).max(128).describe("An issue's ref or a session's id.") }),
+  step: ({ id }) => ({ what: "graph", name: id.length > 20 ? "a session" : id }),
+  run: async (ask, { id }) => {
+    const isRef = /^[A-Z][A-Z0-9]{0,9}-/i.test(id) && !z.guid().safeParse(id).success;
+    const entityId = isRef ? (await ask("issues.detail", { entityId: id })).issue.entityId : id;
+    const links = await ask("graph.neighbors", { entityId });
+    const refs = links.flatMap(({ neighborType, neighborId, neighborSourceId, ...link }) => {
+      const isIssue = neighborType === "Item" || neighborType === "Ticket";
+      if (!isIssue || !neighborSourceId) return [];
+      return [
+        issueCited(neighborId, neighborSourceId, String(link.neighborAttributes.title ?? "")),
+      ];
+    });
+    return {
+      output: {
+        links: links
+          .slice(0, MOST)
+          .map(({ neighborType, neighborSourceId, neighborAttributes }) => ({
+            ...{ type: neighborType, id: neighborSourceId, ...neighborAttributes },
+          })),
+      },
+      refs,
+      step: { count: links.length, objects: objectsOf(refs) },
+    };
+  },
+});
+
+export const readAttention = read({
+  description:
+    "Reads what goes on now: sessions that wait for somebody, get in each other's way, run, or are ready for a review.",
+  input: z.object({}),
+  step: () => ({ what: "workspace", name: "what needs attention" }),
+  run: async (ask) => {
+    const queue = await ask("attention.queue", { scope: "team", expandRunning: true });
+    const refs: WendrelRef[] = [];
+    const sections = queue.sections.map(({ bucket, count, groups }) => {
+      const rows = groups.flatMap((group) => group.rows).slice(0, MOST);
+      refs.push(...rows.filter(({ origin }) => origin === "store").map(sessionOfRow));
+      return { section: bucket, count, sessions: rows.map(attentionLine) };
+    });
+    return { output: { sections }, refs, step: { objects: objectsOf(refs) } };
+  },
+});
+
+/** Plumbing: nobody needs to see it. */
+export const whereRunsGo = read({
+  description: "Lists the person's machines that take runs, with their agents and repositories.",
+  input: z.object({}),
+  run: async (ask) => {
+    const { runtimes, cloudHarnesses, repositories } = await ask(
+      "wendrel.dispatchOptions",
+      undefined,
+    );
+    const machines = runtimes.map(({ name, accepting, lastSeenAt, repositories, harnesses }) => ({
+      ...{ name, accepting, lastSeenAt, repositories },
+      agents: harnesses.filter(({ installed }) => installed).map(({ id }) => id),
+    }));
+    return { output: { machines, cloudAgents: cloudHarnesses, repositories } };
+  },
+});
+
+function refOfHit({ type, id, ref, title, subtitle }: SearchHit): WendrelRef | undefined {
+  switch (type) {
+    case "issue":
+    case "ticket":
+      return issueCited(id, ref ?? id, title);
+    case "session": {
+      const meta = subtitle ? { agent: subtitle } : {};
+      return { kind: "session", id, label: title, href: `/sessions/${id}`, meta };
+    }
+    case "person":
+      return { kind: "person", id, label: title, href: `/people/${id}` };
+    default:
+      return undefined;
+  }
+}
+
+function issueCited(entityId: string, ref: string, title: string): WendrelRef {
+  return { kind: "issue", id: ref, label: title || ref, href: `/issues/${entityId}` };
+}
+
+function sessionOfRow({
+  sessionId,
+  title,
+  harness,
+  person,
+  lastEventAt,
+}: AttentionRow): WendrelRef {
+  return {
+    kind: "session",
+    id: sessionId,
+    label: title ?? "Untitled session",
+    href: `/sessions/${sessionId}`,
+    meta: {
+      ...(harness && { agent: harness }),
+      ...(person.name && { owner: person.name }),
+      ...(lastEventAt && { at: lastEventAt }),
+    },
+  };
+}
+
+function attentionLine(row: AttentionRow) {
+  const { sessionId, title, reason, person, harness, repo, goal, permission, collision } = row;
+  return {
+    ...{
+      id: sessionId,
+      title,
+      person: person.name,
+      mine: person.mine,
+      agent: harness,
+      repo,
+      reason,
+    },
+    issue: goal.ref,
+    asks: permission && cut(permission.title ?? permission.detail, LONGEST_LINE),
+    editsTheSameAs: collision?.with.map(({ sessionId: other }) => other),
+    lastLine: cut(row.lastLine, LONGEST_LINE),
+    lastEventAt: row.lastEventAt,
+  };
+}

@@ -1,0 +1,32 @@
+import type { WendrelRef } from "./assistant.ts";
+
+/** How an answer of the assistant names an object: "[[issue:W-12]]", "[[doc:01K3|How we deploy]]". */
+export const OBJECT_TOKEN =
+  /\[\[(issue|session|doc|person|commit|repo):([^\]|]{1,80})(?:\|([^\]]{1,200}))?\]\]/g;
+
+/** One object is one source, by whichever of its names an answer cites it. */
+export const refKey = ({ kind, id }: Pick<WendrelRef, "kind" | "id">): string => `${kind}:${id}`;
+
+/** The object that a token names. Whatever no read returned is nothing. */
+export function resolveRef(
+  kind: string,
+  id: string,
+  refs: readonly WendrelRef[],
+): WendrelRef | undefined {
+  const wanted = id.trim().toLowerCase();
+  return refs.find(
+    (ref) =>
+      ref.kind === kind &&
+      [ref.id, ...(ref.aliases ?? [])].some((name) => name.toLowerCase() === wanted),
+  );
+}
+
+/** The objects that a text cites, each once. */
+export function citedRefs(text: string, refs: readonly WendrelRef[]): WendrelRef[] {
+  const cited = new Map<string, WendrelRef>();
+  for (const [, kind = "", id = ""] of text.matchAll(OBJECT_TOKEN)) {
+    const ref = resolveRef(kind, id, refs);
+    if (ref) cited.set(refKey(ref), ref);
+  }
+  return [...cited.values()];
+}
