@@ -35,40 +35,44 @@ const shows = (words: string | RegExp) =>
 const click = (testId: string) =>
   app.inPage(`() => document.querySelector("[data-testid='${testId}']").click()`);
 
-/** Keeps every line of a list that ever stood in the window. */
-const keepLines = `() => {
-  globalThis.lines = new Set();
-  const read = () => document.querySelectorAll("ol li").forEach((line) => lines.add(line.textContent));
-  new MutationObserver(read).observe(document.body, { subtree: true, childList: true });
-}`;
-
-test("on a new computer Local is set up from the title bar, and then shows", async () => {
-  openApp();
-  await shows("This build has no API configured.");
-  await app.inPage(keepLines);
-  await click("view-local");
-  await shows("Use Quillmere Local on this Mac");
-  await click("set-up-local");
-  const shown = "() => document.querySelector('[data-testid=view-local]').ariaChecked";
-  await eventually(async () => expect(await app.inPage(shown)).toBe("true"));
-  expect(await app.inPage("() => [...lines]")).toEqual(
-    expect.arrayContaining(["Setting up", "This device is set up for Quillmere Local."]),
+const press = (words: string) =>
+  eventually(() =>
+    app.inPage(`() => [...document.querySelectorAll("button, label")]
+      .find((one) => one.textContent.includes(${JSON.stringify(words)}) && !one.ariaDisabled)
+      .click()`),
   );
-  expect(await app.inPage("() => document.querySelector('[role=dialog]')")).toBeNull();
+
+test("a new person keeps their work on this computer, and Home shows a session saved since", async () => {
+  const harbor = home.repository("harbor");
+  home.session(harbor, "Draw the map");
+  openApp();
+  await shows("Where should Quillmere keep your work?");
+  await press("Use this computer");
+  await shows("1 session, last used today");
+  await press("harbor");
+  await press("Save sessions in 1 repository");
+  await press("Turn on saving");
+  await press("Open Home");
+  home.session(harbor, "Read the tables");
+  await shows("Read the tables");
 });
 
 test("the sign-in that the window offers leads to the person's workspace", async () => {
   const service = await HostedService.start();
   const ada = service.directory.addPerson("Ada Moreno");
   const workspace = service.directory.addWorkspace("Fernhill", [ada]);
+  home.session(home.repository("harbor"), "Draw the map");
   openApp({ QUILLMERE_API_URL: service.url, PATH: `${browserThatNotes()}:${home.env.PATH}` });
 
-  await shows("Sign in to Quillmere");
-  await click("sign-in");
+  await shows("Where should Quillmere keep your work?");
+  await click("setup-sign-in-to-cloud");
   await shows("Finish signing in in your browser");
   await eventually(() => expect(existsSync(`${home.path}/opened`)).toBe(true));
   const consent = readFileSync(`${home.path}/opened`, "utf8").trim();
   await answerConsent(consent, { person: ada, workspace });
+  await shows("Set up Fernhill");
+  await press("Continue");
+  await press("Skip for now");
   await shows("Ada Moreno");
   await shows("Fernhill");
   await service.stop();

@@ -1,4 +1,4 @@
-import { readStoredJson } from "@quillmere/ui/live/stored-json.ts";
+import { readStoredJson, writeStoredJson } from "@quillmere/ui/live/stored-json.ts";
 import { z } from "zod";
 
 const KEY = "quillmere.desktop.firstRun.outcome.v1";
@@ -14,6 +14,10 @@ export type FirstRunOutcome = z.infer<typeof FirstRunOutcome>;
 /** What setting up did, until the person has seen their first session. */
 export function readFirstRunOutcome(): FirstRunOutcome | undefined {
   return FirstRunOutcome.safeParse(readStoredJson(localStorage, KEY)).data;
+}
+
+export function rememberFirstRunOutcome(outcome: FirstRunOutcome): void {
+  writeStoredJson(localStorage, KEY, outcome);
 }
 
 export function clearFirstRunOutcome(): void {

@@ -26,7 +26,13 @@ function ButtonLink({ tone, size, className, ...rest }: ButtonLinkProps & { tone
   );
 }
 
+export interface TextButtonProps extends PlainButtonProps {
+  /** In a note: it stands back behind the page's own actions. */
+  quiet?: boolean;
+}
+
 /** The other way round: a button that looks like a link, inside a sentence. */
-export function TextButton({ className, ...rest }: PlainButtonProps) {
-  return <PlainButton className={`${styles.text} ${className ?? ""}`} {...rest} />;
+export function TextButton({ quiet, className, ...rest }: TextButtonProps) {
+  const look = { className: `${styles.text} ${className ?? ""}`, "data-quiet": quiet || undefined };
+  return <PlainButton {...look} {...rest} />;
 }
