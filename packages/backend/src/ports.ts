@@ -1,4 +1,5 @@
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
+import type { ClaudeSourcePreference } from "@quillmere/schema/events/models.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
 import type { PathAnswer, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { Caller, Workspace } from "./context.ts";
@@ -36,8 +37,8 @@ export interface Ports {
   signIn?: CliConfig;
   /** Who belongs where; only a hosted service knows. */
   memberships?: Memberships;
-  /** A language model, on the person's own key. */
-  model?: ModelPort;
+  /** The language models of a workspace. `source` says whose key a hosted one uses. */
+  model?(workspace: Workspace, source?: ClaudeSourcePreference): ModelPort;
   modelKeys?: ModelKeys;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;

@@ -70,11 +70,12 @@ export class Daemon {
     const onFault = this.#log.fault;
     const startedAt = new Date(now()).toISOString();
     this.#copy = { v: 1, pid: process.pid, version, startedAt };
+    const model = modelPort(this.#askJobs);
     this.#backend = new Backend({
       ports: {
         clock: now,
         readBlob: (root, objectId) => repositoryBlob(root, objectId, env),
-        model: modelPort(this.#askJobs),
+        model: () => model,
         modelKeys: modelKeysPort(this.#askJobs),
         teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
       },

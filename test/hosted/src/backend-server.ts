@@ -11,6 +11,7 @@ import type { Directory, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
 import { type MembershipsOptions, memberships } from "./memberships.ts";
+import type { HostedModels } from "./model/hosted-models.ts";
 
 /** Long questions travel in the address. */
 export const MAX_HEADER_BYTES = 65_536;
@@ -20,6 +21,7 @@ export interface BackendServerOptions {
   issuer: Issuer;
   directory: Directory;
   connectedIn: MembershipsOptions["connectedIn"];
+  models: HostedModels;
   now: () => number;
   onFault: (error: unknown, path: string) => void;
 }
@@ -46,7 +48,7 @@ export class BackendServer {
   }
 
   static async start(options: BackendServerOptions): Promise<BackendServer> {
-    const { issuerUrl, issuer, directory, connectedIn, now, onFault } = options;
+    const { issuerUrl, issuer, directory, connectedIn, models, now, onFault } = options;
     const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
     const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
     const signInOrgs = new WeakMap<Caller, string>();
@@ -59,6 +61,8 @@ export class BackendServer {
           signInOrgOf: (caller) => signInOrgs.get(caller),
           connectedIn,
         }),
+        model: (workspace, source) => models.modelOf(workspace, source),
+        modelKeys: models,
       },
     });
     const admit = async (credentials: Credentials) => {

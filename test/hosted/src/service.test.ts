@@ -5,6 +5,8 @@ import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Person } from "./directory.ts";
+import { assistantFor } from "./model/assistant-for.ts";
+import { SCRIPTED_KEY, ScriptedModel } from "./model/scripted-model.ts";
 import { HostedService } from "./service.ts";
 import { signIn } from "./signed-in.ts";
 
@@ -15,14 +17,14 @@ beforeAll(async () => {
 afterAll(() => service.stop());
 
 /** A computer of its own, on which the person is signed in. */
-function homeOf(person: Person) {
+function homeOf(person: Person, at = service) {
   const env = { HOME: mkdtempSync(join(tmpdir(), "home-")) };
-  signIn(service, env, person);
+  signIn(at, env, person);
   return env;
 }
 
-function apiOf(person: Person) {
-  const api = openHostedApi({ env: homeOf(person) });
+function apiOf(person: Person, at = service) {
+  const api = openHostedApi({ env: homeOf(person, at) });
   if (!api) throw new Error("no hosted API");
   return api.client;
 }
@@ -73,6 +75,44 @@ test("a Local team grows by invitations", async () => {
     gus.userId,
     hana.userId,
   ]);
+});
+
+test("the assistant answers on the service's model, or on a key that the workspace brought", async () => {
+  const model = new ScriptedModel((request) => assistantFor(request) ?? {});
+  const url = await model.start();
+  const env = { QUILLMERE_ANTHROPIC_URL: url, QUILLMERE_ANTHROPIC_API_KEY: "sk-expired" };
+  const own = await HostedService.start({ env });
+  try {
+    const [ana, ben] = [own.directory.addPerson("Ana"), own.directory.addPerson("Ben")];
+    own.directory.addWorkspace("Harbor", [ana, ben]);
+    const [asAna, asBen] = [apiOf(ana, own), apiOf(ben, own)];
+    const { accessToken } = signIn(own, homeOf(ben, own), ben);
+    const ask = async (token = accessToken) => {
+      const response = await fetch(`${own.url}/wendrel/turn`, {
+        method: "POST",
+        headers: { authorization: `Bearer ${token}` },
+        body: JSON.stringify({ question: "Catch me up", accepts: [] }),
+      });
+      return { status: response.status, text: await response.text() };
+    };
+    expect((await ask("nobody")).status).toBe(401);
+    expect((await ask()).text).toContain("does not accept this key");
+    const key = { provider: "anthropic", key: SCRIPTED_KEY } as const;
+    await expect(asBen.mutate("modelKeys.add", key)).rejects.toThrow("Only an admin");
+    await asAna.mutate("modelKeys.add", key);
+    expect(await asBen.query("modelKeys.status")).toMatchObject({
+      anthropic: { connected: true, hint: "pted", addedBy: { name: "Ana" } },
+      claudeSource: { effective: "anthropic", preference: null },
+    });
+    const answer = await ask();
+    expect(answer.text.trim().split("\n").at(-1)).toMatch(/^{"type":"done"/);
+    await asAna.mutate("modelKeys.setPreference", { claudeSource: "platform" });
+    expect((await ask()).text).toContain("does not accept this key");
+    expect(own.backendFaults).toEqual([]);
+  } finally {
+    await own.stop();
+    model.stop();
+  }
 });
 
 test("a developer can make it misbehave from outside", async () => {

@@ -121,10 +121,8 @@ function decisions({ sql, caller }: ReadContext, which: SqlPart): Decision[] {
 }
 
 function newestFirst(one: DecisionRow, other: DecisionRow): number {
-  if (one.citationEventId !== other.citationEventId) {
-    return one.citationEventId < other.citationEventId ? 1 : -1;
-  }
-  return one.statement < other.statement ? 1 : -1;
+  if (one.citationEventId === other.citationEventId) return 0;
+  return one.citationEventId < other.citationEventId ? 1 : -1;
 }
 
 /** Falls from entry to entry, also among those that cite one event. */

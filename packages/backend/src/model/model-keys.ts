@@ -1,12 +1,21 @@
 import type { LocalModelKey, LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
+import type { Workspace } from "../context.ts";
 
 /** Where model keys are kept. No key ever comes back out of it. */
 export interface ModelKeys {
+  /** What a computer uses for its person. */
   inUse(): Promise<ModelInUse>;
   /** Tries a key and keeps it. One that is not taken comes back with the sentence why. */
-  add(provider: LocalModelProvider, key: string): Promise<StoredModelKey | { refusal: string }>;
+  add(
+    provider: LocalModelProvider,
+    key: string,
+    workspace: Workspace,
+  ): Promise<StoredModelKey | { refusal: string }>;
   /** Nothing when no key of this provider was kept. */
-  remove(provider: LocalModelProvider): Promise<{ credentialRef: string } | undefined>;
+  remove(
+    provider: LocalModelProvider,
+    workspace: Workspace,
+  ): Promise<{ credentialRef: string } | undefined>;
 }
 
 export interface ModelInUse {

@@ -92,9 +92,13 @@ function namesCounted(sql: Sql, sessionId: string): Named[] {
     SELECT kind, name, open_to, last_at FROM session_names WHERE session_id = ${sessionId}`;
 }
 
+/** A conversation with the assistant counts for nobody. */
 function namesIn(sql: Sql, sessionId: string): Named[] {
   return sql.all<Named>`
-    WITH session AS (SELECT * FROM session_rows WHERE session_id = ${sessionId} AND listed = 1)
+    WITH session AS (
+      SELECT * FROM session_rows
+      WHERE session_id = ${sessionId} AND listed = 1 AND harness IS NOT 'wendrel'
+    )
     SELECT 'starter' AS kind, starter_id AS name, open_to, sort_at AS last_at FROM session
     WHERE starter_id IS NOT NULL
     UNION ALL SELECT 'guest', starter_id, open_to, sort_at FROM session WHERE through_git = 1

@@ -4,7 +4,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The latest word on each fact of the workspace: its names, its picture, its set-up. */
 export const settings: ReadModel = {
-  version: 3,
+  version: 4,
   tables: `
     CREATE TABLE settings (
       name TEXT PRIMARY KEY,
@@ -60,6 +60,14 @@ function settingIn(event: StoredEvent): [name: string, value: unknown] | undefin
       return ["setup-done", true];
     case "quillmere.model.spend_limit_set":
       return ["notes-daily-limit", event.payload.usd];
+    case "quillmere.model.source_set":
+      return ["claude-source", event.payload.claudeSource];
+    case "quillmere.model.credential_stored": {
+      const { provider, credentialHint: hint } = event.payload;
+      return [`model-key:${provider}`, { hint, addedBy: event.actor.id }];
+    }
+    case "quillmere.model.credential_removed":
+      return [`model-key:${event.payload.provider}`, null];
     default:
       return undefined;
   }

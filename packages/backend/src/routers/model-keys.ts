@@ -3,9 +3,10 @@ import type {
   ModelKeyStatus,
 } from "@quillmere/schema/procedures/model-keys.ts";
 import type { MainContext } from "../context.ts";
+import { claudeSource, storedKeyEntry } from "../model/claude-source.ts";
 import type { ModelInUse, ModelKeys } from "../model/model-keys.ts";
 import { noteSpend } from "../model/note-spend.ts";
-import { Refusal } from "../refusal.ts";
+import { hostedOnly, Refusal } from "../refusal.ts";
 import type { Router } from "./router.ts";
 
 export const modelKeysRouter: Router = {
@@ -15,6 +16,12 @@ export const modelKeysRouter: Router = {
     "modelKeys.remove": removeKey,
   },
   writer: {
+    "modelKeys.setPreference": (context, { claudeSource }) => {
+      if (context.workspace.side === "local") throw hostedOnly();
+      needManager(context);
+      context.append("quillmere.model.source_set", { claudeSource });
+      return null;
+    },
     "modelKeys.setMemoryDailyLimit": (context, { usd }) => {
       needManager(context);
       context.append("quillmere.model.spend_limit_set", { usd });
@@ -24,18 +31,26 @@ export const modelKeysRouter: Router = {
 };
 
 async function keyStatus(context: MainContext): Promise<ModelKeyStatus> {
-  const inUse = await context.ports.modelKeys?.inUse();
-  const status: ModelKeyStatus = {
+  const status = {
     hostedRuns: false,
     platformWorkspace: false,
     claudeCodeOnPlatformKey: false,
     canManage: mayManage(context),
-    anthropic: entryOf("anthropic", inUse),
   };
-  if (!inUse) return status;
+  if (context.workspace.side === "hosted") {
+    return {
+      ...status,
+      anthropic: storedKeyEntry(context, "anthropic"),
+      openai: storedKeyEntry(context, "openai"),
+      claudeSource: claudeSource(context.sql),
+    };
+  }
+  const inUse = await context.ports.modelKeys?.inUse();
+  if (!inUse) return { ...status, anthropic: entryOf("anthropic", inUse) };
   const { key, notesModel, isBilled } = inUse;
   return {
     ...status,
+    anthropic: entryOf("anthropic", inUse),
     openai: entryOf("openai", inUse),
     ...(key && { local: key }),
     ...(notesModel && { memoryModel: notesModel }),
@@ -62,7 +77,7 @@ async function addKey(
   { provider, key }: { provider: LocalModelProvider; key: string },
 ): Promise<{ hint: string }> {
   needManager(context);
-  const stored = await keysOf(context).add(provider, key);
+  const stored = await keysOf(context).add(provider, key, context.workspace);
   if ("refusal" in stored) throw new Refusal("BAD_REQUEST", stored.refusal);
   const { credentialRef, hint, replaced } = stored;
   await context.append("quillmere.model.credential_stored", {
@@ -88,7 +103,7 @@ async function removeKey(
       `This key is set by ${name}. Remove it there, then start Quillmere again.`,
     );
   }
-  const removed = await keys.remove(provider);
+  const removed = await keys.remove(provider, context.workspace);
   if (removed) {
     await context.append("quillmere.model.credential_removed", { provider, ...removed });
   }

@@ -1,3 +1,4 @@
+import { modelOf } from "../model/claude-source.ts";
 import { originOf } from "../read-models/wendrel-origins.ts";
 import { postMessage } from "../sessions/post-message.ts";
 import { recordedMessages } from "../wendrel/conversation.ts";
@@ -10,8 +11,8 @@ import type { Router } from "./router.ts";
 
 export const wendrelRouter: Router = {
   main: {
-    "wendrel.capabilities": async ({ ports }) => ({
-      model: (await ports.model?.name()) ?? null,
+    "wendrel.capabilities": async (context) => ({
+      model: (await modelOf(context)?.name()) ?? null,
       cloudHarnesses: [],
     }),
     "wendrel.dispatchOptions": dispatchOptions,

@@ -10,6 +10,7 @@ import type {
 import { citedRefs, refKey } from "@quillmere/schema/object-tokens.ts";
 import { z } from "zod";
 import type { Admission, Backend } from "../backend.ts";
+import { modelOf } from "../model/claude-source.ts";
 import type { ModelPart, ModelPort, ModelQuestion, ModelTool } from "../model/model-port.ts";
 import { dailyLimitUsd, spentTodayUsd } from "../model/spend.ts";
 import { Refusal } from "../refusal.ts";
@@ -81,7 +82,7 @@ export class Turn {
   static async begin(backend: Backend, admission: Admission, request: TurnRequest): Promise<Turn> {
     const context = await backend.contextFor(admission);
     const { workspace, store } = context;
-    const model = context.ports.model;
+    const model = modelOf(context);
     if (!model || !(await model.name())) {
       const sentence =
         workspace.side === "local"

@@ -39,9 +39,12 @@ export async function setupStatus(context: MainContext): Promise<SetupStatus> {
   };
 }
 
+/** Questions to the assistant are no work of an agent. */
 function firstSessionAt({ sql }: MainContext): string | null {
   const row = sql.get<{ ingested_at: string }>`
-    SELECT ingested_at FROM events WHERE type = 'quillmere.session.created'
+    SELECT ingested_at FROM events
+    WHERE type = 'quillmere.session.created'
+      AND session_id NOT IN (SELECT session_id FROM session_rows WHERE harness = 'wendrel')
     ORDER BY arrival LIMIT 1`;
   return row?.ingested_at ?? null;
 }

@@ -1,15 +1,12 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ModelInUse, ModelKeys, StoredModelKey } from "@quillmere/backend/model/model-keys.ts";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
-import { SERVICES } from "./answer.ts";
 import { forgetKey, keepKey, readKeptKey, readSecretOf } from "./kept-key.ts";
-import { accessInEnvironment, accessWith, MAKERS, type ModelAccess } from "./model-access.ts";
+import { accessInEnvironment, accessWith, type ModelAccess } from "./model-access.ts";
+import { keyHurdle } from "./try-key.ts";
 
-const TRY_MS = 15_000;
 /** A keyring may be locked until its person has signed in to their desktop. */
 const UNREAD_MS = 10 * 60_000;
-/** What a header can carry. */
-const KEY = /^[\x21-\x7e]+$/;
 
 export interface OwnModelOptions {
   env: Environment;
@@ -64,14 +61,8 @@ export class OwnModel implements ModelKeys {
     key: string,
   ): Promise<StoredModelKey | { refusal: string }> {
     const { env, now } = this.#options;
-    const { label } = MAKERS[provider];
-    const refused = { refusal: `${label} did not accept this key. Check it and try again.` };
-    if (!KEY.test(key)) return refused;
-    const status = await tryKey(accessWith(provider, key, env));
-    if (status === 401 || status === 403) return refused;
-    if (status !== 200) {
-      return { refusal: `${label} could not be asked about this key. Try again in a moment.` };
-    }
+    const refusal = await keyHurdle({ ...accessWith(provider, key, env), provider });
+    if (refusal) return { refusal };
     const replaced = readKeptKey(env) !== undefined;
     const { credentialRef, hint } = keepKey(provider, key, env, now());
     this.#read = { credentialRef, key, at: now() };
@@ -99,19 +90,5 @@ export class OwnModel implements ModelKeys {
     const known = isDue ? { credentialRef, key: readSecretOf(kept, env), at: now() } : read;
     this.#read = known;
     return known.key ? accessWith(provider, known.key, env) : undefined;
-  }
-}
-
-/** The list of models is free. Answers its status; 0 when nothing answered. */
-async function tryKey({ provider, key, url }: ModelAccess): Promise<number> {
-  try {
-    const response = await fetch(`${url}/models`, {
-      headers: SERVICES[provider].headers(key),
-      signal: AbortSignal.timeout(TRY_MS),
-    });
-    await response.body?.cancel();
-    return response.status;
-  } catch {
-    return 0;
   }
 }

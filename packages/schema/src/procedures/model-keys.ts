@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ModelCredentialProvider } from "../events/models.ts";
+import { ClaudeSourcePreference, type ModelCredentialProvider } from "../events/models.ts";
 import { harmlessTwice, mutation, NoInput, query, typedText } from "./procedure.ts";
 
 /** Whose key a person may give a computer. */
@@ -42,6 +42,8 @@ type OtherProvider = Exclude<ModelCredentialProvider, "anthropic">;
 
 export interface ModelKeyStatus extends Partial<Record<OtherProvider, ModelKeyEntry>> {
   anthropic: ModelKeyEntry;
+  /** Of a hosted workspace: whose key Claude runs on, and what its admin chose. */
+  claudeSource?: { effective: ClaudeSourcePreference; preference: ClaudeSourcePreference | null };
   hostedRuns: boolean;
   platformWorkspace: boolean;
   claudeCodeOnPlatformKey: boolean;
@@ -63,6 +65,9 @@ export const modelKeyProcedures = {
     }>(),
   ),
   "modelKeys.remove": harmlessTwice(mutation(z.object(ofProvider)).answers<null>()),
+  "modelKeys.setPreference": mutation(
+    z.object({ claudeSource: ClaudeSourcePreference }),
+  ).answers<null>(),
   "modelKeys.setMemoryDailyLimit": mutation(
     z.object({ usd: z.number().min(0).max(1000) }),
   ).answers<null>(),

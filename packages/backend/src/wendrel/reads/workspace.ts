@@ -2,6 +2,7 @@ import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { z } from "zod";
+import { ASSISTANT } from "../conversation.ts";
 import { personRef } from "../refs.ts";
 import { cut, objectsOf, read, tells } from "./read.ts";
 
@@ -37,7 +38,8 @@ export const search = read({
   input: z.object({ query: z.string().trim().min(1).max(200) }),
   step: ({ query }) => ({ what: "memory", query }),
   run: async (ask, { query }) => {
-    const hits = await ask("search.universal", { query, limit: MOST });
+    const all = await ask("search.universal", { query, limit: MOST });
+    const hits = all.filter(({ subtitle }) => subtitle !== ASSISTANT);
     const refs = hits.flatMap((hit) => refOfHit(hit) ?? []);
     return {
       output: {
