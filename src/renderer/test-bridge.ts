@@ -97,6 +97,7 @@ export class TestBridge {
         query: async (path, input) => this.#answer(path, input),
         mutate: async (path, input) => this.#answer(path, input),
         stream: () => () => {},
+        ...this.#members.api,
       },
       navigation: {
         onNavigate: subscribe(this.#routes),

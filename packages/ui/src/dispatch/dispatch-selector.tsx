@@ -67,15 +67,17 @@ export function DispatchSelector(props: DispatchSelectorProps) {
         {!isCloud && mode.chip}
       </div>
       {!isCloud && mode.note}
-      <label className={styles.plan} htmlFor={planId}>
-        <CheckBox
-          id={planId}
-          checked={choices.planFirst}
-          onChange={(planFirst) => change({ planFirst })}
-        />
-        Review the plan first
-      </label>
-      <p>{choices.planFirst ? view.planNote : "The agent starts right away."}</p>
+      <div className={styles.plan}>
+        <label htmlFor={planId}>
+          <CheckBox
+            id={planId}
+            checked={choices.planFirst}
+            onChange={(planFirst) => change({ planFirst })}
+          />
+          Review the plan first
+        </label>
+        <p>{choices.planFirst ? view.planNote : "The agent starts right away."}</p>
+      </div>
       <p className={styles.caption}>Prompt</p>
       <TextArea
         label="Prompt"
@@ -164,6 +166,7 @@ function ModelChoosers({ view, choices, change }: ChooserProps) {
         <ChipMenu
           label="Model"
           value={model?.label ?? choices.model ?? "Default model"}
+          tone={choices.model ? "default" : "quiet"}
           selected={choices.model ?? NONE}
           items={[
             { key: NONE, label: "Default model" },
@@ -177,6 +180,7 @@ function ModelChoosers({ view, choices, change }: ChooserProps) {
           label="Effort"
           prefix="Effort"
           value={levels.find(({ value }) => value === choices.effort)?.label ?? "Default"}
+          tone={choices.effort ? "default" : "quiet"}
           selected={choices.effort ?? NONE}
           items={[
             { key: NONE, label: "Default" },

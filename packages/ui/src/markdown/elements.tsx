@@ -20,7 +20,7 @@ const InLink = createContext(false);
  * A link to a page of the app, or out of it: the window's host opens that in the browser. What is
  * neither, like a file's path, leads nowhere from here and stays text.
  */
-function TextLink({ href, children }: Pick<ComponentProps<"a">, "href" | "children">) {
+export function TextLink({ href, children }: Pick<ComponentProps<"a">, "href" | "children">) {
   const isInLink = useContext(InLink);
   if (isInLink || !href) return <>{children}</>;
   if (isPagePath(href)) {

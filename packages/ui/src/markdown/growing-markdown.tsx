@@ -1,14 +1,16 @@
 import styles from "./markdown.module.css";
-import { Markdown } from "./markdown.tsx";
+import { Markdown, type MarkdownProps } from "./markdown.tsx";
 import { settledEnd } from "./settled-end.ts";
 
+type GrowingMarkdownProps = Pick<MarkdownProps, "text" | "className" | "components">;
+
 /** A text that is being written: only its last paragraph is parsed with each word. */
-export function GrowingMarkdown({ text, className = "" }: { text: string; className?: string }) {
+export function GrowingMarkdown({ text, className = "", components }: GrowingMarkdownProps) {
   const end = settledEnd(text);
   return (
     <div className={`${styles.growing} ${className}`}>
-      {end > 0 && <Markdown text={text.slice(0, end)} />}
-      <Markdown text={text.slice(end)} />
+      {end > 0 && <Markdown text={text.slice(0, end)} components={components} />}
+      <Markdown text={text.slice(end)} components={components} />
     </div>
   );
 }

@@ -7,17 +7,19 @@ export interface HoverCardProps {
   trigger: ReactElement;
   /** In ms. */
   openDelay?: number;
+  side?: "top" | "bottom";
   children: ReactNode;
 }
 
 /** More about what the pointer rests on. What happens in the card stays in the card. */
-export function HoverCard({ trigger, openDelay = 500, children }: HoverCardProps) {
+export function HoverCard({ trigger, openDelay = 500, side, children }: HoverCardProps) {
   return (
     <Card.Root openDelay={openDelay} closeDelay={150}>
       <Card.Trigger asChild>{trigger}</Card.Trigger>
       <Card.Portal>
         <Card.Content
           className={styles.popup}
+          side={side}
           align="start"
           sideOffset={6}
           collisionPadding={8}

@@ -7,6 +7,8 @@ export interface ScreenHeaderProps {
   /** Its glyph stands before the title. */
   place?: PlaceKind;
   title: string;
+  /** Shown on hover of the title, as the keys that lead here. */
+  hint?: string;
   /** A count or a few words beside a list's title, or the name of the object on the page. */
   detail?: ReactNode;
   /** On an object's page: back to the list. */
@@ -15,7 +17,7 @@ export interface ScreenHeaderProps {
   children?: ReactNode;
 }
 
-export function ScreenHeader({ place, title, detail, onTitle, children }: ScreenHeaderProps) {
+export function ScreenHeader({ place, title, hint, detail, onTitle, children }: ScreenHeaderProps) {
   const hasDetail = detail !== undefined && detail !== null;
   return (
     <header className={styles.header}>
@@ -25,7 +27,7 @@ export function ScreenHeader({ place, title, detail, onTitle, children }: Screen
           {title}
         </PlainButton>
       ) : (
-        <h1 className={styles.place}>
+        <h1 className={styles.place} title={hint}>
           {place && <PlaceIcon kind={place} />}
           {title}
         </h1>

@@ -1,0 +1,24 @@
+import { SecondaryButton } from "../controls/button.tsx";
+import styles from "./surface.module.css";
+import { WendrelHeader, type WendrelHeaderProps } from "./surface.tsx";
+
+export interface WendrelLoadingProps extends WendrelHeaderProps {
+  /** Why the assistant did not load. */
+  error?: string;
+  onRetry: () => void;
+}
+
+/** The screen until it is known what the assistant can do here. */
+export function WendrelLoading({ error, onRetry, ...header }: WendrelLoadingProps) {
+  return (
+    <div className={styles.surface} aria-busy={!error}>
+      <WendrelHeader {...header} />
+      {error && (
+        <div className={styles.failed}>
+          <p role="alert">{error}</p>
+          <SecondaryButton onClick={onRetry}>Try again</SecondaryButton>
+        </div>
+      )}
+    </div>
+  );
+}

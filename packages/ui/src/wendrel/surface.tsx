@@ -1,0 +1,177 @@
+import { Plus } from "lucide-react";
+import {
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import { Composer, type ComposerHandle } from "../composer/composer.tsx";
+import type { DictationEngine } from "../composer/use-dictation.ts";
+import { SecondaryButton } from "../controls/button.tsx";
+import { useFollow } from "../conversation/use-follow.ts";
+import { ScreenHeader } from "../screen/screen-header.tsx";
+import type { WendrelActions } from "./actions.ts";
+import { WendrelAnswer, type WendrelAnswerProps } from "./answer.tsx";
+import type { WendrelConversation } from "./conversation.ts";
+import { KeyNeeded, KeyNeededLine } from "./key-needed.tsx";
+import type { WendrelReply } from "./reply.ts";
+import styles from "./surface.module.css";
+import { Welcome } from "./welcome.tsx";
+
+/** As much as the assistant takes. */
+const MAX_QUESTION = 4_000;
+
+export interface WendrelHeaderProps {
+  /** The keys that lead here. */
+  hint?: string;
+  /** Stands beside the name. */
+  detail: string;
+  children?: ReactNode;
+}
+
+export const WendrelHeader = (props: WendrelHeaderProps) => (
+  <ScreenHeader place="wendrel" title="Wendrel" {...props} />
+);
+
+export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "detail"> {
+  conversation: WendrelConversation;
+  actions: WendrelActions;
+  /** A model answers here. */
+  available: boolean;
+  /** Why no run goes to the cloud. */
+  cloudNotice?: string;
+  /** Questions to begin with. */
+  suggestions: readonly string[];
+  headerActions?: ReactNode;
+  /** Leads to where the person gives the assistant a key of their own. */
+  onAddKey?: () => void;
+  nameOf?: WendrelAnswerProps["nameOf"];
+  dictation?: DictationEngine;
+}
+
+/** The assistant's screen: what was asked and answered, and the box for the next question. */
+export function WendrelSurface(props: WendrelSurfaceProps) {
+  const { conversation, available, suggestions, onAddKey } = props;
+  const { replies, threadId, busy, unsent } = useSyncExternalStore(
+    conversation.subscribe,
+    conversation.getSnapshot,
+  );
+  const composer = useRef<ComposerHandle>(null);
+  const [hasAskedInVain, setAskedInVain] = useState(false);
+  const needsKey = !available && onAddKey !== undefined;
+  const isSilent = !available && !needsKey;
+
+  const takeUnsent = useEffectEvent((question: string) => {
+    const typed = composer.current?.textarea?.value;
+    composer.current?.setText([typed, question].filter(Boolean).join("\n"));
+    conversation.takeUnsent();
+  });
+  useEffect(() => {
+    if (available && unsent !== undefined) takeUnsent(unsent);
+  }, [available, unsent]);
+
+  const ask = (question: string): boolean => {
+    if (busy) return false;
+    setAskedInVain(!available);
+    if (available) void conversation.ask(question);
+    return available;
+  };
+  return (
+    <div className={styles.surface}>
+      <WendrelHeader hint={props.hint} detail={props.detail}>
+        {props.headerActions}
+        {threadId && (
+          <SecondaryButton
+            disabled={busy}
+            onClick={() => {
+              setAskedInVain(false);
+              conversation.reset();
+            }}
+          >
+            <Plus size={14} />
+            New conversation
+          </SecondaryButton>
+        )}
+      </WendrelHeader>
+      {isSilent && (
+        <p role="status" className={styles.silent}>
+          Wendrel has no model on this deployment yet, so it cannot answer. Ask the person who runs
+          Quillmere here to set its chat model.
+        </p>
+      )}
+      {replies.length > 0 && <Thread key={replies[0]?.id} {...props} replies={replies} />}
+      {replies.length === 0 &&
+        (needsKey ? <KeyNeeded onAddKey={onAddKey} /> : <Welcome {...props} onAsk={ask} />)}
+      <div className={styles.foot}>
+        {needsKey && (hasAskedInVain || unsent !== undefined) && (
+          <KeyNeededLine onAddKey={onAddKey} isTold={replies.length === 0} />
+        )}
+        {replies.length > 0 && available && (
+          <div className={styles.again}>
+            {suggestions.map((question) => (
+              <SecondaryButton
+                key={question}
+                size="small"
+                disabled={busy}
+                onClick={() => ask(question)}
+              >
+                {question}
+              </SecondaryButton>
+            ))}
+          </div>
+        )}
+        <Composer
+          handleRef={composer}
+          draftKey="wendrel"
+          ariaLabel="Ask Wendrel"
+          placeholder="Ask Wendrel to catch you up, pick an owner, or put an agent on a ticket"
+          disabledReason={isSilent ? "Wendrel is not available on this backend" : undefined}
+          maxLength={MAX_QUESTION}
+          dictation={props.dictation}
+          sendLabel="Ask"
+          hideSend={busy}
+          trailing={busy && <SecondaryButton onClick={conversation.stop}>Stop</SecondaryButton>}
+          onSend={async ({ text }) => (ask(text) ? undefined : "refused")}
+        />
+      </div>
+    </div>
+  );
+}
+
+interface ThreadProps extends Pick<WendrelSurfaceProps, "conversation" | "actions" | "nameOf"> {
+  replies: readonly WendrelReply[];
+}
+
+function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
+  const { refs, threadId, decisions } = conversation.getSnapshot();
+  const { scrollRef, follow } = useFollow({ contentVersion: sizeOf(replies) });
+  const goToEnd = useEffectEvent(follow);
+  // A new question stands at the end, wherever the person has read meanwhile.
+  useEffect(() => goToEnd(), [replies.length]);
+  return (
+    <div ref={scrollRef} className={styles.thread}>
+      {replies.map((reply) => (
+        <WendrelAnswer
+          key={reply.id}
+          reply={reply}
+          refs={refs}
+          threadId={threadId}
+          decisions={decisions}
+          onDecided={conversation.decided}
+          nameOf={nameOf}
+          actions={actions}
+        />
+      ))}
+    </div>
+  );
+}
+
+/** Another number for every change that a reply shows. */
+const sizeOf = (replies: readonly WendrelReply[]): number =>
+  replies.reduce(
+    (size, { text, steps, proposals, streaming }) =>
+      size + text.length + steps.length + proposals.length + (streaming ? 1 : 2),
+    0,
+  );

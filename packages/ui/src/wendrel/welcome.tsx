@@ -1,0 +1,83 @@
+import type { TeamState, TeamStateLine } from "@quillmere/schema/procedures/wendrel.ts";
+import { SecondaryButton } from "../controls/button.tsx";
+import { UiLink } from "../links/link.tsx";
+import { useScreenData } from "../live/use-screen-data.tsx";
+import { AgentGlyph } from "../marks/agent.tsx";
+import type { WendrelActions } from "./actions.ts";
+import styles from "./welcome.module.css";
+
+const TEAM_SECTIONS: readonly { key: keyof TeamState; label: string }[] = [
+  { key: "needsYou", label: "Needs you" },
+  { key: "inFlight", label: "In flight" },
+  { key: "changed", label: "Changed" },
+];
+
+export interface WelcomeProps {
+  actions: WendrelActions;
+  available: boolean;
+  cloudNotice?: string;
+  suggestions: readonly string[];
+  onAsk: (question: string) => void;
+}
+
+/** Stands where there is no question yet. */
+export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }: WelcomeProps) {
+  return (
+    <div className={styles.welcome}>
+      <div>
+        <AgentGlyph agent="wendrel" size={36} />
+        <h2 className={styles.title}>What should we line up?</h2>
+        <p className={styles.lead}>
+          Wendrel reads this workspace’s issues, sessions, Knowledge and memory as you. Ask it to
+          catch you up, find who should take an issue, or put an agent on a ticket. Nothing changes
+          until you apply it.
+        </p>
+        {available && (
+          <>
+            {cloudNotice && <p className={styles.notice}>{cloudNotice}</p>}
+            <TeamStatePanel teamState={actions.teamState} />
+            <div className={styles.starts}>
+              {suggestions.map((question) => (
+                <SecondaryButton key={question} onClick={() => onAsk(question)}>
+                  {question}
+                </SecondaryButton>
+              ))}
+            </div>
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+/** What the person would want to hear of first. */
+function TeamStatePanel({ teamState }: Pick<WendrelActions, "teamState">) {
+  const { data } = useScreenData(teamState, "wendrel.teamState");
+  const sections = TEAM_SECTIONS.filter(({ key }) => data && data[key].length > 0);
+  if (!data || sections.length === 0) return null;
+  return (
+    <div className={styles.team}>
+      {sections.map(({ key, label }) => (
+        <section key={key} aria-label={label}>
+          <h3 data-wait={key === "needsYou" || undefined}>{label}</h3>
+          <ul>
+            {data[key].map((line) => (
+              <li key={line.sessionId}>
+                <TeamLine {...line} />
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </div>
+  );
+}
+
+function TeamLine({ title, href, who, why }: TeamStateLine) {
+  return (
+    <>
+      {href ? <UiLink href={href}>{title}</UiLink> : <b>{title}</b>}
+      {[who, why].map((words) => words && `, ${words}`)}
+    </>
+  );
+}

@@ -1,0 +1,57 @@
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import type { WendrelConversation } from "@quillmere/ui/wendrel/conversation.ts";
+import { HistoryList, HistoryPopover } from "@quillmere/ui/wendrel/history.tsx";
+import { conversationFrom } from "@quillmere/ui/wendrel/recorded-conversation.ts";
+import { useState, useSyncExternalStore } from "react";
+import { useApi } from "../../shell/shell-context.ts";
+import { pastConversations } from "./conversation-rows.ts";
+
+const MOST_SESSIONS = 200;
+
+/** Leads back to what the person has asked before. */
+export function PastConversations({ conversation }: { conversation: WendrelConversation }) {
+  const api = useApi();
+  const { busy, threadId } = useSyncExternalStore(conversation.subscribe, conversation.getSnapshot);
+  const [isOpen, setOpen] = useState(false);
+  const [error, setError] = useState<string>();
+  const open = async (sessionId: string) => {
+    setOpen(false);
+    try {
+      const messages = await api.query("wendrel.thread", { sessionId });
+      conversation.resume(sessionId, conversationFrom(messages));
+    } catch {
+      setError("That conversation could not open. Try again.");
+      setOpen(true);
+    }
+  };
+  return (
+    <HistoryPopover
+      disabled={busy}
+      isOpen={isOpen}
+      onOpenChange={(next) => {
+        setError(undefined);
+        setOpen(next);
+      }}
+    >
+      <Rows current={threadId} error={error} onOpen={(sessionId) => void open(sessionId)} />
+    </HistoryPopover>
+  );
+}
+
+interface RowsProps {
+  current?: string;
+  error?: string;
+  onOpen: (sessionId: string) => void;
+}
+
+/** Read whenever they are shown. */
+function Rows({ error, ...rest }: RowsProps) {
+  const api = useApi();
+  const { data, failure } = useScreenData(
+    async () =>
+      pastConversations((await api.query("sessions.list", { limit: MOST_SESSIONS })).sessions),
+    "wendrel.conversations",
+  );
+  const unread = failure && "Past conversations could not load. Try again.";
+  return <HistoryList conversations={data} error={error ?? unread} {...rest} />;
+}

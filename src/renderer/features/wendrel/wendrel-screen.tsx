@@ -1,0 +1,78 @@
+import { usePlatform } from "@quillmere/ui/keyboard/shortcut.tsx";
+import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { WendrelLoading } from "@quillmere/ui/wendrel/loading.tsx";
+import { WendrelSurface } from "@quillmere/ui/wendrel/surface.tsx";
+import { useEffect, useEffectEvent } from "react";
+import { useComposerHost } from "../../lib/composer-host.ts";
+import { desktopApiErrorCode } from "../../lib/procedures.ts";
+import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
+import { PastConversations } from "./past-conversations.tsx";
+import { FIRST_SUGGESTIONS, suggestionsFor } from "./suggestions.ts";
+import { useDeciders } from "./use-deciders.ts";
+import { windowWendrel } from "./window-wendrel.ts";
+
+const DETAIL = "Answers from your workspace, with sources";
+
+export default function WendrelScreen() {
+  const api = useApi();
+  const bridge = useBridge();
+  const navigate = useNavigate();
+  const route = useRoute();
+  const { backend, generation } = useShell();
+  const { dictation } = useComposerHost();
+  const keys = keyLabel("wendrel", "desktop", usePlatform());
+  const { conversation, actions } = windowWendrel(bridge, api, generation);
+
+  const capabilities = useScreenData(
+    () => api.query("wendrel.capabilities"),
+    "wendrel.capabilities",
+  );
+  const { model = null, cloudHarnesses = [] } = capabilities.data ?? {};
+  const isKnown = capabilities.data !== undefined;
+  const hasCloud = cloudHarnesses.length > 0;
+  const { data: suggestions = FIRST_SUGGESTIONS } = useScreenData(
+    isKnown ? () => suggestionsFor(api, hasCloud) : undefined,
+    `wendrel.suggestions:${hasCloud}`,
+  );
+  const nameOf = useDeciders(api, conversation);
+
+  const question = route.kind === "wendrel" ? route.question : undefined;
+  const arrive = useEffectEvent((asked: string) => {
+    const canAsk = model !== null && !conversation.getSnapshot().busy;
+    if (canAsk) void conversation.ask(asked);
+    else conversation.keep(asked);
+    navigate({ kind: "wendrel" }, { replace: true });
+  });
+  useEffect(() => {
+    if (isKnown && question !== undefined) arrive(question);
+  }, [isKnown, question]);
+
+  const header = { hint: keys ? `Wendrel, ${keys}` : "Wendrel", detail: DETAIL };
+  if (!isKnown) {
+    const { failure, reading, reload } = capabilities;
+    const isSignedOut = desktopApiErrorCode(reading.error) === "UNAUTHORIZED";
+    const sentence = isSignedOut ? "Sign in to use Wendrel." : "Wendrel could not load.";
+    return <WendrelLoading {...header} error={failure && sentence} onRetry={() => void reload()} />;
+  }
+  const isLocal = backend === "local";
+  return (
+    <WendrelSurface
+      {...header}
+      conversation={conversation}
+      actions={actions}
+      available={model !== null}
+      cloudNotice={hasCloud ? undefined : cloudNotice(isLocal)}
+      suggestions={suggestions}
+      headerActions={<PastConversations conversation={conversation} />}
+      onAddKey={isLocal ? () => navigate({ kind: "settings", section: "model-key" }) : undefined}
+      nameOf={nameOf}
+      dictation={dictation}
+    />
+  );
+}
+
+const cloudNotice = (isLocal: boolean): string =>
+  isLocal
+    ? "Cloud runs need a hosted workspace."
+    : "Cloud runs are not available in this workspace yet.";
