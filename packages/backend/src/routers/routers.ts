@@ -28,6 +28,7 @@ import type { Router } from "./router.ts";
 import { runtimesRouter } from "./runtimes.ts";
 import { searchRouter } from "./search.ts";
 import { sessionsRouter } from "./sessions.ts";
+import { settingsRouter } from "./settings.ts";
 import { storeRouter } from "./store.ts";
 import { teamsRouter } from "./teams.ts";
 import { terminalRouter } from "./terminal.ts";
@@ -66,6 +67,7 @@ const ROUTERS: Router[] = [
   runtimesRouter,
   searchRouter,
   sessionsRouter,
+  settingsRouter,
   teamsRouter,
   terminalRouter,
   toolsRouter,

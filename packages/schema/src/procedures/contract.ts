@@ -30,6 +30,7 @@ import { repositoryProcedures } from "./repositories.ts";
 import { runtimeProcedures } from "./runtimes.ts";
 import { searchProcedures } from "./search.ts";
 import { sessionProcedures } from "./sessions.ts";
+import { settingsProcedures } from "./settings.ts";
 import { teamProcedures } from "./teams.ts";
 import { terminalProcedures } from "./terminal.ts";
 import { toolProcedures } from "./tools.ts";
@@ -62,6 +63,7 @@ export const contract = {
   ...runtimeProcedures,
   ...searchProcedures,
   ...sessionProcedures,
+  ...settingsProcedures,
   ...teamProcedures,
   ...terminalProcedures,
   ...toolProcedures,

@@ -8,7 +8,7 @@ export interface NoteProps {
 
 /** What came of a write, beside the control that sent it. */
 export const Note = ({ tone, children }: NoteProps) => (
-  <p role={tone === "fail" ? "alert" : "status"} className={styles.note} data-tone={tone}>
+  <span role={tone === "fail" ? "alert" : "status"} className={styles.note} data-tone={tone}>
     {children}
-  </p>
+  </span>
 );

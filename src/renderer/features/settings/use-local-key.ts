@@ -1,5 +1,6 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { LocalKeyWrites } from "@quillmere/ui/settings/local-model-key.tsx";
+import type { SettingsResult } from "@quillmere/ui/settings/settings-result.ts";
 import { useMemo } from "react";
 import { useApi } from "../../shell/shell-context.ts";
 import { settingsWrites } from "./writes.ts";
@@ -8,14 +9,14 @@ import { settingsWrites } from "./writes.ts";
 export function useLocalKey(isLocal: boolean) {
   const api = useApi();
   const writes = useMemo(() => settingsWrites(api), [api]);
-  const status = useScreenData(
+  const { data: status, reload } = useScreenData(
     isLocal ? () => api.query("modelKeys.status") : undefined,
     "model-keys",
   );
-  const key = status.data?.local;
-  const thenRead = async <Result extends { ok: boolean }>(write: Promise<Result>) => {
+  const key = status?.local;
+  const thenRead = async <Data>(write: Promise<SettingsResult<Data>>) => {
     const result = await write;
-    if (result.ok) await status.reload();
+    if (result.ok) await reload();
     return result;
   };
   const keyWrites: LocalKeyWrites = {
@@ -23,5 +24,10 @@ export function useLocalKey(isLocal: boolean) {
     onRemove: () =>
       thenRead(writes.removeModelKey(key?.provider === "openai" ? "openai" : "anthropic")),
   };
-  return { key, keyWrites };
+  return {
+    key,
+    keyWrites,
+    status,
+    onSetLimit: (usd: number) => thenRead(writes.setMemoryDailyLimit(usd)),
+  };
 }

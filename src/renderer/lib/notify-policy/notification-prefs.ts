@@ -7,7 +7,7 @@ import {
 const STORAGE_KEY = "quillmere.desktop.notifications.v1";
 
 /** What a person can turn on and off, in the order of the settings. */
-const NOTIFICATION_PREFS = [
+export const NOTIFICATION_PREFS = [
   {
     kind: "needs-input",
     key: "notify.session.needsInput",

@@ -1,0 +1,35 @@
+import {
+  SettingsRow,
+  SettingsRows,
+  SettingsSectionBlock,
+  SettingsSwitch,
+} from "@quillmere/ui/settings/settings-rows.tsx";
+import { useState } from "react";
+import {
+  loadNotificationPrefs,
+  NOTIFICATION_PREFS,
+  saveNotificationPref,
+} from "../../lib/notify-policy/notification-prefs.ts";
+
+/** What the person is told about. It is kept in this window, on every backend. */
+export function General() {
+  const [prefs, setPrefs] = useState(() => loadNotificationPrefs(localStorage));
+  return (
+    <SettingsSectionBlock
+      title="Notifications"
+      detail="What Quillmere tells you when you are looking elsewhere. Only your own work notifies."
+    >
+      <SettingsRows>
+        {NOTIFICATION_PREFS.map(({ kind, label, description }) => (
+          <SettingsRow key={kind} title={label} detail={description}>
+            <SettingsSwitch
+              label={label}
+              on={prefs.get(kind) ?? false}
+              onChange={(isOn) => setPrefs(saveNotificationPref(localStorage, kind, isOn))}
+            />
+          </SettingsRow>
+        ))}
+      </SettingsRows>
+    </SettingsSectionBlock>
+  );
+}

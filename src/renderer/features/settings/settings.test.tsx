@@ -1,0 +1,173 @@
+// @vitest-environment jsdom
+
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import type { CallResult } from "../../../shared/channels.ts";
+import type { ShellState } from "../../../shared/shell-state.ts";
+import { ada, localState } from "../../lib/test-state.ts";
+import { App } from "../../shell/app.tsx";
+import { type BridgeMembers, TestBridge, testState } from "../../test-bridge.ts";
+import { accountRows } from "./account-rows.ts";
+import settings from "./index.tsx";
+import { settingsNav } from "./sections.ts";
+
+beforeAll(() => settings.Component.preload?.());
+beforeEach(() => localStorage.clear());
+afterEach(cleanup);
+// The test page lays nothing out.
+Element.prototype.scrollIntoView = () => {};
+
+const refused = (message: string): CallResult => ({ ok: false, error: { message, code: null } });
+const ok = (data: unknown): CallResult => ({ ok: true, data });
+
+interface Options {
+  state?: Partial<ShellState>;
+  members?: BridgeMembers;
+  answers?: Record<string, (input: unknown) => CallResult>;
+}
+
+/** The settings, and the calls that they make. */
+function openSettings(section: string, { state, members, answers = {} }: Options = {}) {
+  const calls: string[] = [];
+  const background = new TestBridge({
+    state,
+    members,
+    answer: (path, input) => {
+      calls.push(path);
+      return answers[path]?.(input) ?? ok([]);
+    },
+  });
+  render(
+    <App
+      bridge={background.bridge}
+      initialState={background.state}
+      initialTabs={{ tabs: [], activeId: null, closed: [] }}
+      initialRoute={{ kind: "settings" }}
+      features={[settings]}
+    />,
+  );
+  go(section);
+  return { background, calls };
+}
+
+const go = (section: string) => fireEvent.click(screen.getByRole("button", { name: section }));
+const hosted: Partial<ShellState> = {
+  backend: "hosted",
+  apiUrl: "https://api.example.com",
+  auth: { status: "signed-in", user: ada },
+};
+
+test.each<[Partial<ShellState>, string]>([
+  [{ backend: "local", ready: true }, "General, This machine, Account, Model key"],
+  [{ backend: "local", ready: false }, "General, This machine, Account"],
+  [{ backend: "hosted", ready: false }, "General, This machine, Account"],
+  [
+    { backend: "hosted", ready: true },
+    "General, This machine, Account, Model key, Workspace, People, Agents, Integrations, Usage",
+  ],
+])("%j can open %s", (state, sections) => {
+  const labels = settingsNav(testState(state)).map(({ label }) => label);
+  expect(labels.join(", ")).toBe(sections);
+});
+
+test("a section that comes back shows what it knew, and reads nothing", async () => {
+  const { calls } = openSettings("Workspace", {
+    state: hosted,
+    answers: { "settings.summary": () => ok({ people: 1, agents: 0 }) },
+  });
+  expect(await screen.findByText("1 member")).toBeTruthy();
+  go("General");
+  go("Workspace");
+  expect(screen.getByText("None seen yet")).toBeTruthy();
+  expect(calls.filter((path) => path === "settings.summary")).toHaveLength(1);
+});
+
+test("a section that cannot be read says why, and tries again", async () => {
+  let isDown = true;
+  openSettings("Agents", {
+    state: hosted,
+    answers: { "agents.list": () => (isDown ? refused("The service is away.") : ok([])) },
+  });
+  expect(await screen.findByText("Agents could not be read")).toBeTruthy();
+  expect(screen.getByText("The service is away.")).toBeTruthy();
+  isDown = false;
+  fireEvent.click(screen.getByRole("button", { name: "Try again" }));
+  expect(await screen.findByText("No agents seen yet")).toBeTruthy();
+});
+
+test("a refused key stays in its field with the provider's sentence; an accepted one leaves", async () => {
+  const sent: unknown[] = [];
+  const status = { hostedRuns: false, anthropic: { connected: false } };
+  openSettings("Model key", {
+    answers: {
+      "modelKeys.status": () =>
+        ok(
+          sent.length > 1
+            ? { ...status, local: { provider: "openai", hint: "x4Qd", source: "settings" } }
+            : status,
+        ),
+      "modelKeys.add": (input) =>
+        sent.push(input) > 1 ? ok({ hint: "x4Qd" }) : refused("OpenAI did not accept that key."),
+    },
+  });
+  fireEvent.click(await screen.findByRole("radio", { name: "OpenAI" }));
+  const field = screen.getByLabelText<HTMLInputElement>("OpenAI API key");
+  expect(field.type).toBe("password");
+  const save = () => fireEvent.click(screen.getByRole("button", { name: "Save key" }));
+  fireEvent.change(field, { target: { value: " sk-secret-x4Qd " } });
+  save();
+  expect((await screen.findByRole("alert")).textContent).toBe("OpenAI did not accept that key.");
+  expect(field.value).toBe(" sk-secret-x4Qd ");
+  save();
+  expect(await screen.findByText("OpenAI key ending in x4Qd")).toBeTruthy();
+  expect(field.value).toBe("");
+  expect(sent).toEqual(Array(2).fill({ provider: "openai", key: "sk-secret-x4Qd" }));
+});
+
+test("writes of another account are sent only after a yes, and a refusal stays with them", async () => {
+  const group = { owner: "u9", name: "Ben", count: 12, oldestAt: "2026-12-01T00:00:00.000Z" };
+  const sent: string[] = [];
+  openSettings("This machine", {
+    state: hosted,
+    members: {
+      outbox: {
+        parked: async () => (sent.length > 1 ? [] : [group]),
+        sendAsMe: async (owner) => {
+          if (sent.push(owner) === 1) throw new Error("The outbox is busy sending.");
+          return [];
+        },
+      },
+    },
+  });
+  const send = () => fireEvent.click(screen.getByRole("button", { name: "Send as me" }));
+  await screen.findByText("12 writes are waiting for Ben to sign in on this Mac.");
+  send();
+  expect(screen.getByText(/^Send all 12 as Ada Moreno\?/)).toBeTruthy();
+  expect(sent).toEqual([]);
+  send();
+  expect(await screen.findByText("The outbox is busy sending.")).toBeTruthy();
+  send();
+  send();
+  await expect.poll(() => screen.queryByText(/waiting for Ben/)).toBeNull();
+  expect(sent).toEqual(["u9", "u9"]);
+});
+
+test.each<[string, ShellState, string[]]>([
+  ["Local without a service", testState({ available: { local: true, hosted: false } }), []],
+  ["Local, signed out", localState(), ["Use hosted", "Sign in"]],
+  [
+    "Local, signed in",
+    localState({ hostedAccount: ada }),
+    ["Use hosted", "Open hosted workspace", "Sign out"],
+  ],
+  ["held on Local", localState({ hostedAccount: ada, pinned: "local" }), []],
+  ["hosted, signed in", testState(hosted), ["Use Local", "Not you? Switch account", "Sign out"]],
+  [
+    "hosted, signing in",
+    testState({ ...hosted, auth: { status: "signing-in" } }),
+    ["Use Local", "Waiting for the browser"],
+  ],
+])("%s offers %j", (_, state, buttons) => {
+  const offered = accountRows(state).flatMap((row) => row.buttons.map(({ label }) => label));
+  expect(offered).toEqual(buttons);
+});
