@@ -23,7 +23,10 @@ function forgetfulBackend() {
       },
     },
   );
-  return Object.assign(backend, { say: (text: string) => client.mutate("post", text) });
+  return Object.assign(backend, {
+    say: (text: string) => client.mutate("post", text),
+    interrupt: () => client.mutate("terminal.interrupt", "The turn"),
+  });
 }
 
 test("a message sent into a short outage arrives once, and its sender hears of no outage", async () => {
@@ -40,6 +43,15 @@ test("a message that is sent again because its answer was lost arrives once", as
   expect(backend.now).toBeLessThanOrEqual(5_000);
   await backend.say("Go on");
   expect(backend.messages).toEqual(["Go on"]);
+});
+
+test("an interruption whose answer was lost does not stand for that of the next turn", async () => {
+  const backend = forgetfulBackend();
+  backend.losesAnswersUntil = 8_000;
+  await expect(backend.interrupt()).rejects.toThrow();
+  expect(backend.messages).toHaveLength(1);
+  await backend.interrupt();
+  expect(backend.messages).toHaveLength(2);
 });
 
 test("the same words later on are another message", async () => {

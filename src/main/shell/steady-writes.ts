@@ -1,6 +1,7 @@
 import { hash, randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import { signInFailure } from "@quillmere/api-client/client-errors.ts";
+import type { Contract, PathOf } from "@quillmere/schema/procedures/contract.ts";
 import { procedureErrorCode } from "./procedure-error-code.ts";
 import type { ProcedureClient } from "./shell-deps.ts";
 
@@ -9,6 +10,11 @@ const REMEMBERED_MS = 10 * 60_000;
 /** A shorter outage is never seen: what a person sends meanwhile arrives when it is over. */
 const OUTAGE_MS = 5_000;
 const PAUSE_MS = 300;
+
+/** What these do depends on what runs at that moment: pressed again, they mean something else. */
+const OF_THE_MOMENT: ReadonlySet<string> = new Set<PathOf<Contract, "mutation">>([
+  "terminal.interrupt",
+]);
 
 interface Clock {
   now(): number;
@@ -48,7 +54,8 @@ export function withSteadyWrites(
       try {
         return await send(path, input, requestId);
       } catch (error) {
-        if (procedureErrorCode(error) === null) unanswered.set(write, { requestId, at: now() });
+        const isRepeatable = procedureErrorCode(error) === null && !OF_THE_MOMENT.has(path);
+        if (isRepeatable) unanswered.set(write, { requestId, at: now() });
         throw error;
       }
     },

@@ -16,7 +16,7 @@ export interface TextFieldProps
   extends CommonProps,
     Omit<ComponentProps<"input">, "value" | "onChange"> {
   icon?: ReactNode;
-  /** Enter, but never the one that ends a composition of an input method. */
+  /** Enter alone, and never the one that ends a composition of an input method. */
   onEnter?: () => void;
 }
 
@@ -42,7 +42,7 @@ export function TextField(props: TextFieldProps) {
           onChange={(event) => onValueChange(event.target.value)}
           onKeyDown={(event) => {
             onKeyDown?.(event);
-            if (!onEnter || event.defaultPrevented || !isEnter(event)) return;
+            if (!onEnter || event.defaultPrevented || event.shiftKey || !isEnter(event)) return;
             event.preventDefault();
             onEnter();
           }}

@@ -48,9 +48,10 @@ test("several questions are sent together, once each has an answer", () => {
   press("Send answer");
   expect(onAnswer).not.toHaveBeenCalled();
   type("Your own answer to: Why?", " Less traffic ");
-  fireEvent.keyDown(screen.getByRole("textbox", { name: "Your own answer to: Why?" }), {
-    key: "Enter",
-  });
+  const why = screen.getByRole("textbox", { name: "Your own answer to: Why?" });
+  fireEvent.keyDown(why, { key: "Enter", shiftKey: true });
+  expect(onAnswer).not.toHaveBeenCalled();
+  fireEvent.keyDown(why, { key: "Enter" });
   expect(onAnswer).toHaveBeenCalledExactlyOnceWith("Which days?: Tue\nLess traffic");
 });
 
@@ -88,10 +89,22 @@ test("half-written answers and wishes for a plan outlast their card, until they 
   openBoth();
   press("Send answer");
   press("Send to the agent");
-  await waitFor(() => expect(screen.queryByDisplayValue(/XML|Smaller steps/)).toBeNull());
+  await waitFor(() => expect(localStorage).toHaveLength(0));
   cleanup();
   openBoth();
   expect(screen.queryByDisplayValue(/XML|Smaller steps/)).toBeNull();
+});
+
+test("an answered card still shows which options were chosen", async () => {
+  const question = { question: "Which days?", options: [{ label: "Mon" }, { label: "Tue" }] };
+  const item = ask({ questions: [{ ...question, multiSelect: true }] });
+  const onAnswer = vi.fn(async () => {});
+  const { rerender } = render(<QuestionCard item={item} onAnswer={onAnswer} />);
+  press("Tue");
+  press("Send answer");
+  await waitFor(() => expect(localStorage).toHaveLength(0));
+  rerender(<QuestionCard item={{ ...item, state: "answered", answer: "Tue" }} />);
+  expect(screen.getByRole("button", { pressed: true }).textContent).toBe("Tue");
 });
 
 const permission: PermissionItem = {

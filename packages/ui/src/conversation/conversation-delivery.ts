@@ -1,3 +1,4 @@
+import type { DeliveryWait } from "@quillmere/schema/delivery.ts";
 import type { MessageDelivery } from "../session/delivery-line.ts";
 import type { ConversationItem } from "./item.ts";
 
@@ -14,6 +15,8 @@ export interface SteeringFacts {
   onLaptopOf?: string;
   /** A message waits until the terminal is quiet. */
   terminal?: boolean;
+  /** What the agent does before it reads a message. */
+  waitsFor?: DeliveryWait;
 }
 
 /** Where each message to the agent is, by the items' ids. Only captured sessions hand them over later. */
@@ -24,7 +27,7 @@ export function conversationDeliveries(
 ): ReadonlyMap<string, MessageDelivery> {
   const deliveries = new Map<string, MessageDelivery>();
   if (!steering?.captured) return deliveries;
-  const { ownerName = null, onLaptopOf, deliversAt, terminal } = steering;
+  const { ownerName = null, onLaptopOf, deliversAt, terminal, waitsFor } = steering;
   let agentMessagesSince = 0;
   for (const item of items.toReversed()) {
     if (item.kind !== "message") continue;
@@ -36,7 +39,7 @@ export function conversationDeliveries(
       item.delivered
         ? { state: "delivered", ...item.delivered, ownerName }
         : {
-            ...{ state: "queued", agentName, deliversAt, onLaptopOf },
+            ...{ state: "queued", agentName, deliversAt, onLaptopOf, waitsFor },
             ...(agentMessagesSince > 0 && { agentMessagesSince }),
             ...(terminal && { waitsForTerminal: true, ownerName }),
           },

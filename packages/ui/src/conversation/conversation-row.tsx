@@ -30,6 +30,8 @@ export interface RowContext {
 export interface ConversationRowProps {
   row: Exclude<ConversationRow, { kind: "top" }>;
   context: RowContext;
+  /** Older history may still come in front of it. */
+  isFirst: boolean;
   highlight: boolean;
   delivery?: MessageDelivery;
   /** For the closing line alone. */
@@ -38,7 +40,7 @@ export interface ConversationRowProps {
 
 /** One row of a conversation. */
 export const ConversationRowView = memo(function ConversationRowView(props: ConversationRowProps) {
-  const { row, context, highlight, delivery, summary } = props;
+  const { row, context, isFirst, highlight, delivery, summary } = props;
   const { agent, root, nameOf } = context;
   switch (row.kind) {
     case "message":
@@ -48,6 +50,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
           event={messageEvent(row.item)}
           authorName={named(row.item.actorPrincipalId, nameOf)}
           showHeader={row.showHeader}
+          first={isFirst}
           highlight={highlight}
           delivery={delivery}
           onForkFrom={context.onForkFrom}
@@ -62,6 +65,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
             ...{ occurredAt: row.item.at, actorPrincipalId: row.item.actorPrincipalId },
           }}
           authorName={named(row.item.actorPrincipalId, nameOf)}
+          first={isFirst}
         />
       ) : (
         <NoticeRow
@@ -91,6 +95,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
           {...speakerProps(context)}
           event={{ ...{ id: row.id, type: MESSAGE, occurredAt: row.at }, payload }}
           showHeader={row.showHeader}
+          first={isFirst}
           growing
         />
       );

@@ -8,6 +8,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { useNow } from "../format/time.tsx";
 import { conversationDeliveries } from "./conversation-delivery.ts";
 import { ConversationRowView, type RowContext } from "./conversation-row.tsx";
 import type { ConversationViewProps, ThreadControls } from "./conversation-view.tsx";
@@ -47,14 +48,19 @@ export function ConversationThread(props: ConversationThreadProps) {
     newest?.kind === "message" ? newest : undefined,
   );
   const live = activity?.status ?? undefined;
+  // A reply that outlasts the agent's status still has its time.
+  const now = useNow();
+  const draftAt = draft && new Date(now).toISOString();
   const rows = useMemo(
     () =>
       conversationRows({
-        ...{ view, agent, isWorking, draft, draftAt: live?.since, status: live },
+        ...{ view, agent, isWorking, draft, draftAt, status: live },
         hasTop: Boolean(top),
       }),
-    [view, agent, isWorking, draft, live, Boolean(top)],
+    [view, agent, isWorking, draft, draftAt, live, Boolean(top)],
   );
+
+  const first = rows.find(({ kind }) => kind !== "top");
 
   const draftVersion = draft ? 1 + Math.floor(draft.text.length / DRAFT_STEP) : 0;
   const { scrollRef, following, follow, reveal, jumpToNeedsInput } = useFollow({
@@ -115,6 +121,7 @@ export function ConversationThread(props: ConversationThreadProps) {
             <ConversationRowView
               row={row}
               context={context}
+              isFirst={row === first}
               highlight={row.id === highlighted}
               delivery={deliveries.get(row.id)}
               summary={row.kind === "summary" && finalId ? summary : undefined}

@@ -114,6 +114,8 @@ export interface NoticeItem {
   actorPrincipalId: string | null;
   /** The machine that a run was sent to. */
   runtimeId?: string;
+  /** Of a stop: the agent's own file tells of it, too. */
+  isConfirmed?: boolean;
 }
 
 /** What stands in a thread. An item never goes, moves or changes its kind; a change makes a new record. */

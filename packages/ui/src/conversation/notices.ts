@@ -7,7 +7,7 @@ import { type RunModeView, type SettledJob, worktreeOf } from "./run.ts";
 
 /** What a notice says; where it stands is the reducer's. */
 export type NoticeWords = Pick<NoticeItem, "fact" | "text" | "tone"> &
-  Partial<Pick<NoticeItem, "actorPrincipalId" | "runtimeId">>;
+  Partial<Pick<NoticeItem, "actorPrincipalId" | "runtimeId" | "isConfirmed">>;
 
 const DECLINED: ReadonlyMap<string, string> = new Map([
   ["no_checkout", "Could not start: the repository is not checked out on that machine"],

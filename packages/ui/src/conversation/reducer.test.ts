@@ -172,14 +172,30 @@ test("a conversation comes out the same however it is cut, mixed and repeated", 
   }
 });
 
-test("an interruption shows once, also when the agent's own file tells of it again", () => {
-  const cut = (id: number, second: number, turnRequestEventId?: string): ConversationInput => ({
-    ...{ kind: "interrupted", id: idAt(id), at: `2026-01-01T00:09:0${second}.000Z` },
-    ...{ actorPrincipalId: "ada", turnRequestEventId },
+const inSecond = <Input extends ConversationInput>(second: number, input: Input): Input => ({
+  ...input,
+  ...{ id: idAt(second), at: `2026-01-01T00:09:0${second}.000Z` },
+});
+const cut = (second: number, turnRequestEventId?: string) =>
+  inSecond<ConversationInput>(second, {
+    ...{ kind: "interrupted", id: "", at: "", actorPrincipalId: "ada", turnRequestEventId },
   });
-  const asked = [personSays(1, "Go"), cut(2, 1, idAt(1))];
-  const shown = told(...asked, agentSays(3, "One more"), cut(4, 2), cut(5, 3, idAt(1)));
-  expect(shown.filter((line) => line === "(stopped the turn)")).toHaveLength(2);
+const newWords = inSecond(2, personSays(2, "Do this"));
+const taken = inSecond<ConversationInput>(3, {
+  ...{ kind: "delivered", id: "", at: "", messageId: newWords.messageId, via: "stop" },
+});
+const goesOn = inSecond(4, agentSays(4, "One more"));
+
+test.each<[string, ConversationInput[], number]>([
+  ["the agent's own file tells of it again", [goesOn, cut(5)], 1],
+  ["new words went with it", [newWords, taken, cut(5)], 1],
+  ["the agent went on until it heard of it", [newWords, goesOn, cut(5)], 1],
+  ["somebody stops a second turn here", [goesOn, cut(5, idAt(4)), cut(6)], 2],
+  ["somebody stops another turn in the terminal", [cut(2), cut(5)], 2],
+  ["the agent was stopped while it answered the new words", [newWords, taken, goesOn, cut(5)], 2],
+])("an interruption shows once for each turn: %s", (_, later, times) => {
+  const shown = told(inSecond(0, personSays(0, "Go")), cut(1, idAt(0)), ...later);
+  expect(shown.filter((line) => line === "(stopped the turn)")).toHaveLength(times);
 });
 
 test("an older state can go on another way", () => {

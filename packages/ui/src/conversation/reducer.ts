@@ -3,6 +3,7 @@ import { Draft } from "./draft.ts";
 import { foldToolResult, foldToolUse } from "./fold-blocks.ts";
 import { foldRunEvent } from "./fold-run-event.ts";
 import type { ConversationInput, EndedInput, InterruptedInput, MessageInput } from "./input.ts";
+import type { ConversationItem } from "./item.ts";
 import { endedNotice, interruptedNotice } from "./notices.ts";
 import type { ConversationState } from "./state.ts";
 
@@ -65,9 +66,7 @@ function apply(draft: Draft, input: ConversationInput): void {
       foldMessage(draft, input);
       break;
     case "interrupted":
-      if (!isEcho(draft, input)) {
-        draft.notice(input.id, input.at, interruptedNotice(input.actorPrincipalId));
-      }
+      foldInterruption(draft, input);
       break;
     case "ended":
       foldEnding(draft, input);
@@ -81,14 +80,37 @@ function apply(draft: Draft, input: ConversationInput): void {
   }
 }
 
-/** An interruption that the agent's own file tells of, a moment after the person who asked for it. */
-function isEcho(draft: Draft, { at, turnRequestEventId }: InterruptedInput): boolean {
-  if (turnRequestEventId) return false;
-  const asked = draft.items.findLast(
-    (item) =>
-      item.kind === "notice" && (item.fact === "interrupted" || item.fact === "stop_requested"),
+/** The agent's own file tells once more of each stop that a person asked for here, a moment later. */
+function foldInterruption(draft: Draft, interruption: InterruptedInput): void {
+  const { id, at, actorPrincipalId, turnRequestEventId } = interruption;
+  const asked = turnRequestEventId ? -1 : draft.items.findLastIndex(isUnconfirmedStop);
+  const stop = draft.items[asked];
+  const isEcho =
+    stop?.kind === "notice" &&
+    Date.parse(at) - Date.parse(stop.at) < ECHO_MS &&
+    !hasBegunAnew(draft.items.slice(asked + 1));
+  if (isEcho) draft.items[asked] = { ...stop, isConfirmed: true };
+  else {
+    const isConfirmed = !turnRequestEventId;
+    draft.notice(id, at, { ...interruptedNotice(actorPrincipalId), isConfirmed });
+  }
+}
+
+function isUnconfirmedStop(item: ConversationItem): boolean {
+  if (item.kind !== "notice" || item.isConfirmed) return false;
+  return item.fact === "interrupted" || item.fact === "stop_requested";
+}
+
+/** Whether the agent has taken up a new message and answers it. One that waits is no new turn. */
+function hasBegunAnew(items: readonly ConversationItem[]): boolean {
+  const taken = items.find((item) => item.kind === "message" && item.delivered);
+  const since = taken?.kind === "message" ? taken.delivered?.at : undefined;
+  if (since === undefined) return false;
+  return items.some((item) =>
+    item.kind === "activity"
+      ? item.steps.some(({ at }) => at > since)
+      : item.kind === "message" && item.role === "assistant" && item.at > since,
   );
-  return asked?.kind === "notice" && Date.parse(at) - Date.parse(asked.at) < ECHO_MS;
 }
 
 function foldMessage(draft: Draft, input: MessageInput): void {

@@ -38,7 +38,6 @@ export interface ThreadFacts {
   /** The agent works, or something waits for an answer. */
   isWorking: boolean;
   draft?: ActivityDraft;
-  /** When the draft began. */
   draftAt?: string;
   status?: AgentActivityStatus;
   hasTop?: boolean;

@@ -1,4 +1,5 @@
 import type { AgentQuestion } from "@quillmere/schema/events/runs.ts";
+import { useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
 import { isRecord } from "../live/stored-json.ts";
 import { NO_REPLY, type Reply } from "./question-answers.ts";
@@ -10,20 +11,29 @@ export interface Replies {
   forget: () => void;
 }
 
-/** What the person chose and typed for each question. It outlives the page until it is answered. */
+/**
+ * What the person chose and typed for each question. It outlives the page until it is answered, and
+ * stands on the card for as long as that is shown.
+ */
 export function useReplies(
   requestId: string,
   questions: readonly Pick<AgentQuestion, "question">[],
 ): Replies {
   const [draft, setDraft] = useDraft(`answer:${requestId}`);
-  const known = repliesIn(draft);
+  const [sent, setSent] = useState("");
+  const known = repliesIn(draft || sent);
   const replies = questions.map((_, index) => known[index] ?? NO_REPLY);
   const setReply = (index: number, reply: Reply) => {
     const next = replies.with(index, reply);
     const isEmpty = next.every(({ picked, typed }) => picked.length === 0 && typed === "");
+    setSent("");
     setDraft(isEmpty ? "" : JSON.stringify(next));
   };
-  return { replies, setReply, forget: () => setDraft("") };
+  const forget = () => {
+    setSent(draft);
+    setDraft("");
+  };
+  return { replies, setReply, forget };
 }
 
 function repliesIn(draft: string): readonly Reply[] {

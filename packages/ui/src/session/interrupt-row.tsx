@@ -7,6 +7,8 @@ import styles from "./timeline-row.module.css";
 
 export interface InterruptRowProps {
   event: TimelineEvent;
+  /** The thread begins with it. */
+  first?: boolean;
   authorName?: string;
   mePrincipalId?: string | null;
   nameOf?: (principalId: string) => string | undefined;
@@ -38,7 +40,7 @@ export function InterruptRow(props: InterruptRowProps) {
   };
 
   return (
-    <TimelineFrame turn eventId={event.id}>
+    <TimelineFrame turn first={props.first} eventId={event.id}>
       <div className={styles.fact} data-tone="wait">
         <TimeStamp at={event.occurredAt} />
         <span>

@@ -26,6 +26,8 @@ export interface MessageRowProps {
   authorName?: string;
   /** Who types in the session's terminal. */
   humanName?: string | null;
+  /** The thread begins with it. */
+  first?: boolean;
   highlight?: boolean;
   entered?: boolean;
   /** False for a message that goes on in the same voice. */
@@ -42,7 +44,7 @@ export interface MessageRowProps {
 
 /** Something that was said: people stand at the right, the agent at the left. */
 export function MessageRow(props: MessageRowProps) {
-  const { event, message, highlight, entered, showHeader = true, onForkFrom } = props;
+  const { event, message, first, highlight, entered, showHeader = true, onForkFrom } = props;
   const { text = "", role, origin } = message;
   const isChat = origin === "chat";
   const isPersons = isChat || role === "user";
@@ -51,7 +53,7 @@ export function MessageRow(props: MessageRowProps) {
     <TimelineFrame
       eventId={event.id}
       turn={!isPersons && showHeader}
-      {...{ highlight, entered }}
+      {...{ first, highlight, entered }}
       action={
         onForkFrom && (
           <SecondaryButton size="small" onClick={() => onForkFrom(event.id)}>

@@ -18,6 +18,8 @@ export interface TimelineFrameProps {
   eventId: string;
   /** Opens on a hairline: somebody else has the word. */
   turn?: boolean;
+  /** The thread begins with it: there is nothing to set it off from. */
+  first?: boolean;
   highlight?: boolean;
   entered?: boolean;
   /** Shown while the pointer is over the row. */
@@ -27,10 +29,10 @@ export interface TimelineFrameProps {
 
 /** What each row of a thread has in common. By its event id it is found on the page. */
 export function TimelineFrame(props: TimelineFrameProps) {
-  const { eventId, turn, highlight = false, entered = false, action, children } = props;
+  const { eventId, turn, first, highlight = false, entered = false, action, children } = props;
   return (
     <div
-      className={`${styles.row} ${turn ? styles.turn : ""}`}
+      className={`${styles.row} ${turn && !first ? styles.turn : ""}`}
       data-event-id={eventId}
       data-highlight={highlight}
       data-entered={entered}

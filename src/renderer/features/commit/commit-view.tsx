@@ -51,10 +51,11 @@ function Commit({ target, root }: { target: string; root: string | null }) {
     navigate.open({ kind: "session", id: intoSessionId });
   };
 
-  const failed = answer === undefined && reading.error !== undefined;
+  // What was found an hour ago is no answer to a question that fails now.
+  const failed = reading.error !== undefined;
   return (
     <CommitSessions
-      status={answer ? "ready" : failed ? "error" : "loading"}
+      status={failed ? "error" : answer ? "ready" : "loading"}
       input={target}
       answer={answer}
       error={ipcSentence(reading.error)}

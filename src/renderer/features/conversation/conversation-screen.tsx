@@ -234,6 +234,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           steering={{
             captured: !isNative,
             terminal: session?.terminal === true,
+            waitsFor: session?.waitsFor,
             deliversAt: thread.deliversAt,
             ownerName: head.startedBy,
             wakeOn: head.reach === "none" && !live ? head.wakeOn : undefined,
