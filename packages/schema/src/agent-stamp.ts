@@ -1,6 +1,9 @@
 /** The stamp of a session whose agent loop the product runs itself. */
 export const NATIVE_SESSION_AGENT = "claude-agent-sdk";
 
+/** The stamp of conversations with the assistant. */
+export const ASSISTANT_AGENT = "wendrel";
+
 /** Ends the stamp of a session that the product started on another maker's harness. */
 export const LAUNCHED_AGENT_SUFFIX = "@quillmere";
 

@@ -1,4 +1,4 @@
-import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import { ASSISTANT_AGENT, harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
@@ -16,7 +16,7 @@ import { unmergedPeople } from "./tracker-people.ts";
 const RECENT = 5;
 
 /** Stamps of sessions without a harness: the assistant's conversations and imported chats. */
-const NO_HARNESS = new Set(["wendrel", "claude-ai", "chatgpt"]);
+const NO_HARNESS = new Set<string>([ASSISTANT_AGENT, "claude-ai", "chatgpt"]);
 
 /** An agent works in the session, or did: it is no conversation with the assistant, no imported chat. */
 export function isOfHarness({ attributes }: SessionRow): boolean {

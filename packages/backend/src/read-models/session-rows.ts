@@ -1,4 +1,4 @@
-import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import { ASSISTANT_AGENT, harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -118,5 +118,5 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
 function scopeOf({ created, visibility }: SessionState): Scope {
   const scope = visibility?.value ?? "workspace";
   const isSharedWithFew = created?.throughGit && scope === "restricted";
-  return created?.agent === "wendrel" || isSharedWithFew ? "held" : scope;
+  return created?.agent === ASSISTANT_AGENT || isSharedWithFew ? "held" : scope;
 }

@@ -1,3 +1,4 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
@@ -35,7 +36,10 @@ export function sharingView(context: ReadContext, sessionId: string): SessionSha
           ...granted,
         ]
       : granted,
-    canChange: !rootId && (starter?.starterId === caller.principalId || caller.isAdmin),
+    canChange:
+      !rootId &&
+      starter?.agent !== ASSISTANT_AGENT &&
+      (starter?.starterId === caller.principalId || caller.isAdmin),
     inheritsFrom: rootId ? { sessionId: rootId, title: titleOf(root) } : null,
     startedBy: starter ? named(starter.starterId) : null,
   };
@@ -80,6 +84,9 @@ function needRightToShare(context: WriteContext, sessionId: string): SessionStat
   const { caller } = context;
   if (state.created?.rootSessionId) {
     throw new Refusal("BAD_REQUEST", "This session follows the one that started it.");
+  }
+  if (state.created?.agent === ASSISTANT_AGENT) {
+    throw new Refusal("BAD_REQUEST", "A conversation with Wendrel stays with its person.");
   }
   if (state.created?.starterId !== caller.principalId && !caller.isAdmin) {
     throw new Refusal(

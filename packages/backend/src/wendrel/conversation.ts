@@ -1,3 +1,4 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { RecordedMessage } from "@quillmere/schema/procedures/wendrel.ts";
 import type { ReadContext } from "../context.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
@@ -5,16 +6,13 @@ import { openSession } from "../read-models/session-lookup.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
 
-/** The stamp of the assistant's conversations. */
-export const ASSISTANT = "wendrel";
-
 /** A conversation is there for the person who holds it, and for nobody else. */
 export function needConversation(
   context: Pick<ReadContext, "sql" | "caller">,
   sessionId: string,
 ): void {
   const { created } = openSession(context, sessionId);
-  if (created?.agent !== ASSISTANT || !startedByCaller(context, sessionId)) throw notFound();
+  if (created?.agent !== ASSISTANT_AGENT || !startedByCaller(context, sessionId)) throw notFound();
 }
 
 export function recordedMessages(

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { WendrelProposal, WendrelTurnRecord } from "@quillmere/schema/assistant.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import type { WriteContext } from "../context.ts";
-import { ASSISTANT, needConversation } from "./conversation.ts";
+import { needConversation } from "./conversation.ts";
 import { keepProposal } from "./proposals.ts";
 
 const TITLE_LENGTH = 120;
@@ -19,7 +20,7 @@ export function logQuestion(context: WriteContext, { threadId, question }: Quest
   const sessionId = threadId ?? randomUUID();
   if (!threadId) {
     const title = `Wendrel: ${oneLine(question, TITLE_LENGTH)}`;
-    context.append("quillmere.session.created", { sessionId, title, agent: ASSISTANT });
+    context.append("quillmere.session.created", { sessionId, title, agent: ASSISTANT_AGENT });
     context.append("quillmere.session.visibility_set", { sessionId, scope: "restricted" });
   }
   const message = { sessionId, messageId: randomUUID(), role: "user", text: question } as const;
@@ -36,7 +37,7 @@ export interface Answer {
 /** Logs what was said, also when the answer broke off or was stopped. */
 export function logAnswer(context: WriteContext, { threadId, text, record }: Answer): null {
   context.append("quillmere.session.message_posted", {
-    ...{ sessionId: threadId, messageId: randomUUID(), role: "assistant", agent: ASSISTANT },
+    ...{ sessionId: threadId, messageId: randomUUID(), role: "assistant", agent: ASSISTANT_AGENT },
     ...{ text, wendrel: record },
   });
   return null;

@@ -103,7 +103,7 @@ describe.each(["anthropic", "openai"] as const)("on a model of %s", (provider) =
     const { text, events, of, threadId } = await ask(`What is blocking ${ref}?`);
     expect(faults).toEqual([]);
     expect([events[0]?.type, events.at(-1)?.type]).toEqual(["thread", "done"]);
-    expect(text).toContain(`[[issue:${ref}]] Mend the pier is in Backlog`);
+    expect(text).toContain(`[[issue:${ref}]] (Mend the pier) is in **Backlog**`);
     expect(of("refs")[0]?.refs).toMatchObject([{ kind: "issue", id: ref, label: "Mend the pier" }]);
     const [read] = of("tool").filter(({ status }) => status === "done");
     expect(read).toMatchObject({ step: { what: "issue", subject: { id: ref } } });
@@ -126,6 +126,8 @@ describe.each(["anthropic", "openai"] as const)("on a model of %s", (provider) =
       404,
       "You do not have access to this, or it does not exist.",
     ]);
+    const grant = { sessionId: threadId, principalId: lee.caller.principalId };
+    await expect(backend.call("sessions.grantAccess", grant, dana)).rejects.toThrow("stays with");
     // Nobody writes notes on a conversation with the assistant.
     const unread = await backend.call("notes.unread", { limit: 10 }, dana);
     expect(unread.sessions).toEqual([]);

@@ -81,29 +81,39 @@ function filled({ name, input }: Calls[number], results: readonly Result[]): Cal
 }
 
 function answerFrom(results: readonly Result[]): string {
-  const offers = results.filter(({ name }) => isOffer(name));
-  const lines = results.flatMap(linesOf);
-  const found =
-    lines.length > 0 ? lines.join("\n") : "Nothing in this workspace says anything on it.";
-  return offers.length > 0
-    ? `${lines.join("\n")}\n\nThe card below does it once you apply it.`
-    : found;
+  const parts = results.flatMap((result) => partOf(result) ?? []);
+  if (results.some(({ name }) => isOffer(name))) {
+    parts.push("The card below does it once you apply it.");
+  }
+  return parts.join("\n\n") || "Nothing in this workspace says anything on it.";
 }
 
-function linesOf({ name, output }: Result): string[] {
+const LISTS = {
+  issues: { kind: "issue", heading: "In progress" },
+  sessions: { kind: "session", heading: "Newest sessions" },
+  docs: { kind: "doc", heading: "Docs" },
+  people: { kind: "person", heading: "People" },
+};
+
+function partOf({ name, output }: Result): string | undefined {
   if (name === "read_issue") {
-    const { ref, title, status, assignee } = output;
-    return [`[[issue:${ref}]] ${title} is in ${status}, with ${assignee ?? "nobody"}.`];
+    const { ref, title, status, assignee, sessions } = output;
+    const [last] = Array.isArray(sessions) ? sessions : [];
+    const worked = last ? ` It was worked on last in [[session:${Object(last).id}]].` : "";
+    return `[[issue:${ref}]] (${title}) is in **${status}**, with ${assignee ?? "nobody"}.${worked}`;
   }
-  const kinds = { issues: "issue", sessions: "session", docs: "doc", people: "person" };
-  return Object.entries(kinds).flatMap(([list, kind]) => {
+  for (const [list, { kind, heading }] of Object.entries(LISTS)) {
     const items = output[list];
-    if (!Array.isArray(items)) return [];
-    return items.slice(0, 5).map((item) => {
-      const { id, ref = id, title, name: called = title } = Object(item);
-      return `- [[${kind}:${ref}]]${kind === "issue" ? ` ${called}` : ""}`;
+    if (!Array.isArray(items) || items.length === 0) continue;
+    const lines = items.slice(0, 5).map((item) => {
+      const { id, ref = id, title, outcome, openIssues } = Object(item);
+      const more = outcome ?? (openIssues === undefined ? undefined : `${openIssues} open issues`);
+      const words = kind === "issue" ? title : more;
+      return `- [[${kind}:${ref}]]${words ? `: ${words}` : ""}`;
     });
-  });
+    return `**${heading}**\n${lines.join("\n")}`;
+  }
+  return undefined;
 }
 
 /** The newest question, and what the tools answered since. */

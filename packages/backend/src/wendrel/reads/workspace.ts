@@ -1,8 +1,8 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { z } from "zod";
-import { ASSISTANT } from "../conversation.ts";
 import { personRef } from "../refs.ts";
 import { cut, objectsOf, read, tells } from "./read.ts";
 
@@ -39,7 +39,7 @@ export const search = read({
   step: ({ query }) => ({ what: "memory", query }),
   run: async (ask, { query }) => {
     const all = await ask("search.universal", { query, limit: MOST });
-    const hits = all.filter(({ subtitle }) => subtitle !== ASSISTANT);
+    const hits = all.filter(({ subtitle }) => subtitle !== ASSISTANT_AGENT);
     const refs = hits.flatMap((hit) => refOfHit(hit) ?? []);
     return {
       output: {
