@@ -1,0 +1,121 @@
+import type { Mark, Node as RichNode } from "@tiptap/pm/model";
+import { SENTINELS } from "./sentinels.ts";
+
+const DELIMITERS: Record<string, string> = {
+  bold: "**",
+  italic: "*",
+  strike: "~~",
+  underline: "++",
+};
+
+/** Puts backslashes into a piece of plain text. */
+export type Escape = (text: string, isLineStart: boolean) => string;
+
+export interface InlineForm {
+  escaped: Escape;
+  /** In a heading or a cell, where a line break would end it. */
+  isOneLine: boolean;
+}
+
+/** The words of a block with their marks. */
+export function inlineMarkdown(block: RichNode, { escaped, isOneLine }: InlineForm): string {
+  const line = new InlineWriter();
+  const { children } = block;
+  children.forEach((node, index) => {
+    const reach = (mark: Mark) => reachOf(mark, children, index);
+    const marks = node.marks.filter(isDelimited).sort((one, other) => reach(other) - reach(one));
+    const isBare = isBareLink(node) && marks.every((mark) => reach(mark) === index + 1);
+    line.setMarks(isBare ? [] : marks);
+    const isLineStart = !isOneLine && line.isAtLineStart;
+    if (!node.isText) line.add(atomMarkdown(node, isOneLine || !children[index + 1]?.isText));
+    else if (hasMark(node, "code")) line.add(codeSpan(node.text ?? ""));
+    else if (isBare || hasMark(node, "docLiteral")) line.add(node.text ?? "");
+    else line.addText(escaped(oneLine(node.text ?? "", isOneLine), isLineStart));
+  });
+  line.setMarks([]);
+  return line.text;
+}
+
+const isDelimited = ({ type }: Mark) => type.name === "link" || type.name in DELIMITERS;
+
+const hasMark = (node: RichNode, name: string) => node.marks.some(({ type }) => type.name === name);
+
+/** The index of the first node after `from` that lacks the mark: what reaches farther goes outside. */
+function reachOf(mark: Mark, nodes: readonly RichNode[], from: number): number {
+  const end = nodes.findIndex((node, index) => index > from && !mark.isInSet(node.marks));
+  return end < 0 ? nodes.length : end;
+}
+
+/** Whether a link is an address that readers of Markdown link by themselves. */
+export function isBareLink({ marks, text: words = "" }: RichNode): boolean {
+  const link = marks.find(({ type }) => type.name === "link");
+  if (!link || marks.length > 1 || link.attrs.title) return false;
+  const text = words.replaceAll(SENTINELS, "");
+  const { href } = link.attrs;
+  if (/^https?:\/\//.test(text)) return href === text;
+  return href === `http://${text}` ? text.startsWith("www.") : href === `mailto:${text}`;
+}
+
+const oneLine = (text: string, isOneLine: boolean) =>
+  isOneLine ? text.replaceAll("\n", " ") : text;
+
+/** Two blanks at a line's end break it only where words follow. */
+function atomMarkdown(node: RichNode, needsTag: boolean): string {
+  if (node.type.name === "docSession") return `session:${node.attrs.sessionId}`;
+  return needsTag ? "<br>" : "  \n";
+}
+
+/** Between more backticks than it holds in a row. */
+function codeSpan(text: string): string {
+  const inside = [...text.matchAll(/`+/g)].map(([ticks]) => ticks.length);
+  const fence = "`".repeat(Math.max(0, ...inside) + 1);
+  const needsBlanks = /^`|`$|^ .*[^ ].* $/.test(text);
+  return needsBlanks ? `${fence} ${text} ${fence}` : fence + text + fence;
+}
+
+function addressOf({ attrs }: Mark): string {
+  const href = String(attrs.href ?? "");
+  const title = attrs.title ? ` "${String(attrs.title).replaceAll(/["\\]/g, "\\$&")}"` : "";
+  return (/[\s()<>]/.test(href) ? `<${href}>` : href) + title;
+}
+
+/** Marks begin and end at words, never at a blank: "** bold**" would stay as it is. */
+class InlineWriter {
+  text = "";
+  #open: Mark[] = [];
+  /** These open with the next word. */
+  #waiting: Mark[] = [];
+
+  get isAtLineStart(): boolean {
+    return this.text === "" || this.text.endsWith("\n");
+  }
+
+  setMarks(marks: readonly Mark[]): void {
+    const end = this.#open.findIndex((open) => !open.isInSet(marks));
+    if (end >= 0) this.#close(end);
+    this.#waiting = marks.filter((mark) => !mark.isInSet(this.#open));
+  }
+
+  addText(text: string): void {
+    const [blanks = ""] = /^\s*/.exec(text) ?? [];
+    this.text += blanks;
+    if (blanks.length < text.length) this.add(text.slice(blanks.length));
+  }
+
+  add(text: string): void {
+    for (const mark of this.#waiting) this.text += DELIMITERS[mark.type.name] ?? "[";
+    this.#open.push(...this.#waiting);
+    this.#waiting = [];
+    this.text += text;
+  }
+
+  #close(from: number): void {
+    const words = this.text.trimEnd();
+    const blanks = this.text.slice(words.length);
+    const ends = this.#open
+      .splice(from)
+      .reverse()
+      .map((mark) => DELIMITERS[mark.type.name] ?? `](${addressOf(mark)})`);
+    this.text = words + ends.join("") + blanks;
+  }
+}
