@@ -10,6 +10,7 @@ import { commitsOf } from "../read-models/commits.ts";
 import { commentsOf } from "../read-models/issue-comments.ts";
 import { issueRow } from "../read-models/issue-rows.ts";
 import { itemState, itemWithRef } from "../read-models/items.ts";
+import { evidenceFor } from "../read-models/named-issues.ts";
 import { namesIn } from "../read-models/names.ts";
 import { type RowContext, sessionsOnItem } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
@@ -26,7 +27,7 @@ export function issueDetail(
   const byRef = () => itemWithRef(context, idOrRef.toUpperCase())?.entityId ?? "";
   const issue = issueRow(context, idOrRef) ?? issueRow(context, byRef());
   if (!issue) throw notFound();
-  const { entityId, kind, ref } = issue;
+  const { entityId, kind } = issue;
   const isOurs = kind === "item";
   const state = itemState(sql, entityId);
   const sessions = sessionsOnItem(context, entityId).sort(
@@ -37,7 +38,7 @@ export function issueDetail(
     itemId: isOurs ? entityId : null,
     createdAt: (isOurs && state?.createdAt) || null,
     description: state?.facts.description?.value || null,
-    sessions: sessions.map((session) => railSession(context, session, entityId, ref)),
+    sessions: sessions.map((session) => railSession(context, session, entityId)),
     decisions: decisionsAbout(
       context,
       entityId,
@@ -48,12 +49,7 @@ export function issueDetail(
   };
 }
 
-function railSession(
-  { sql }: ReadContext,
-  session: SessionRow,
-  itemId: string,
-  ref: string,
-): IssueRailSession {
+function railSession({ sql }: ReadContext, session: SessionRow, itemId: string): IssueRailSession {
   const { entityId, sessionId, displayTitle, attributes, live, concluded, outcome } = session;
   const { lastEventAt, startedAt } = session;
   const state = sessionState(sql, sessionId);
@@ -61,7 +57,7 @@ function railSession(
     ...{ entityId, sessionId, displayTitle, attributes, live, concluded, outcome },
     ...{ lastEventAt, startedAt },
     linkKind: state?.itemId?.value === itemId ? "written" : "inferred",
-    evidence: { commits: 0, mentions: state?.transcript.mentions[ref] ?? 0 },
+    evidence: evidenceFor(sql, sessionId, itemId),
   };
 }
 

@@ -3,18 +3,20 @@ import { part, type Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { sessionRows } from "./session-rows.ts";
+import { ISSUE_REF } from "./transcript-facts.ts";
 
 /**
  * The refs that sessions name, whether or not there is such an issue. Nobody attaches a session to a
- * tracker's ticket: what it names again and again is the one it works on.
+ * tracker's ticket: the one it works on is in its commits, or named again and again.
  */
 export const namedIssues: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE named_issues (
       session_id TEXT NOT NULL,
       ref TEXT NOT NULL,
       times INTEGER NOT NULL,
+      commits INTEGER NOT NULL,
       PRIMARY KEY (session_id, ref)
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX named_issues_by_ref ON named_issues (ref);
@@ -24,16 +26,36 @@ export const namedIssues: ReadModel = {
     for (const [sessionId, ofSession] of bySession(events)) {
       const isSaid = ofSession.some(({ type }) => type === "quillmere.session.message_posted");
       if (isSaid) saveNames(sql, sessionId);
+      for (const event of ofSession) {
+        if (event.type !== "quillmere.session.files_changed") continue;
+        saveCommit(sql, sessionId, event.payload.commit?.subject ?? "");
+      }
     }
   },
 };
 
-/** The ticket that a session names most, and more than once: that may be a remark. */
+/** Of a row of `named_issues`: a ref that is named once may be a remark. */
+export const IS_WORKED_ON = part`(times >= 2 OR commits > 0)`;
+
+/** The ticket that most of a session's commits name, else the one that it names most itself. */
 export function ticketNamedIn(sql: Sql, sessionId: string): string | undefined {
   return sql.get<{ item_id: string }>`
     SELECT item_id FROM named_issues CROSS JOIN item_refs USING (ref)
-    WHERE session_id = ${sessionId} AND times >= 2 AND is_ticket = 1
-    ORDER BY times DESC, ref LIMIT 1`?.item_id;
+    WHERE session_id = ${sessionId} AND ${IS_WORKED_ON} AND is_ticket = 1
+    ORDER BY commits DESC, times DESC, ref LIMIT 1`?.item_id;
+}
+
+/** How often a session and its commits name an issue, by any ref that it had. */
+export function evidenceFor(
+  sql: Sql,
+  sessionId: string,
+  itemId: string,
+): { commits: number; mentions: number } {
+  const found = sql.get<{ commits: number; mentions: number }>`
+    SELECT coalesce(sum(commits), 0) AS commits, coalesce(sum(times), 0) AS mentions
+    FROM item_refs CROSS JOIN named_issues USING (ref)
+    WHERE item_id = ${itemId} AND session_id = ${sessionId}`;
+  return found ?? { commits: 0, mentions: 0 };
 }
 
 /** The sessions that name an issue at all, as far as the caller may open them. */
@@ -48,7 +70,7 @@ export function sessionsNaming({ sql, caller }: ReadContext, itemId: string): st
 /** Of a row of `listed_sessions`. */
 export const NAMES_TICKET = part`EXISTS (
   SELECT 1 FROM named_issues CROSS JOIN item_refs USING (ref)
-  WHERE named_issues.session_id = listed_sessions.session_id AND times >= 2 AND is_ticket = 1)`;
+  WHERE named_issues.session_id = listed_sessions.session_id AND (times >= 2 OR commits > 0) AND is_ticket = 1)`;
 
 /** A conversation with the assistant is about issues, and works on none. */
 function saveNames(sql: Sql, sessionId: string): void {
@@ -58,7 +80,15 @@ function saveNames(sql: Sql, sessionId: string): void {
     WHERE session_id = ${sessionId} AND harness IS NOT 'wendrel'`;
   for (const { ref, times } of named) {
     sql.run`
-      INSERT INTO named_issues VALUES (${sessionId}, ${ref}, ${times})
+      INSERT INTO named_issues VALUES (${sessionId}, ${ref}, ${times}, 0)
       ON CONFLICT DO UPDATE SET times = excluded.times WHERE excluded.times <> times`;
+  }
+}
+
+function saveCommit(sql: Sql, sessionId: string, subject: string): void {
+  for (const ref of new Set(subject.match(ISSUE_REF))) {
+    sql.run`
+      INSERT INTO named_issues VALUES (${sessionId}, ${ref}, 0, 1)
+      ON CONFLICT DO UPDATE SET commits = commits + 1`;
   }
 }

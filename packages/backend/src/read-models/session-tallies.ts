@@ -1,7 +1,7 @@
 import type { ReadContext } from "../context.ts";
 import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
-import { namedIssues } from "./named-issues.ts";
+import { IS_WORKED_ON, namedIssues } from "./named-issues.ts";
 import { participants } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { sessionRows } from "./session-rows.ts";
@@ -17,7 +17,7 @@ type Kind = "starter" | "guest" | "person" | "harness" | "repository" | "issue" 
  * Lists and searches name them at each key that a person types, without a walk of all sessions.
  */
 export const sessionTallies: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE session_names (
       session_id TEXT NOT NULL,
@@ -107,7 +107,7 @@ function namesIn(sql: Sql, sessionId: string): Named[] {
     WHERE repository IS NOT NULL
     UNION ALL SELECT 'issue', item_id, open_to, '' FROM session WHERE item_id IS NOT NULL
     UNION ALL SELECT 'ref', ref, open_to, '' FROM session CROSS JOIN named_issues USING (session_id)
-    WHERE item_id IS NULL AND times >= 2
+    WHERE item_id IS NULL AND ${IS_WORKED_ON}
     UNION ALL SELECT 'person', principal_id, open_to, last_act_at
     FROM session JOIN participants USING (session_id) WHERE kind = 'human'`;
 }

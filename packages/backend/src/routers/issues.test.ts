@@ -127,6 +127,19 @@ test("a session works on the issue it is attached to, else on the ticket that it
   expect((await listed("SEA-2"))?.sessionCount).toBe(1);
   const { unresolved } = await backend.call("issues.list", {}, dana);
   expect(unresolved).toEqual({ count: 1, sample: ["SEA-99"] });
+  const tree = "a".repeat(40);
+  const seen = { root: "/sea", baseTree: tree, headTree: tree, span: "commit" } as const;
+  const at = "2026-11-04T09:30:00.000Z";
+  const files = [{ path: "waves.txt", status: "modified", added: 1, removed: 0 }] as const;
+  const commit = (subject: string) =>
+    captured(dana, "quillmere.session.files_changed", {
+      ...{ sessionId: about, ...seen, startedAt: at, endedAt: at, files: [...files] },
+      commit: { sha: tree, subject },
+    });
+  await append(commit("SEA-1: count them"), commit("Count SEA-1 twice, SEA-1"));
+  expect(await workOf(about)).toBe("SEA-1");
+  const worked = await backend.call("issues.detail", { entityId: "SEA-1" }, dana);
+  expect(worked.sessions).toMatchObject([{ evidence: { commits: 2, mentions: 1 } }]);
 
   const { entityId, ref } = await backend.call("items.create", { title: "Count waves" }, dana);
   await backend.call("items.linkSession", { entityId, sessionId: about }, dana);

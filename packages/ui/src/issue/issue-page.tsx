@@ -13,6 +13,7 @@ import type { IssueWrites } from "../issues/issue-writes.ts";
 import type { IssuePlaces } from "../issues/property-choices.tsx";
 import { PropertyMenu } from "../issues/property-menu.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
+import { useForgetIssues } from "../issues/use-forget-issues.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { issueHref } from "../links/hrefs.ts";
@@ -75,6 +76,7 @@ export function IssuePage(props: IssuePageProps) {
   const { entityId, ref, title } = issue;
   const [menu, setMenu] = useState<{ field: PropertyField; at: Spot }>();
   const [isDeleting, setDeleting] = useState(false);
+  const forgetIssues = useForgetIssues();
   const { isCopied, copy } = useCopied(COPIED_MS);
   useTabMeta({ tabKey: classifyHref(issueHref(issue))?.key, title, idText: ref });
 
@@ -241,7 +243,11 @@ export function IssuePage(props: IssuePageProps) {
         <DeleteIssuesDialog
           issues={[issue]}
           remove={writes.remove}
-          onDeleted={() => onOpen(neighbors.next ?? neighbors.prev ?? "/issues")}
+          onDeleted={(ids) => {
+            onOpen(neighbors.next ?? neighbors.prev ?? "/issues");
+            // Where the next one has a tab of its own, this one would stay.
+            forgetIssues(ids);
+          }}
           onClose={() => setDeleting(false)}
         />
       )}

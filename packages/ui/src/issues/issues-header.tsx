@@ -1,6 +1,6 @@
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import { Search } from "lucide-react";
-import { memo, type Ref } from "react";
+import { memo, type ReactNode, type Ref } from "react";
 import { TextField } from "../controls/field.tsx";
 import { Segmented, type SegmentedOption } from "../controls/segmented.tsx";
 import { ScreenHeader } from "../screen/screen-header.tsx";
@@ -9,11 +9,16 @@ import styles from "./issues-header.module.css";
 import { type ChangeView, FilterChips, IssuesToolbar } from "./issues-toolbar.tsx";
 
 export interface IssuesHeaderProps {
+  title?: string;
+  /** Stands after the title. */
+  bar?: ReactNode;
   state: IssueViewState;
   onChange: ChangeView;
   views: readonly SegmentedOption<IssueView>[];
   onView: (view: IssueView) => void;
   projects: readonly Project[];
+  /** All issues are of one project: nobody chooses among several. */
+  isScoped: boolean;
   isFilterOpen: boolean;
   onFilterOpen: (isOpen: boolean) => void;
   isSearching: boolean;
@@ -24,24 +29,29 @@ export interface IssuesHeaderProps {
 
 /** How the list is looked at. It is not drawn again while the keys walk through the rows. */
 export const IssuesHeader = memo(function IssuesHeader(props: IssuesHeaderProps) {
-  const { state, onChange, views, onView, projects, isSearching, searchField } = props;
+  const { title = "Issues", bar, state, onChange, views, onView, projects, isScoped } = props;
+  const { isSearching, searchField } = props;
   const { isFilterOpen, onFilterOpen, onSearch, onCreate } = props;
   return (
     <>
       <ScreenHeader
-        title="Issues"
+        title={title}
         detail={
-          <Segmented
-            className={styles.views}
-            label="View"
-            value={state.show}
-            options={views}
-            onChange={onView}
-          />
+          <>
+            {bar}
+            <Segmented
+              className={styles.views}
+              label="View"
+              value={state.show}
+              options={views}
+              onChange={onView}
+            />
+          </>
         }
       >
         <IssuesToolbar
-          {...{ state, onChange, projects, isFilterOpen, onFilterOpen, onSearch, onCreate }}
+          {...{ state, onChange, isFilterOpen, onFilterOpen, onSearch, onCreate }}
+          projects={isScoped ? undefined : projects}
         />
       </ScreenHeader>
       {isSearching && (

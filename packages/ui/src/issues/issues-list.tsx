@@ -35,7 +35,13 @@ import { useIssueListKeys } from "./use-issue-list-keys.ts";
 import { type IssuesListData, useIssuesList } from "./use-issues-list.ts";
 
 export interface IssuesListProps extends IssuesListData {
+  /** "Issues", unless the page says otherwise. */
+  title?: string;
   views: readonly { value: IssueView; label: string }[];
+  /** Stands after the title, given how the list is looked at. A project's list has none. */
+  viewBar?: (query: Readonly<Record<string, string>>) => ReactNode;
+  /** New issues belong to this team. */
+  newIssueTeam?: string;
   /** What a workspace without issues says. */
   noIssues: EmptyWords;
   onOpen: (href: string, how?: { newTab: boolean }) => void;
@@ -55,9 +61,9 @@ type Layer =
 /** Issues to walk through, select and change, all of it by keys too. */
 export function IssuesList(props: IssuesListProps) {
   const { payload, places, now, writes, views, noIssues } = props;
-  const { onOpen, openEntries, onDispatch, footer } = props;
+  const { onOpen, openEntries, onDispatch, footer, title, scope, viewBar, newIssueTeam } = props;
   const list = useIssuesList(props);
-  const { state, change, rows, runs, groups, focus, selection, targets } = list;
+  const { state, query, change, rows, runs, groups, focus, selection, targets } = list;
   const { focused } = focus;
   const focusedId = focused?.entityId;
   const isBoard = state.layout === "board";
@@ -85,6 +91,7 @@ export function IssuesList(props: IssuesListProps) {
     () => views.map((view) => ({ ...view, count: countOf(view.value) })),
     [views, countOf],
   );
+  const bar = useMemo(() => !scope && viewBar?.(query), [scope, viewBar, query]);
   const { focusFirst } = focus;
   const switchView = useCallback(
     (show: IssueView) => {
@@ -171,11 +178,12 @@ export function IssuesList(props: IssuesListProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the fields in it
     <div className={styles.screen} onKeyDown={pressInField}>
       <IssuesHeader
-        {...{ state, isFilterOpen, isSearching, searchField }}
+        {...{ title, bar, state, isFilterOpen, isSearching, searchField }}
         onChange={change}
         views={countedViews}
         onView={switchView}
         projects={places.projects}
+        isScoped={scope !== undefined}
         onFilterOpen={setFilterOpen}
         onSearch={search}
         onCreate={create}
@@ -197,6 +205,8 @@ export function IssuesList(props: IssuesListProps) {
         <CreateRow
           create={writes.create}
           now={now}
+          projectEntityId={scope?.projectEntityId}
+          teamEntityId={newIssueTeam}
           onCreated={(issue) => {
             setCreating(false);
             list.addCreated(issue);
@@ -217,7 +227,7 @@ export function IssuesList(props: IssuesListProps) {
             <IssueTable
               {...list.marks}
               {...{ groups, runs, now, focusedId, onDispatch }}
-              projects={state.group === "project" ? undefined : places.projects}
+              projects={scope || state.group === "project" ? undefined : places.projects}
               selected={selection.ids}
               collapsed={list.collapsed}
               onCollapse={list.toggleGroup}

@@ -12,6 +12,7 @@ import { Picker } from "../sessions/picker.tsx";
 import {
   GROUP_BY_LABEL,
   type IssueFilters,
+  type IssueGrouping,
   type IssueViewState,
   keysOf,
   NO_PROJECT,
@@ -24,7 +25,8 @@ export type ChangeView = (changes: Partial<IssueViewState>) => void;
 export interface ToolbarProps {
   state: IssueViewState;
   onChange: ChangeView;
-  projects: readonly Project[];
+  /** To choose from; left out where the list has one project's issues only. */
+  projects?: readonly Project[];
   isFilterOpen: boolean;
   onFilterOpen: (isOpen: boolean) => void;
   onSearch: () => void;
@@ -65,7 +67,11 @@ export function IssuesToolbar(props: ToolbarProps) {
           </QuietButton>
         }
       >
-        <DisplayMenu state={state} onChange={onChange} />
+        <DisplayMenu
+          state={state}
+          onChange={onChange}
+          groupings={projects ? GROUPINGS : IN_PROJECT}
+        />
       </Popover>
       <SecondaryButton keys="c" onClick={onCreate}>
         New issue
@@ -104,20 +110,22 @@ function FilterMenu({ state, onChange, projects }: MenuProps & Pick<ToolbarProps
           onChange={(assignee) => onChange({ assignee })}
         />
       </Line>
-      <Line what="Project">
-        <Picker
-          label="Project"
-          all="Any"
-          value={state.project}
-          options={[
-            ...projects
-              .filter(({ archived }) => !archived)
-              .map(({ entityId, name }) => ({ value: entityId, label: name })),
-            { value: NO_PROJECT, label: "No project" },
-          ]}
-          onChange={(project) => onChange({ project })}
-        />
-      </Line>
+      {projects && (
+        <Line what="Project">
+          <Picker
+            label="Project"
+            all="Any"
+            value={state.project}
+            options={[
+              ...projects
+                .filter(({ archived }) => !archived)
+                .map(({ entityId, name }) => ({ value: entityId, label: name })),
+              { value: NO_PROJECT, label: "No project" },
+            ]}
+            onChange={(project) => onChange({ project })}
+          />
+        </Line>
+      )}
       <Line what="Agent run">
         <Segmented
           label="Agent run"
@@ -135,9 +143,16 @@ const LAYOUTS = [
   { value: "board", label: "Board" },
 ] as const;
 const ORDERS = keysOf(ORDER_BY_LABEL).map((value) => ({ value, label: ORDER_BY_LABEL[value] }));
-const GROUPINGS = keysOf(GROUP_BY_LABEL).map((value) => ({ value, label: GROUP_BY_LABEL[value] }));
+const groupingsOf = (groupings: readonly IssueGrouping[]) =>
+  groupings.map((value) => ({ value, label: GROUP_BY_LABEL[value] }));
+const GROUPINGS = groupingsOf(keysOf(GROUP_BY_LABEL));
+const IN_PROJECT = groupingsOf(["status", "priority", "none"]);
 
-function DisplayMenu({ state, onChange }: MenuProps) {
+interface DisplayMenuProps extends MenuProps {
+  groupings: ReturnType<typeof groupingsOf>;
+}
+
+function DisplayMenu({ state, onChange, groupings }: DisplayMenuProps) {
   return (
     <div className={styles.menu}>
       <Line what="Layout">
@@ -160,7 +175,7 @@ function DisplayMenu({ state, onChange }: MenuProps) {
         <Select
           label="Group by"
           value={state.group}
-          options={GROUPINGS}
+          options={groupings}
           onValueChange={(group) => onChange({ group })}
         />
       </Line>
@@ -180,7 +195,7 @@ export function FilterChips({
   state,
   onChange,
   projects,
-}: MenuProps & Pick<ToolbarProps, "projects">) {
+}: MenuProps & { projects: readonly Project[] }) {
   const { assignee, run, project } = state;
   const named = projects.find(({ entityId }) => entityId === project)?.name;
   const chips: { name: string; value: string; clear: Partial<IssueFilters> }[] = [];

@@ -1,6 +1,6 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { countLabel } from "../format/text.ts";
 import { issueRuns } from "../live/issue-run.ts";
 import { useLocalChanges } from "../live/use-local-changes.ts";
@@ -8,9 +8,10 @@ import { issueChange } from "./issue-change.ts";
 import { applyView, shownIssues } from "./issue-filters.ts";
 import { flattenGroups, groupIssues, sortIssues } from "./issue-groups.ts";
 import type { PropertyField } from "./issue-keys.ts";
-import type { IssueView, IssueViewState } from "./issue-view-state.ts";
+import { type IssueView, type IssueViewState, issueStateQuery } from "./issue-view-state.ts";
 import type { IssueWrites } from "./issue-writes.ts";
 import type { IssuePlaces } from "./property-choices.tsx";
+import { useForgetIssues } from "./use-forget-issues.ts";
 import { useIssueFocus } from "./use-issue-focus.ts";
 import { useIssueSelection } from "./use-issue-selection.ts";
 
@@ -25,6 +26,10 @@ export interface IssuesListData {
   writes: IssueWrites;
   /** Reads the issues anew. */
   onChanged: () => void;
+  /** The list stands on a project's page: it has that project's issues only, new ones too. */
+  scope?: { projectEntityId: string };
+  /** Hears how the list is looked at, as an address says it: at first and on each change. */
+  onQueryChange?: (query: Readonly<Record<string, string>>) => void;
 }
 
 const idOf = ({ entityId }: IssueRow) => entityId;
@@ -32,13 +37,18 @@ const idOf = ({ entityId }: IssueRow) => entityId;
 /** The issues of a list as they are looked at, walked through, selected and changed. */
 export function useIssuesList(list: IssuesListData) {
   const { payload, sessions, places, now, initialState, writes, onChanged } = list;
+  const { scope, onQueryChange } = list;
+  const project = scope?.projectEntityId;
   const me = payload.identity.principalId;
   const [state, setState] = useState(initialState);
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const { rows, changes, ...marks } = useLocalChanges(payload.issues, { idOf });
   const runs = useMemo(() => issueRuns(sessions, now), [sessions, now]);
 
-  const shown = useMemo(() => shownIssues(rows, state, me, runs), [rows, state, me, runs]);
+  const shown = useMemo(() => {
+    const own = project ? rows.filter(({ projectEntityId }) => projectEntityId === project) : rows;
+    return shownIssues(own, state, me, runs);
+  }, [rows, project, state, me, runs]);
   const groups = useMemo(
     () => groupIssues(sortIssues(shown, state.order), state.group, places.projects),
     [shown, state.order, state.group, places.projects],
@@ -55,10 +65,18 @@ export function useIssuesList(list: IssuesListData) {
     return focused ? [focused] : [];
   }, [rows, selection.ids, focused]);
 
+  const forgetIssues = useForgetIssues();
+
   const change = useCallback(
     (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),
     [],
   );
+  const query = useMemo(() => issueStateQuery(state), [state]);
+  const address = JSON.stringify(query);
+  useEffect(() => {
+    if (!project) onQueryChange?.(query);
+  }, [project, address, onQueryChange]);
+
   const countOf = useCallback(
     (view: IssueView) => {
       const isRunning = ({ ref }: IssueRow) => runs.get(ref)?.state === "running";
@@ -68,7 +86,7 @@ export function useIssuesList(list: IssuesListData) {
   );
 
   return {
-    ...{ state, change, countOf, rows, runs, groups, collapsed },
+    ...{ state, query, change, countOf, rows, runs, groups, collapsed },
     ...{ focus, selection, targets, marks },
     toggleGroup: (key: string) => {
       const next = new Set(collapsed);
@@ -90,6 +108,7 @@ export function useIssuesList(list: IssuesListData) {
     dropDeleted: (ids: readonly string[]) => {
       changes.remove(ids);
       selection.drop(ids);
+      forgetIssues(ids);
       onChanged();
     },
   };

@@ -27,6 +27,8 @@ export interface TabsApi {
   /** Sends a tab to another place. */
   replace: (id: string, href: string) => void;
   setMeta: (key: string, meta: TabMetaFields) => void;
+  /** Its thing is deleted. */
+  forget: (key: string) => void;
 }
 
 const TabsContext = createContext<TabsApi | null>(null);
@@ -62,5 +64,6 @@ function operationsOf(tabs: OpenTabs): Omit<TabsApi, "state" | "isRestored"> {
     openNew: () => tabs.apply({ type: "navigate", href: newTabHref() }),
     replace: (id, href) => tabs.apply({ type: "replace", id, href }),
     setMeta: (key, meta) => tabs.apply({ type: "meta", key, ...meta }),
+    forget: (key) => tabs.apply({ type: "gone", key }),
   };
 }

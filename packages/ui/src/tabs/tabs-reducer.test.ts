@@ -37,6 +37,8 @@ test.each<[string, string, TabAction, string]>([
   ["a tab moves before another", "a* b c", { type: "move", id: "c", beforeId: "a" }, "c a* b"],
   ["or forward", "a* b c", { type: "move", id: "a", beforeId: "c" }, "b a* c"],
   ["but not among the pinned ones", "!a b*", { type: "move", id: "b", beforeId: "a" }, "!a b*"],
+  ["a deleted thing has no tab", "a* !b c", { type: "gone", key: "page:/b" }, "a* c"],
+  ["nor one to reopen", "a b* c | b", { type: "gone", key: "page:/b" }, "a c*"],
   ["a tab goes elsewhere", "home* b", { type: "replace", id: "home", href: "/inbox" }, "inbox* b"],
   [
     "unless that has a tab",
@@ -57,6 +59,7 @@ test.each<TabAction>([
   { type: "replace", id: "home", href: "/home" },
   { type: "replace", id: "issues", href: "/sign-in" },
   { type: "meta", key: "home" },
+  { type: "gone", key: "inbox" },
   go("/home"),
 ])("%j changes nothing, and says so", (action) => {
   const state = tabSet("home* issues");

@@ -23,7 +23,9 @@ export type TabAction =
   | { type: "move"; id: string; beforeId: string }
   /** The tab goes to another place, unless that has a tab already. */
   | { type: "replace"; id: string; href: string }
-  | ({ type: "meta"; key: string } & TabMetaFields);
+  | ({ type: "meta"; key: string } & TabMetaFields)
+  /** What the key names is deleted: it has no tab any more, and none to reopen. */
+  | { type: "gone"; key: string };
 
 type ActionOf<Type extends TabAction["type"]> = Extract<TabAction, { type: Type }>;
 
@@ -48,6 +50,8 @@ export function tabsReducer(state: TabsState, action: TabAction): TabsState {
       return replace(state, action);
     case "meta":
       return describe(state, action);
+    case "gone":
+      return forget(state, action);
   }
 }
 
@@ -153,6 +157,16 @@ function replace(state: TabsState, { id, href }: ActionOf<"replace">): TabsState
       ? { ...holder, href }
       : { id: tab.id, pinned: tab.pinned, href, ...place };
   return activated(withTab(state, holder, next), holder.id);
+}
+
+function forget(state: TabsState, { key }: ActionOf<"gone">): TabsState {
+  const isOther = (tab: Tab) => tab.key !== key;
+  if ([...state.tabs, ...state.closed].every(isOther)) return state;
+  const at = state.tabs.findIndex((tab) => tab.key === key);
+  const tabs = state.tabs.filter(isOther);
+  const isShown = activeTab(state)?.key === key;
+  const activeId = isShown ? ((tabs[at] ?? tabs[at - 1])?.id ?? null) : state.activeId;
+  return { tabs, activeId, closed: state.closed.filter(isOther) };
 }
 
 function describe(state: TabsState, action: ActionOf<"meta">): TabsState {

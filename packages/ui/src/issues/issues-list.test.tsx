@@ -1,0 +1,69 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { pretendLayout } from "../conversation/test-layout.ts";
+import { DEFAULT_ISSUE_STATE } from "./issue-view-state.ts";
+import type { IssueWrites } from "./issue-writes.ts";
+import { IssuesList, type IssuesListProps } from "./issues-list.tsx";
+import { issue, payloadOf } from "./test-issues.ts";
+
+beforeAll(pretendLayout);
+afterEach(cleanup);
+
+const issues = [issue("FER-1", { projectEntityId: "billing" }), issue("FER-2")];
+const done = async () => {};
+
+function open(props: Partial<IssuesListProps>) {
+  const create = vi.fn<IssueWrites["create"]>(async () => ({ entityId: "new", ref: "FER-3" }));
+  const writes: IssueWrites = {
+    ...{ create, setStatus: done, rename: done, describe: done, comment: done, setPriority: done },
+    ...{ setProject: done, setTeam: done, assign: done, remove: done },
+  };
+  render(
+    <IssuesList
+      {...{ writes, now: 0, sessions: [], footer: null }}
+      payload={payloadOf(issues)}
+      places={{ people: [], projects: [], teams: [] }}
+      initialState={DEFAULT_ISSUE_STATE}
+      views={[{ value: "all", label: "All" }]}
+      noIssues={{ title: "None", body: "" }}
+      openEntries={() => []}
+      {...{ onOpen: done, onDispatch: done, onChanged: done }}
+      {...props}
+    />,
+  );
+  return create;
+}
+
+test("a project's list has its own issues only, and files new ones there", async () => {
+  const onQueryChange = vi.fn();
+  const create = open({
+    ...{ title: "Billing", scope: { projectEntityId: "billing" }, newIssueTeam: "money" },
+    ...{ onQueryChange, viewBar: () => "Saved views" },
+  });
+  screen.getByRole("heading", { name: "Billing" });
+  await screen.findByText("Title of FER-1");
+  expect(screen.queryByText("Title of FER-2")).toBeNull();
+  expect(screen.queryByText("Saved views")).toBeNull();
+  fireEvent.click(screen.getByRole("button", { name: /^New issue ?c?$/i }));
+  const title = await screen.findByLabelText("New issue title");
+  fireEvent.change(title, { target: { value: "Round once" } });
+  fireEvent.keyDown(title, { key: "Enter" });
+  const places = { projectEntityId: "billing", teamEntityId: "money" };
+  expect(create).toHaveBeenCalledWith({ title: "Round once", ...places });
+  expect(onQueryChange).not.toHaveBeenCalled();
+
+  fireEvent.click(screen.getByRole("button", { name: "Filter" }));
+  await screen.findByText("Assignee type");
+  expect(screen.queryByText("Project")).toBeNull();
+});
+
+test("a saved view hears how its list is looked at", async () => {
+  const onQueryChange = vi.fn();
+  open({ onQueryChange, viewBar: ({ q = "nothing" }) => `Looks for ${q}` });
+  await screen.findByText("Looks for nothing");
+  fireEvent.click(screen.getByRole("button", { name: "Search this list" }));
+  fireEvent.change(await screen.findByLabelText("Filter issues"), { target: { value: "FER-2" } });
+  await screen.findByText("Looks for FER-2");
+  expect(onQueryChange.mock.calls).toEqual([[{}], [{ q: "FER-2" }]]);
+});
