@@ -214,6 +214,7 @@ export class Run {
     if (!ask) return;
     this.#asks.delete(answer.requestId);
     this.#agent.answer(ask, toolAnswer(ask, answer, this.#options.order.mode));
+    if (answer.optionId === "approve") void this.#notePlanApproved(answer.requestId);
     void this.#tell({ state: "thinking" });
   }
 
@@ -249,6 +250,14 @@ export class Run {
     if (mode !== actual) this.#agent.setMode(mode);
     const change = { sessionId: request.sessionId, runId: this.#runId, mode, requested: wanted };
     await this.#log.append("quillmere.session.run_mode_changed", change, `${this.#runId}:mode`);
+  }
+
+  /** A run that began with a plan goes on in the mode that it was meant for. */
+  async #notePlanApproved(requestId: string): Promise<void> {
+    const { request, mode } = this.#options.order;
+    if (!request.planFirst) return;
+    const change = { sessionId: request.sessionId, runId: this.#runId, mode };
+    await this.#log.append("quillmere.session.run_mode_changed", change, `approved:${requestId}`);
   }
 
   #noteStart(): Promise<void> {

@@ -102,6 +102,11 @@ function partOf({ name, output }: Result): string | undefined {
     const worked = last ? ` It was worked on last in [[session:${Object(last).id}]].` : "";
     return `[[issue:${ref}]] (${title}) is in **${status}**, with ${assignee ?? "nobody"}.${worked}`;
   }
+  if (name === "search" && Array.isArray(output.found)) {
+    const known = output.found.filter(({ type }) => ["issue", "session", "person"].includes(type));
+    const lines = known.slice(0, 6).map(({ type, id }) => `- [[${type}:${id}]]`);
+    return lines.length > 0 ? `**Found**\n${lines.join("\n")}` : undefined;
+  }
   for (const [list, { kind, heading }] of Object.entries(LISTS)) {
     const items = output[list];
     if (!Array.isArray(items) || items.length === 0) continue;
