@@ -20,11 +20,14 @@ export function hearsTeammates(state: ShellState): boolean {
   return state.backend === "local" && state.ready && !isPersonal;
 }
 
+/** The Local team that the window shows; null while all are one. */
+export const teamInView = (state: ShellState) =>
+  state.localPerTeam ? localWorkspaceOrg(state) : null;
+
 /** Teammates' live sessions, kept fresh while `isOn`. */
 export function useTeammatesLive(isOn: boolean): TeammatesLive {
   const { teammatesLive } = useBridge();
-  const shell = useShell();
-  const team = shell.localPerTeam ? localWorkspaceOrg(shell) : null;
+  const team = teamInView(useShell());
   const read: LiveData<TeammateLiveView> = useScreenData(
     isOn ? async () => keepSessions(read.data, await teammatesLive.list(team)) : undefined,
     `teammates-live:${team}`,

@@ -22,7 +22,7 @@ export interface RowContext {
   humanName?: string | null;
   nameOf?: (principalId: string) => string | undefined;
   machineName?: (runtimeId: string) => string | undefined;
-  onSend: (text: string) => Promise<unknown>;
+  onAnswerQuestion: (text: string) => Promise<unknown>;
   onAnswerPermission?: AnswerPermission;
   onForkFrom?: (eventId: string) => void;
 }
@@ -130,14 +130,14 @@ function messageEvent(item: MessageItem): TimelineEvent {
 }
 
 function Question({ item, context }: { item: QuestionItem; context: RowContext }) {
-  const { nameOf, onSend, onAnswerPermission } = context;
+  const { nameOf, onAnswerQuestion, onAnswerPermission } = context;
   const { state, mode, askRequestId } = item;
   const answer = state === "open" && askRequestId ? onAnswerPermission : undefined;
   return (
     <QuestionCard
       item={item}
       nameOf={nameOf}
-      onAnswer={state === "open" ? onSend : undefined}
+      onAnswer={state === "open" ? onAnswerQuestion : undefined}
       onAnswerAsk={
         answer && askRequestId ? (given) => answer(askRequestId, "answer", given) : undefined
       }

@@ -139,14 +139,14 @@ const nothing = () => {};
 /** The same object while nothing of it changes: else every row would be drawn again. */
 function useRowContext(props: ConversationThreadProps): RowContext {
   const { root, agent, meId, humanName, nameOf, machineName } = props;
-  const { onSend, onAnswerPermission, onForkFrom } = props;
-  const writes = useRef({ onSend, onAnswerPermission });
-  writes.current = { onSend, onAnswerPermission };
+  const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onForkFrom } = props;
+  const writes = useRef({ onAnswerQuestion, onAnswerPermission });
+  writes.current = { onAnswerQuestion, onAnswerPermission };
   const canAnswer = onAnswerPermission !== undefined;
   return useMemo(
     () => ({
       ...{ root, agent, meId, humanName, nameOf, machineName, onForkFrom },
-      onSend: (text) => writes.current.onSend(text),
+      onAnswerQuestion: (text) => writes.current.onAnswerQuestion(text),
       onAnswerPermission: canAnswer
         ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
         : undefined,

@@ -78,6 +78,8 @@ export interface ConversationViewProps {
   /** Why the last read failed. */
   error?: string;
   onSend: (text: string, target?: MessageTarget) => Promise<unknown>;
+  /** Answers a question that no request carries. Left out, the answer is sent as a message. */
+  onAnswerQuestion?: (text: string) => Promise<unknown>;
   onInterrupt?: SteeringComposerProps["onInterrupt"];
   onStop?: () => Promise<unknown>;
   onStopBackground?: (jobs: string[]) => Promise<unknown>;

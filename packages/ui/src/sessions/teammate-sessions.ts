@@ -17,7 +17,7 @@ export type OpenTarget =
   { kind: "session"; id: string } | { kind: "teammate"; sessionId: string; owner: string };
 
 /** Silence is never a failure, and an open prompt is its owner's turn. */
-function liveRunState({
+export function liveRunState({
   state,
   status,
 }: Pick<TeammateLiveRow, "state" | "status">): Pick<SidebarSession, "state" | "needsInput"> {

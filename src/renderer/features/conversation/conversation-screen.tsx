@@ -17,6 +17,7 @@ import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.ts
 import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
 import { SessionDetailsRail } from "@quillmere/ui/session/details-rail.tsx";
 import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
+import { OpeningLine } from "@quillmere/ui/session/opening-line.tsx";
 import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
@@ -72,7 +73,7 @@ export default function ConversationScreen() {
   const { error, failures } = head.reading;
   const isShown = error && (isRefusal(error) || failures > QUIET_FAILURES);
   const line = isShown ? steerError(error, "open") : "Opening the session";
-  return <p className={styles.line}>{line}</p>;
+  return <OpeningLine>{line}</OpeningLine>;
 }
 
 interface OpenSessionProps {

@@ -1,0 +1,57 @@
+import type { SharedSessionCopy, TeammateStateView } from "@quillmere/schema/bridge/teammates.ts";
+import {
+  type ConversationSource,
+  fromTail,
+  type TailBatch,
+  tailSource,
+} from "@quillmere/ui/conversation/source.ts";
+import type { Bridge } from "../../../shared/bridge.ts";
+
+/** So many inputs of a joined session make a page. */
+const JOINED_PAGE = 80;
+
+/** A published copy never changes: it is read once, and nothing comes after it. */
+export function publishedSource({ tail }: SharedSessionCopy): ConversationSource {
+  return tailSource({
+    tail: async (since) =>
+      since === null ? tail : { messages: [], cursor: since, reach: { live: false } },
+  });
+}
+
+export interface WatchOptions {
+  teammatesLive: Pick<Bridge["teammatesLive"], "tail">;
+  handle: string;
+  /** The session's status in the list of live ones, at this moment. */
+  heard: () => string | undefined;
+  onState: (state: TeammateStateView) => void;
+}
+
+/** A joined session as it goes on. What was read at the join is handed out page by page. */
+export function watchSource(options: WatchOptions): ConversationSource {
+  const { teammatesLive, handle, heard, onState } = options;
+  let kept: TailBatch["inputs"] = [];
+  const read = async (cursor?: string): Promise<TailBatch> => {
+    const { state, ...tail } = await teammatesLive.tail(handle, cursor ?? null, heard());
+    onState(state);
+    return fromTail(tail);
+  };
+  const pageBefore = (end: number) => {
+    const start = Math.max(0, end - JOINED_PAGE);
+    return {
+      inputs: kept.slice(start, end),
+      ...(start > 0 && { olderCursor: String(start) }),
+      reset: false,
+    };
+  };
+  return {
+    read,
+    async readPage({ before, since }) {
+      if (before !== undefined) return pageBefore(Math.min(Number(before) || 0, kept.length));
+      const batch = await read(since);
+      if (since !== undefined) return { ...batch, reset: false };
+      // By time: else a page could hold run events alone. The id of an ending sorts last.
+      kept = batch.inputs.toSorted((one, other) => (one.id < other.id ? -1 : 1));
+      return { ...batch, ...pageBefore(kept.length) };
+    },
+  };
+}
