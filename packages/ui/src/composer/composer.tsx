@@ -10,6 +10,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
+  useEffect,
   useId,
   useImperativeHandle,
   useRef,
@@ -193,6 +194,12 @@ export function Composer(props: ComposerProps) {
     const name = `pasted-text-${longPastes.current}.txt`;
     attachments.add([new File([pasted], name, { type: "text/plain" })], "paste");
   };
+
+  // The browser puts the caret before the words that are there already.
+  useEffect(() => {
+    const field = textarea.current;
+    if (props.autoFocus) field?.setSelectionRange(field.value.length, field.value.length);
+  }, [props.autoFocus]);
 
   useImperativeHandle(props.handleRef, () => ({
     focus: () => textarea.current?.focus(),

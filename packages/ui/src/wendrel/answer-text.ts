@@ -1,7 +1,5 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
-
-/** How an answer names an object: "[[issue:FER-134]]", "[[doc:01K3|How reports are read]]". */
-const TOKEN = /\[\[(issue|session|doc|person|commit|repo):([^\]|]{1,80})(?:\|([^\]]{1,200}))?\]\]/g;
+import { OBJECT_TOKEN, refKey, resolveRef } from "@quillmere/schema/object-tokens.ts";
 
 /** In the Markdown of an answer, the number of a chip follows this. */
 export const CHIP_HREF = "#wendrel-ref-";
@@ -20,9 +18,6 @@ type Segment =
   /** Names nothing that the reader was shown, so it reads as its words. */
   | { type: "plain"; text: string };
 
-/** One object is one source, by whichever of its names the answer cites it. */
-export const refKey = ({ kind, id }: Pick<WendrelRef, "kind" | "id">): string => `${kind}:${id}`;
-
 export const shortSha = (sha: string): string => sha.slice(0, SHORT_SHA);
 
 export function shortLabel({ kind, id, label }: WendrelRef): string {
@@ -30,20 +25,13 @@ export function shortLabel({ kind, id, label }: WendrelRef): string {
   return kind === "commit" ? shortSha(id) : label;
 }
 
-function resolveRef(kind: string, id: string, refs: readonly WendrelRef[]): WendrelRef | undefined {
-  const wanted = id.trim().toLowerCase();
-  return refs.find(
-    (ref) =>
-      ref.kind === kind &&
-      [ref.id, ...(ref.aliases ?? [])].some((name) => name.toLowerCase() === wanted),
-  );
-}
-
 /** The answer in pieces. Only objects that its reads returned become links. */
 export function segments(text: string, refs: readonly WendrelRef[]): Segment[] {
   const found: Segment[] = [];
   let end = 0;
-  for (const { 0: token, 1: kind = "", 2: id = "", 3: words, index } of text.matchAll(TOKEN)) {
+  for (const { 0: token, 1: kind = "", 2: id = "", 3: words, index } of text.matchAll(
+    OBJECT_TOKEN,
+  )) {
     if (index > end) found.push({ type: "text", text: text.slice(end, index) });
     end = index + token.length;
     const ref = resolveRef(kind, id, refs);

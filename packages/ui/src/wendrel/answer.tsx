@@ -1,4 +1,5 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
+import { refKey } from "@quillmere/schema/object-tokens.ts";
 import { memo, useMemo, useState } from "react";
 import { GrowingMarkdown } from "../markdown/growing-markdown.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
@@ -7,7 +8,7 @@ import { ActionsProvider, type WendrelActions } from "./actions.ts";
 import { ActivityLive, ActivitySummary } from "./activity-line.tsx";
 import styles from "./answer.module.css";
 import { ANSWER_COMPONENTS, AnswerChipsContext, sourceAnchor } from "./answer-chips.tsx";
-import { answerMarkdown, rankedSources, refKey } from "./answer-text.ts";
+import { answerMarkdown, rankedSources } from "./answer-text.ts";
 import { Proposals, type ProposalsProps } from "./proposals.tsx";
 import { budgetLine, type WendrelReply } from "./reply.ts";
 import { FIRST_SOURCES, Sources } from "./sources.tsx";

@@ -124,6 +124,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
         )}
         <Composer
           handleRef={composer}
+          autoFocus
           draftKey="wendrel"
           ariaLabel="Ask Wendrel"
           placeholder="Ask Wendrel to catch you up, pick an owner, or put an agent on a ticket"
@@ -151,7 +152,7 @@ function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
   // A new question stands at the end, wherever the person has read meanwhile.
   useEffect(() => goToEnd(), [replies.length]);
   return (
-    <div ref={scrollRef} className={styles.thread}>
+    <div ref={scrollRef} className={styles.column}>
       {replies.map((reply) => (
         <WendrelAnswer
           key={reply.id}
