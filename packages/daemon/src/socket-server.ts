@@ -97,7 +97,7 @@ export class SocketServer {
       this.#options.onFault(error, path);
       response.destroy();
     });
-    if (path.startsWith("/realtime/")) return;
+    if (path.startsWith("/realtime/") || path === "/wendrel/turn") return;
     this.#underWay.add(work);
     void work.finally(() => this.#underWay.delete(work));
   }

@@ -17,7 +17,13 @@ export function earlierMessages(messages: readonly RecordedMessage[]): ModelQues
     if (characters > MOST_CHARACTERS) break;
     told.unshift({ role: payload.role ?? "user", content });
   }
-  return told;
+  // A conversation begins with a question.
+  return told.slice(
+    Math.max(
+      0,
+      told.findIndex(({ role }) => role === "user"),
+    ),
+  );
 }
 
 /** The objects that earlier answers cited: later ones may name them again. */

@@ -1,15 +1,20 @@
+import type { ModelTool } from "../model/model-port.ts";
+import { Refusal } from "../refusal.ts";
 import { saveDoc } from "./offers/doc.ts";
 import { assignIssue, draftIssue } from "./offers/issue.ts";
-import type { Offer } from "./offers/offer.ts";
+import type { Asker, Offer, Proposed } from "./offers/offer.ts";
 import { dispatchRun } from "./offers/run.ts";
 import { listDocs, readDoc, searchDocs } from "./reads/docs.ts";
 import { draftPrompt, listIssues, readIssue } from "./reads/issues.ts";
-import type { Read } from "./reads/read.ts";
+import type { Ask, Read } from "./reads/read.ts";
 import { listSessions, readSession, readTranscript } from "./reads/sessions.ts";
 import { followLinks, listPeople, readAttention, search, whereRunsGo } from "./reads/workspace.ts";
+import type { Reply } from "./reply.ts";
+
+const MOST_PROPOSALS = 10;
 
 /** All that the assistant can look at. None of it writes. */
-export const READS: Record<string, Read> = {
+const READS: Record<string, Read> = {
   search,
   what_needs_attention: readAttention,
   list_issues: listIssues,
@@ -27,9 +32,61 @@ export const READS: Record<string, Read> = {
 };
 
 /** All that it can suggest. `decide-proposal.ts` has what an Apply does. */
-export const OFFERS: Record<string, Offer> = {
+const OFFERS: Record<string, Offer> = {
   dispatch_session: dispatchRun,
   draft_issue: draftIssue,
   assign_issue: assignIssue,
   save_doc: saveDoc,
 };
+
+export interface Bench {
+  ask: Ask;
+  asker(): Asker;
+  reply: Reply;
+  /** Keeps a proposal and shows its card. */
+  propose(tool: string, proposed: Proposed): Promise<void>;
+}
+
+/** The tools as a model takes them. What they do shows in the reply. */
+export function modelTools(bench: Bench): Record<string, ModelTool> {
+  const reads = Object.entries(READS).map(([name, read]): [string, ModelTool] => [
+    name,
+    { ...read, run: (input, id) => look(bench, read, input, id) },
+  ]);
+  // The cards stand in the order in which the model speaks of them.
+  let before: Promise<unknown> = Promise.resolve();
+  const inOrder = <Done>(work: () => Promise<Done>): Promise<Done> => {
+    const done = before.then(work);
+    before = done.catch(() => undefined);
+    return done;
+  };
+  const offers = Object.entries(OFFERS).map(([name, offer]): [string, ModelTool] => [
+    name,
+    { ...offer, run: (input) => inOrder(() => suggest(bench, name, offer, input)) },
+  ]);
+  return Object.fromEntries([...reads, ...offers]);
+}
+
+async function look({ ask, reply }: Bench, read: Read, input: unknown, id: string) {
+  const step = read.step?.(input);
+  reply.noteStep(id, "running", step);
+  try {
+    const found = await read.run(ask, input);
+    reply.noteRefs(found.refs ?? []);
+    reply.noteStep(id, "done", step && { ...step, ...found.step });
+    return found.output;
+  } catch (error) {
+    reply.noteStep(id, "error", step);
+    throw error instanceof Refusal ? error : new Error("This could not be read.");
+  }
+}
+
+async function suggest(bench: Bench, tool: string, offer: Offer, input: unknown) {
+  if (bench.reply.proposals.length >= MOST_PROPOSALS) {
+    throw new Error("That is enough for one answer.");
+  }
+  const proposed = await offer.make(bench.ask, input, bench.asker());
+  await bench.propose(tool, proposed);
+  const problems = proposed.card.dispatch?.problems.map(({ text }) => text);
+  return { shown: "As a card. Nothing happens until the person applies it.", problems };
+}

@@ -243,13 +243,14 @@ test("a proposed run starts once, with the person's changes, and is followed to 
   });
 });
 
-test("plain changes are made as their cards say, a refused one leaves nothing behind", async () => {
+test("plain changes are made as their cards say, and a refused one stays open", async () => {
   const calls = [
     { name: "draft_issue", input: { title: "Paint it", description: "Blue." } },
     { name: "save_doc", input: { title: "Colours", text: "# Blue" } },
     { name: "assign_issue", input: { ref: "W-1", assignee: "Lee" } },
+    { name: "assign_issue", input: { ref: "W-1", assignee: "none" } },
   ];
-  const { backend, dana, lee, ask } = await workspace([{ calls }, { text: ["Three cards."] }]);
+  const { backend, dana, lee, ask } = await workspace([{ calls }, { text: ["Four cards."] }]);
   const { entityId } = await backend.call("items.create", { title: "Sand it" }, dana);
   const { of, threadId } = await ask("Set it up");
   const ids = of("proposal").map(({ proposal }) => proposal.proposalId);
@@ -263,13 +264,18 @@ test("plain changes are made as their cards say, a refused one leaves nothing be
   ]);
   const { issue } = await backend.call("issues.detail", { entityId }, dana);
   expect(issue.assignee?.id).toBe(lee.caller.principalId);
+  await backend.call("items.remove", { entityId }, dana);
+  expect(await decide(ids[3])).toMatchObject({
+    ok: false,
+    message: expect.stringContaining("do not have access"),
+  });
+  expect(await decide(ids[3], "decline")).toEqual({ ok: true });
   const [doc] = await backend.call("docs.list", {}, dana);
   const detail = await backend.call("docs.detail", { entityId: doc?.entityId ?? "" }, dana);
   expect(detail).toMatchObject({ body: "# Blue", unsaved: false });
   const thread = await backend.call("wendrel.thread", { sessionId: threadId }, dana);
-  expect(thread.slice(2).map(({ payload }) => payload.wendrel?.decision?.outcome)).toEqual(
-    Array(3).fill("applied"),
-  );
+  const outcomes = thread.slice(2).map(({ payload }) => payload.wendrel?.decision?.outcome);
+  expect(outcomes).toEqual(["applied", "applied", "applied", "declined"]);
 });
 
 test("who goes away stops the model and the reads behind it; what was said stays", async () => {
@@ -303,12 +309,15 @@ test("a broken connection is tried again, and a hard question goes to the strong
 });
 
 test("today's limit holds for questions too, and they leave the limit of notes alone", async () => {
+  const calls = [{ name: "list_people", input: {} }];
   const { backend, clock, dana, ask, model } = await workspace([
-    { text: ["Dear."], tokens: [0, 0, 0, 100_000] },
+    { text: ["Let me look."], calls, tokens: [0, 0, 0, 100_000] },
     { text: ["New day."] },
   ]);
   await backend.call("modelKeys.setMemoryDailyLimit", { usd: 0.5 }, dana);
-  expect((await ask("One?")).text).toBe("Dear.");
+  const first = await ask("One?");
+  expect([first.of("tool"), first.of("done")]).toEqual([[], []]);
+  expect(first.of("error")[0]?.message).toContain("today's limit");
   const refused = await ask("Two?");
   expect([refused.status, refused.refusal]).toEqual([
     429,
