@@ -11,6 +11,7 @@ import { fileSource, type Source } from "./source.ts";
 
 /** An agent on this computer, with everything it has written. */
 export interface Agent {
+  id: string;
   /** The folders it writes to. Some may not be there yet. */
   places: readonly string[];
   find(): Promise<FoundSources>;
@@ -43,6 +44,7 @@ function fileAgent<State>(
   const isSession = (path: string) =>
     places.some(({ folder, file }) => path.startsWith(folder) && file.test(relative(folder, path)));
   return {
+    id: harness.id,
     places: places.map(({ folder }) => folder),
     async find() {
       const { files, folders } = await findFiles(places);

@@ -30,6 +30,7 @@ export function openCodeAgent(env: Environment): Agent {
   };
   const sources = async () => (await Promise.all((await stores()).map(sourcesOf))).flat();
   return {
+    id: opencode.id,
     places: [folder],
     async find() {
       const folders = await Promise.all((await stores()).map((store) => store.folders()));

@@ -2,7 +2,7 @@ import { Segmented } from "@quillmere/ui/controls/segmented.tsx";
 import { useState } from "react";
 import type { Backend } from "../../shared/shell-state.ts";
 import { quietly } from "../lib/quietly.ts";
-import { useBridge, useShell } from "../shell/shell-context.ts";
+import { useBridge, useRoute, useShell } from "../shell/shell-context.ts";
 import styles from "./backend-indicator.module.css";
 import { LocalSetupDialog } from "./local-setup-dialog.tsx";
 import { MoveBackPrompt } from "./move-back-prompt.tsx";
@@ -12,6 +12,8 @@ import { captureLine, pickView, type ViewToggle, viewToggle } from "./view-toggl
 export function BackendIndicator() {
   const state = useShell();
   const { shell } = useBridge();
+  // First run has just asked where the sessions go.
+  const isSetup = useRoute().kind === "setup";
   const [isSettingUp, setSettingUp] = useState(false);
   const toggle = viewToggle(state);
   const capture = captureLine(state);
@@ -23,7 +25,7 @@ export function BackendIndicator() {
   return (
     <>
       {isSettingUp && <LocalSetupDialog onClose={() => setSettingUp(false)} />}
-      {state.machine?.askMoveBack && <MoveBackPrompt />}
+      {state.machine?.askMoveBack && !isSetup && <MoveBackPrompt />}
       {capture && (
         <span className={styles.capture} title={capture.tooltip}>
           {capture.text}

@@ -4,12 +4,12 @@ import { InlineCode } from "@quillmere/ui/controls/inline-code.tsx";
 import { CloseButton } from "@quillmere/ui/dialogs/dialog.tsx";
 import { Modal } from "@quillmere/ui/dialogs/modal.tsx";
 import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
+import { LineLog } from "@quillmere/ui/screen/line-log.tsx";
 import { Check, Copy } from "lucide-react";
-import { useEffect, useRef } from "react";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { useShell } from "../shell/shell-context.ts";
 import styles from "./local-setup-dialog.module.css";
-import { type SetupLine, useLocalSetup } from "./use-local-setup.ts";
+import { useLocalSetup } from "./use-local-setup.ts";
 
 const LOCAL_SETUP_COMMAND = "quillmere enable --local";
 
@@ -35,7 +35,9 @@ export function LocalSetupDialog({ onClose }: { onClose: () => void }) {
         <div className={styles.body}>
           <Explanation cloud={cloudName(state)} />
           {(isRunning || setup.lines.length > 0) && (
-            <SetupLog lines={setup.lines} isRunning={isRunning} />
+            <div className={styles.log}>
+              <LineLog lines={setup.lines} working={isRunning ? "Setting up" : undefined} />
+            </div>
           )}
           {setup.phase === "failed" && (
             <p ref={scrollTo} role="alert" className={styles.error}>
@@ -108,27 +110,6 @@ function Explanation({ cloud }: { cloud: string }) {
         store stays on this Mac.
       </p>
     </>
-  );
-}
-
-function SetupLog({ lines, isRunning }: { lines: readonly SetupLine[]; isRunning: boolean }) {
-  const end = useRef<HTMLLIElement>(null);
-  useEffect(() => {
-    end.current?.scrollIntoView({ block: "nearest" });
-  }, [lines]);
-  return (
-    <ol className={styles.log} aria-live="polite">
-      {lines.map(({ n, text }, index) => (
-        <li key={n} ref={!isRunning && index === lines.length - 1 ? end : undefined}>
-          {text}
-        </li>
-      ))}
-      {isRunning && (
-        <li ref={end} className={styles.working}>
-          Setting up
-        </li>
-      )}
-    </ol>
   );
 }
 

@@ -1,6 +1,7 @@
-import type {
+import {
   LocalModelProvider,
-  ModelKeyStatus,
+  type ModelKeyInput,
+  type ModelKeyStatus,
 } from "@quillmere/schema/procedures/model-keys.ts";
 import type { MainContext } from "../context.ts";
 import { claudeSource, storedKeyEntry } from "../model/claude-source.ts";
@@ -72,11 +73,10 @@ function entryOf(provider: LocalModelProvider, inUse: ModelInUse | undefined) {
   };
 }
 
-async function addKey(
-  context: MainContext,
-  { provider, key }: { provider: LocalModelProvider; key: string },
-): Promise<{ hint: string }> {
+async function addKey(context: MainContext, input: ModelKeyInput): Promise<{ hint: string }> {
   needManager(context);
+  if (!isKey(input)) throw new Refusal("BAD_REQUEST", NO_SUCH_CREDENTIALS);
+  const { provider, key } = input;
   const stored = await keysOf(context).add(provider, key, context.workspace);
   if ("refusal" in stored) throw new Refusal("BAD_REQUEST", stored.refusal);
   const { credentialRef, hint, replaced } = stored;
@@ -91,9 +91,10 @@ async function addKey(
 
 async function removeKey(
   context: MainContext,
-  { provider }: { provider: LocalModelProvider },
+  { provider }: Pick<ModelKeyInput, "provider">,
 ): Promise<null> {
   needManager(context);
+  if (!isKeyProvider(provider)) return null;
   const keys = keysOf(context);
   const { key } = await keys.inUse();
   if (key?.source === "environment" && key.provider === provider) {
@@ -109,6 +110,14 @@ async function removeKey(
   }
   return null;
 }
+
+const NO_SUCH_CREDENTIALS = "Only keys of Anthropic and OpenAI can be kept here.";
+
+const isKeyProvider = (provider: string): provider is LocalModelProvider =>
+  LocalModelProvider.options.some((known) => known === provider);
+
+const isKey = (input: ModelKeyInput): input is ModelKeyInput & { provider: LocalModelProvider } =>
+  isKeyProvider(input.provider);
 
 function keysOf({ ports }: MainContext): ModelKeys {
   if (ports.modelKeys) return ports.modelKeys;

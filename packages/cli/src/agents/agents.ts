@@ -3,6 +3,7 @@ import { accessSync, constants, existsSync, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { agentsOf } from "@quillmere/capture/agents.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 
 /** How an agent is found on a computer, and what mends it when something is missing. */
@@ -18,8 +19,6 @@ interface AgentProgram {
   credentials: readonly string[];
   /** Its login lies in the macOS keychain under this name. */
   keychain?: string;
-  /** Capture reads its sessions. */
-  saves: boolean;
   /** We can start runs with it. */
   canStart: boolean;
 }
@@ -33,7 +32,6 @@ const PROGRAMS: readonly AgentProgram[] = [
     keys: ["ANTHROPIC_API_KEY", "ANTHROPIC_AUTH_TOKEN", "CLAUDE_CODE_OAUTH_TOKEN"],
     credentials: [".claude/.credentials.json"],
     keychain: "Claude Code-credentials",
-    saves: true,
     canStart: true,
   },
   {
@@ -43,7 +41,6 @@ const PROGRAMS: readonly AgentProgram[] = [
     signIn: "codex login",
     keys: ["OPENAI_API_KEY", "CODEX_API_KEY"],
     credentials: [".codex/auth.json"],
-    saves: true,
     canStart: false,
   },
   {
@@ -53,7 +50,6 @@ const PROGRAMS: readonly AgentProgram[] = [
     signIn: "gemini",
     keys: ["GEMINI_API_KEY", "GOOGLE_API_KEY"],
     credentials: [".gemini/oauth_creds.json"],
-    saves: true,
     canStart: false,
   },
   {
@@ -63,7 +59,6 @@ const PROGRAMS: readonly AgentProgram[] = [
     signIn: "opencode auth login",
     keys: [],
     credentials: [".local/share/opencode/auth.json"],
-    saves: true,
     canStart: false,
   },
   {
@@ -72,7 +67,6 @@ const PROGRAMS: readonly AgentProgram[] = [
     signIn: "cursor-agent login",
     keys: ["CURSOR_API_KEY"],
     credentials: [],
-    saves: true,
     canStart: false,
   },
 ];
@@ -89,6 +83,7 @@ export interface Agent {
   ready: boolean;
   /** Why it cannot, when a command mends that. */
   missing: string | undefined;
+  /** Its sessions on this computer are captured: it wrote some, or can. */
   saves: boolean;
   canStart: boolean;
   help: { install: string; signIn: string } | undefined;
@@ -104,7 +99,7 @@ async function lookAt(
   env: Environment,
   platform: NodeJS.Platform,
 ): Promise<Agent> {
-  const { id, program, install, signIn, saves, canStart } = known;
+  const { id, program, install, signIn, canStart } = known;
   const path = programPath(program, env, platform);
   const signedIn = await isSignedIn(known, env, platform);
   const missing =
@@ -120,10 +115,15 @@ async function lookAt(
     signedIn,
     ready: canStart && path !== undefined && signedIn !== false,
     missing,
-    saves,
+    saves: (path !== undefined && signedIn !== false) || hasWritten(id, env),
     canStart,
     help: install ? { install, signIn } : undefined,
   };
+}
+
+function hasWritten(id: string, env: Environment): boolean {
+  const agent = agentsOf(env, () => []).find((one) => one.id === id);
+  return agent?.places.some((folder) => existsSync(folder)) ?? false;
 }
 
 function programPath(

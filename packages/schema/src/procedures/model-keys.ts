@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { ClaudeSourcePreference, type ModelCredentialProvider } from "../events/models.ts";
+import { ClaudeSourcePreference, ModelCredentialProvider } from "../events/models.ts";
 import { harmlessTwice, mutation, NoInput, query, typedText } from "./procedure.ts";
 
 /** Whose key a person may give a computer. */
@@ -44,6 +44,8 @@ export interface ModelKeyStatus extends Partial<Record<OtherProvider, ModelKeyEn
   anthropic: ModelKeyEntry;
   /** Of a hosted workspace: whose key Claude runs on, and what its admin chose. */
   claudeSource?: { effective: ClaudeSourcePreference; preference: ClaudeSourcePreference | null };
+  /** What the trust policy of a Bedrock role has to name. */
+  bedrockSetup?: { trustPrincipal?: string; externalId: string };
   hostedRuns: boolean;
   platformWorkspace: boolean;
   claudeCodeOnPlatformKey: boolean;
@@ -54,17 +56,30 @@ export interface ModelKeyStatus extends Partial<Record<OtherProvider, ModelKeyEn
   memoryModel?: string;
 }
 
-const ofProvider = { provider: LocalModelProvider };
+const key = typedText(500, "The key");
+const region = typedText(60, "The region");
+
+/** A credential as its provider hands it out. Local takes keys alone. */
+export const ModelKeyInput = z.discriminatedUnion("provider", [
+  z.object({ provider: LocalModelProvider, key }),
+  z.object({ provider: z.literal("bedrock"), roleArn: typedText(200, "The role"), region }),
+  z.object({
+    provider: z.literal("vertex"),
+    serviceAccountJson: typedText(20_000, "The service account key"),
+    projectId: typedText(100, "The project").optional(),
+    region,
+  }),
+  z.object({ provider: z.literal("foundry"), endpoint: typedText(500, "The endpoint"), key }),
+]);
+export type ModelKeyInput = z.infer<typeof ModelKeyInput>;
 
 export const modelKeyProcedures = {
   "modelKeys.status": query(NoInput).answers<ModelKeyStatus>(),
   /** Kept once the provider has taken it. Only its last four characters come back. */
-  "modelKeys.add": harmlessTwice(
-    mutation(z.object({ ...ofProvider, key: typedText(500, "The key") })).answers<{
-      hint: string;
-    }>(),
+  "modelKeys.add": harmlessTwice(mutation(ModelKeyInput).answers<{ hint: string }>()),
+  "modelKeys.remove": harmlessTwice(
+    mutation(z.object({ provider: ModelCredentialProvider })).answers<null>(),
   ),
-  "modelKeys.remove": harmlessTwice(mutation(z.object(ofProvider)).answers<null>()),
   "modelKeys.setPreference": mutation(
     z.object({ claudeSource: ClaudeSourcePreference }),
   ).answers<null>(),

@@ -20,6 +20,7 @@ import { Note } from "./note.tsx";
 import styles from "./settings-form.module.css";
 import type { SettingsResult } from "./settings-result.ts";
 import { SettingsRow, SettingsRows, SettingsSectionBlock } from "./settings-rows.tsx";
+import { useNoted } from "./use-noted.ts";
 
 /** Whoever shows the form reads the key in use again after each of these. */
 export interface LocalKeyWrites {
@@ -55,7 +56,7 @@ export function LocalModelKeyForm(props: LocalModelKeySectionProps) {
     status?.provider === "openai" ? "openai" : "anthropic",
   );
   const [key, setKey] = useState("");
-  const { isBusy, news, run } = useKeyWrite();
+  const { isBusy, news, run } = useNoted();
   const { label, placeholder } =
     LOCAL_PROVIDERS.find(({ value }) => value === provider) ?? LOCAL_PROVIDERS[0] ?? {};
   const isReady = !isBusy && key.trim() !== "";
@@ -109,26 +110,4 @@ export function LocalModelKeyForm(props: LocalModelKeySectionProps) {
       {spend?.billed && <MemorySpendRow spend={spend} model={model} onSetLimit={onSetLimit} />}
     </SettingsRows>
   );
-}
-
-/** One write of the key at a time, and what came of the last one. */
-function useKeyWrite() {
-  const [isBusy, setBusy] = useState(false);
-  const [news, setNews] = useState<{ tone: "done" | "fail"; words: string }>();
-  const run = async <Data,>(
-    write: () => Promise<SettingsResult<Data>>,
-    wordsOf: (data: Data) => string,
-  ) => {
-    setBusy(true);
-    setNews(undefined);
-    const result = await write();
-    setBusy(false);
-    setNews(
-      result.ok
-        ? { tone: "done", words: wordsOf(result.data) }
-        : { tone: "fail", words: result.error },
-    );
-    return result;
-  };
-  return { isBusy, news, run };
 }

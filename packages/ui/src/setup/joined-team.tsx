@@ -26,6 +26,8 @@ export function JoinedTeamStep(props: JoinedTeamStepProps) {
   const { name, orgId } = joined;
   const isWaiting = team.key?.isWaiting === true;
   const refresh = useEffectEvent(team.refreshKey);
+  // Repositories were turned on since it was read.
+  useEffect(() => refresh(), []);
   useEffect(() => {
     if (!isWaiting) return;
     const timer = setInterval(() => refresh(), KEY_MS);

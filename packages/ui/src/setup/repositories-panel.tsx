@@ -1,9 +1,10 @@
 import { Folder, X } from "lucide-react";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { ipcSentence } from "../errors/sentence.ts";
 import { useScreenData } from "../live/use-screen-data.tsx";
+import { LineLog } from "../screen/line-log.tsx";
 import { Note } from "../settings/note.tsx";
 import { SettingsRow, SettingsRows, SettingsSwitch } from "../settings/settings-rows.tsx";
 import { asksLocalWorkspace, type LocalWorkspaceChoices } from "./choices.ts";
@@ -99,7 +100,7 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
           <ShareGuideLink onOpenExternal={onOpenExternal} />
         </p>
       )}
-      {(isRunning || lines.length > 0) && <Log lines={lines} />}
+      {(isRunning || lines.length > 0) && <LineLog lines={lines} />}
       {phase.name === "failed" && <Note tone="fail">{phase.error}</Note>}
       {phase.name === "choosing" && phase.saved && <Note tone="done">{phase.saved}</Note>}
       <div className={styles.buttons}>
@@ -195,20 +196,5 @@ function PickedRow({ row, answers, localWorkspaces, disabled, onAnswer }: Picked
         <X />
       </IconButton>
     </SettingsRow>
-  );
-}
-
-/** What the tool prints, with the newest line in view. */
-function Log({ lines }: { lines: readonly string[] }) {
-  const list = useRef<HTMLOListElement>(null);
-  useEffect(() => {
-    list.current?.scrollTo({ top: list.current.scrollHeight });
-  }, [lines]);
-  return (
-    <ol ref={list} className={styles.log} aria-live="polite">
-      {lines.map((line, at) => (
-        <li key={at}>{line}</li>
-      ))}
-    </ol>
   );
 }

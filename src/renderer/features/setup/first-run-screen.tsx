@@ -9,7 +9,7 @@ import { rememberFirstRunOutcome } from "../../lib/first-run-outcome.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { repositoryWorkspaceOptions } from "../../workspace/repository-workspaces.ts";
-import { useLocalKey } from "../settings/use-local-key.ts";
+import { useModelKeys } from "../settings/use-model-keys.ts";
 import { chooseLocal } from "./choose-backend.ts";
 import {
   keepAnswers,
@@ -32,9 +32,11 @@ export function FirstRunScreen() {
   const [start] = useState(() => ({ step: openingStep(state), answers: readAnswers() }));
   const repositories = useMemo(() => repositorySetup(bridge), [bridge]);
   const harnesses = useScreenData(() => runtime.harnesses(), "harnesses");
-  const localKey = useLocalKey(state.ready && state.backend === "local");
+  const modelKeys = useModelKeys(state.ready && state.backend === "local");
   const finish = (outcome: FirstRunOutcome) => {
     markFirstRunDone(now);
+    // Who chose this computer and signed in for a team has said where the sessions go.
+    if (state.machine?.askMoveBack) quietly(shell.declineMachineMove());
     rememberFirstRunOutcome(outcome);
     navigate({ kind: "home" }, { replace: true });
   };
@@ -53,8 +55,8 @@ export function FirstRunScreen() {
       teamSetup={useTeamSetup()}
       localTeam={useLocalTeamSetup()}
       localWorkspaces={repositoryWorkspaceOptions(state)}
-      localKey={localKey.key}
-      keyWrites={localKey.keyWrites}
+      localKey={modelKeys.status.data?.local}
+      keyWrites={modelKeys.keyWrites}
       repositories={repositories}
       initialStep={start.step}
       initialAnswers={start.answers}
