@@ -92,11 +92,10 @@ export function setItemTeam(
   return null;
 }
 
-/** One that is gone already counts as removed. */
+/** One that is gone already counts as removed. A ticket stays in its tracker, and does not come back. */
 export function removeItem(context: WriteContext, { entityId }: Input<"items.remove">): null {
   const item = openItem(context, entityId);
   if (!item) return null;
-  factsToChange(context, entityId);
   context.append("quillmere.item.deleted", { itemId: entityId, ref: item.ref });
   return null;
 }

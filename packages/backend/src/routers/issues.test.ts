@@ -165,6 +165,9 @@ test("a ticket is changed, commented and attached to in its tracker only", async
   await expect(backend.call("items.linkSession", { entityId, sessionId }, dana)).rejects.toThrow(
     "Only issues kept in Quillmere can take a session.",
   );
+  await backend.call("items.remove", { entityId }, dana);
+  await append(ticket("ROPE-1", { title: "Longer", updatedAt: "2026-11-04T09:00:00.000Z" }));
+  expect(await listed("ROPE-1")).toBeUndefined();
 });
 
 const BUOY = { path: "/code/pier/buoy.txt", status: "added", added: 1, removed: 0 } as const;
