@@ -32,6 +32,8 @@ export interface FollowOptions {
   /** The items that wait for the person. */
   needsInput?: readonly string[];
   list?: RefObject<ThreadListHandle | null>;
+  /** In px from the top: where the person left the thread. Left out: at its end. */
+  start?: number;
 }
 
 export interface FollowController {
@@ -52,10 +54,10 @@ export interface FollowController {
  * down takes it up again.
  */
 export function useFollow(options: FollowOptions): FollowController {
-  const { contentVersion, needsInput = [], list } = options;
+  const { contentVersion, needsInput = [], list, start } = options;
   const scrollRef = useRef<HTMLDivElement>(null);
-  const [following, setFollowing] = useState(true);
-  const [atBottom, setAtBottom] = useState(true);
+  const [following, setFollowing] = useState(start === undefined);
+  const [atBottom, setAtBottom] = useState(start === undefined);
   const jumpedTo = useRef<string>(undefined);
   const hand = useRef(new ScrollingHand());
 
@@ -78,6 +80,10 @@ export function useFollow(options: FollowOptions): FollowController {
   });
 
   useLayoutEffect(() => keepAtEnd(), [contentVersion]);
+  const goToStart = useEffectEvent(() => {
+    if (start !== undefined) scrollRef.current?.scrollTo({ top: start });
+  });
+  useLayoutEffect(() => goToStart(), []);
   // A thread without rows has no scroller yet.
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useLayoutEffect(() => setScroller(scrollRef.current));

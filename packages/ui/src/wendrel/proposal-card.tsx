@@ -40,7 +40,7 @@ export function ProposalCard(props: ProposalCardProps) {
   return (
     <section className={styles.card} aria-label={card.title}>
       <header>
-        <h3 data-declined={decision?.outcome === "declined" || undefined}>{card.title}</h3>
+        <h2 data-declined={decision?.outcome === "declined" || undefined}>{card.title}</h2>
         <StateWord decision={decision} isBlocked={run.blocked !== undefined} />
       </header>
       {selecting && card.dispatch && (

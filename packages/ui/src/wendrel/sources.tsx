@@ -26,7 +26,7 @@ export function Sources({ sources, replyId, isExpanded, onExpand, flash }: Sourc
   if (sources.length === 0) return null;
   return (
     <section className={styles.sources} aria-label="Sources">
-      <h3>Sources</h3>
+      <h2>Sources</h2>
       <ol>
         {sources.slice(0, isExpanded ? undefined : FIRST_SOURCES).map((source, place) => (
           <li key={refKey(source)}>

@@ -3,6 +3,7 @@ import {
   type ReactNode,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
   useSyncExternalStore,
@@ -72,6 +73,10 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
     if (available && unsent !== undefined) takeUnsent(unsent);
   }, [available, unsent]);
 
+  // Another conversation took the place of the one that was pressed on.
+  const [first] = replies;
+  useEffect(() => composer.current?.focus(), [first?.id]);
+
   const ask = (question: string): boolean => {
     if (busy) return false;
     setAskedInVain(!available);
@@ -101,7 +106,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
           Quillmere here to set its chat model.
         </p>
       )}
-      {replies.length > 0 && <Thread key={replies[0]?.id} {...props} replies={replies} />}
+      {replies.length > 0 && <Thread key={first?.id} {...props} replies={replies} />}
       {replies.length === 0 &&
         (needsKey ? <KeyNeeded onAddKey={onAddKey} /> : <Welcome {...props} onAsk={ask} />)}
       <div className={styles.foot}>
@@ -141,15 +146,33 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
   );
 }
 
+/** In px: how far down the person had read when they looked at another screen. */
+const places = new WeakMap<WendrelConversation, { firstId?: number; top?: number }>();
+
 interface ThreadProps extends Pick<WendrelSurfaceProps, "conversation" | "actions" | "nameOf"> {
   replies: readonly WendrelReply[];
 }
 
 function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
   const { refs, threadId, decisions } = conversation.getSnapshot();
-  const { scrollRef, follow } = useFollow({ contentVersion: sizeOf(replies) });
-  const goToEnd = useEffectEvent(follow);
+  const firstId = replies[0]?.id;
+  const [start] = useState(() => {
+    const left = places.get(conversation);
+    return left?.firstId === firstId ? left?.top : undefined;
+  });
+  const { scrollRef, following, follow } = useFollow({ contentVersion: sizeOf(replies), start });
+  const leave = useEffectEvent(() => {
+    const top = following ? undefined : scrollRef.current?.scrollTop;
+    places.set(conversation, { firstId, top });
+  });
+  useLayoutEffect(() => () => leave(), []);
+
   // A new question stands at the end, wherever the person has read meanwhile.
+  const shown = useRef(replies.length);
+  const goToEnd = useEffectEvent(() => {
+    if (shown.current !== replies.length) follow();
+    shown.current = replies.length;
+  });
   useEffect(() => goToEnd(), [replies.length]);
   return (
     <div ref={scrollRef} className={styles.column}>
