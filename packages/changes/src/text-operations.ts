@@ -95,10 +95,13 @@ export function compose(a: TextOp, b: TextOp): TextOp {
  */
 export function fromDiff(before: string, after: string): TextOp {
   const shorter = Math.min(before.length, after.length);
-  let start = 0;
-  while (start < shorter && before[start] === after[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
+  let start = sharedLength(shorter, (from, to) => before.slice(from, to) === after.slice(from, to));
+  const endOf = (text: string, from: number, to: number) =>
+    text.slice(text.length - to, text.length - from);
+  let end = sharedLength(
+    shorter - start,
+    (from, to) => endOf(before, from, to) === endOf(after, from, to),
+  );
   if (/[\uD800-\uDBFF]/.test(before[start - 1] ?? "")) start -= 1;
   if (end > 0 && /[\uDC00-\uDFFF]/.test(before.at(-end) ?? "")) end -= 1;
   const op = new Composition();
@@ -106,6 +109,15 @@ export function fromDiff(before: string, after: string): TextOp {
   op.push({ d: before.length - end - start });
   op.push(after.slice(start, after.length - end));
   return op.finish();
+}
+
+/** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */
+function sharedLength(most: number, isSame: (from: number, to: number) => boolean): number {
+  let length = 0;
+  for (const step of [4_096, 256, 16, 1]) {
+    while (length + step <= most && isSame(length, length + step)) length += step;
+  }
+  return length;
 }
 
 /**
