@@ -5,20 +5,25 @@ import {
 } from "@quillmere/schema/permission-modes.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
-import type { ReadContext } from "../context.ts";
+import type { MainContext, ReadContext } from "../context.ts";
 import { openAsks } from "../read-models/asks.ts";
+import { machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
-import { type RowContext, sessionRow } from "../read-models/session-list.ts";
+import { sessionRow } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { lastAnswer } from "../sessions/session-detail.ts";
 import { eventAt } from "../store/event-log.ts";
 import { unaskedPlan } from "./plan-decision.ts";
 
+const SOON_MS = 10_000;
+/** A machine checks in every few seconds. */
+const AWAY_MS = 30_000;
+
 /** How a session stands that a proposal started, for whoever follows it. */
 export function runStatus(
-  context: RowContext,
+  context: MainContext,
   { sessionId, planFirst }: { sessionId: string; planFirst?: boolean },
 ): ({ ok: true } & FollowedRun) | { ok: false } {
   const state = canOpenSession(context, sessionId) ? sessionState(context.sql, sessionId) : null;
@@ -53,11 +58,13 @@ function statusOf(row: SessionRow, state: SessionState, asks: boolean): Followed
 }
 
 function detailOf(
-  { sql }: ReadContext,
+  context: MainContext,
   status: FollowedRun["status"],
   { waitingOn }: SessionRow,
   state: SessionState,
 ): string | undefined {
+  const { sql } = context;
+  if (status === "starting") return whyItWaits(context, state);
   if (status === "did_not_start") {
     const declined = eventOf(sql, state, "quillmere.session.run_declined");
     return declined?.type === "quillmere.session.run_declined"
@@ -72,6 +79,21 @@ function detailOf(
   if (ended?.reason === "error") return `The run stopped: ${ended.detail ?? "it failed"}`;
   if (ended?.reason === "stopped") return "Somebody stopped the run.";
   return ended ? undefined : "Its machine does not report on it any more.";
+}
+
+/** A machine that is there takes a run up within seconds, unless it asks its person first. */
+function whyItWaits(
+  { sql, caller, machinesSeen, now }: MainContext,
+  { request }: SessionState,
+): string | undefined {
+  const machine = machinesOf(sql, caller.principalId, machinesSeen).find(
+    ({ runtimeId }) => runtimeId === request?.value.runtimeId,
+  );
+  if (!request || !machine || now - Date.parse(request.at) < SOON_MS) return undefined;
+  const isAway = now - Date.parse(machine.lastSeenAt ?? "") >= AWAY_MS;
+  return isAway
+    ? `${machine.name} is offline. The run starts when it is back.`
+    : `${machine.name} has not begun yet. The first run of an agent in a repository waits there for your approval.`;
 }
 
 function openAsk({ sql }: ReadContext, sessionId: string): FollowedAsk | null {

@@ -23,7 +23,9 @@ const WAITS_ON = {
 export function teamState(context: MainContext): TeamState {
   const since = new Date(context.now - RECENT_MS).toISOString();
   const sessions = activeSessions(context, since, MOST_SESSIONS).filter(isOfHarness);
-  const waiting = sessions.filter((session) => isMine(context, session) && reasonOf(session));
+  const waiting = sessions.filter(
+    (session) => isMine(context, session) && (session.needsInput || reasonOf(session)),
+  );
   const others = sessions.filter((session) => !waiting.includes(session));
   return {
     needsYou: waiting.slice(0, LINES).map((session) => line(context, session, whyItWaits(session))),

@@ -171,7 +171,7 @@ test("a transcript that gives orders gets nothing done, even by a model that obe
 });
 
 test("a proposed run starts once, with the person's changes, and is followed to its end", async () => {
-  const { backend, dana, lee, ask } = await workspace(diligent);
+  const { backend, clock, dana, lee, ask } = await workspace(diligent);
   const { ref, entityId } = await backend.call("items.create", { title: "Mend the pier" }, dana);
   const { of, threadId } = await ask(`Put an agent on ${ref}`);
   const [{ proposal } = { proposal: undefined }] = of("proposal");
@@ -205,7 +205,11 @@ test("a proposed run starts once, with the person's changes, and is followed to 
   expect(issue.sessionCount).toBe(1);
 
   const status = () => backend.call("wendrel.runStatus", { sessionId }, dana);
-  expect(await status()).toMatchObject({ ok: true, status: "starting", ask: null });
+  expect(await status()).toEqual({ ok: true, status: "starting", entityId: sessionId, ask: null });
+  clock.now += 40_000;
+  expect(await status()).toMatchObject({
+    detail: "mini is offline. The run starts when it is back.",
+  });
   const runId = randomUUID();
   const place = { kind: "local", host: "mini", pid: 1, supervisorId: "s", cwd: "/" } as const;
   const start = {

@@ -28,6 +28,10 @@ export const assignIssue = offer({
   }),
   make: async (ask, { ref, assignee }) => {
     const { issue } = await ask("issues.detail", { entityId: ref });
+    if (!issue.writable) {
+      const sentence = `${issue.ref} belongs to its tracker. Only there can it be assigned.`;
+      throw new Refusal("PRECONDITION_FAILED", sentence);
+    }
     const field = { label: "Issue", value: `${issue.ref} ${issue.title}`, ref: issueRef(issue) };
     const input = { entityId: issue.entityId };
     if (assignee === "none") {

@@ -160,7 +160,7 @@ function repositoryFor(
   if (last) return { value: last, reason: `${detail?.issue.ref} was worked on in ${last} last.` };
   const [only, other] = checkouts;
   if (!only || other) return { value: null };
-  return { value: only, reason: `The only repository on ${machine?.name}.` };
+  return { value: only, reason: "The only repository that is checked out there." };
 }
 
 /** By last use, those that the machine has first. */
