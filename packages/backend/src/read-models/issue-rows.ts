@@ -1,6 +1,6 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
 import type { ReadContext } from "../context.ts";
-import type { Sql } from "../store/sql.ts";
+import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import type { StoredIssue } from "./item-state.ts";
 import { allPrincipals } from "./rosters.ts";
@@ -14,17 +14,44 @@ interface ListedIssue {
   principal_id: string | null;
 }
 
+/** The most issues that one answer holds. */
+const MOST = 2000;
+
 /** What the caller may read, the newest activity first. */
 export function listIssues(context: ReadContext, { limit }: { limit: number }): IssuesPayload {
-  const { sql, caller } = context;
-  const rows = sql.all<ListedIssue>`
+  return {
+    ...newestIssues(context, part`TRUE`, limit),
+    identity: { principalId: context.caller.principalId, unmerged: namesakes(context) },
+    unresolved: unresolvedRefs(context),
+  };
+}
+
+/** Those of a project. */
+export function issuesIn(context: ReadContext, projectId: string) {
+  return newestIssues(context, part`row ->> '$.projectEntityId' = ${projectId}`);
+}
+
+/** What is open and assigned to one of these. */
+export function openIssuesOf(context: ReadContext, principalIds: readonly string[]) {
+  const ids = JSON.stringify(principalIds);
+  return newestIssues(
+    context,
+    part`status_group <> 'done'
+      AND coalesce(principal_id, assignee_id) IN (SELECT value FROM json_each(${ids}))`,
+  );
+}
+
+function newestIssues(
+  context: ReadContext,
+  which: SqlPart,
+  limit = MOST,
+): { issues: IssueRow[]; truncated: boolean } {
+  const rows = context.sql.all<ListedIssue>`
     SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
-    WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(caller)}
+    WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)} AND ${which}
     ORDER BY updated_at DESC, item_id LIMIT ${limit + 1}`;
   return {
     issues: rows.slice(0, limit).map(issueFinisher(context)),
-    identity: { principalId: caller.principalId, unmerged: namesakes(context) },
-    unresolved: unresolvedRefs(context),
     truncated: rows.length > limit,
   };
 }

@@ -1,4 +1,5 @@
 import { ASSISTANT_AGENT, harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import type { PrincipalRef } from "@quillmere/schema/events/envelope.ts";
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
@@ -6,6 +7,7 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
+import { Refusal } from "../refusal.ts";
 import { openItemCounts } from "./items.ts";
 import { namesIn } from "./names.ts";
 import { recentSessionsOf } from "./session-list.ts";
@@ -35,6 +37,17 @@ export function allPrincipals(context: ReadContext): Principal[] {
   });
   const people = peopleIn(context, talliesOf(context, "person"));
   return [...people, ...strangers, ...agents].sort(byName);
+}
+
+/** People and agents as events name them. Refuses ids that are nobody's here. */
+export function knownPrincipals(context: ReadContext, ids: readonly string[]): PrincipalRef[] {
+  const kinds = new Map(allPrincipals(context).map(({ id, kind }) => [id, kind]));
+  return [...new Set(ids)].map((id) => {
+    const kind = kinds.get(id);
+    if (!kind)
+      throw new Refusal("BAD_REQUEST", "This workspace does not know one of these people.");
+    return { id, kind };
+  });
 }
 
 /** Members, and whoever is known from their work. */

@@ -33,6 +33,7 @@ import { storeRouter } from "./store.ts";
 import { teamsRouter } from "./teams.ts";
 import { terminalRouter } from "./terminal.ts";
 import { toolsRouter } from "./tools.ts";
+import { viewsRouter } from "./views.ts";
 import { wendrelRouter } from "./wendrel.ts";
 import { workspaceRouter } from "./workspace.ts";
 
@@ -71,6 +72,7 @@ const ROUTERS: Router[] = [
   teamsRouter,
   terminalRouter,
   toolsRouter,
+  viewsRouter,
   wendrelRouter,
   workspaceRouter,
 ];

@@ -63,6 +63,16 @@ export const KEPT_TABLES = `
   ) STRICT;
   CREATE INDEX machines_by_owner ON machines (principal_id);
 
+  CREATE TABLE saved_views (
+    view_id TEXT PRIMARY KEY,
+    owner_id TEXT NOT NULL,
+    is_shared INTEGER NOT NULL,
+    surface TEXT NOT NULL,
+    name TEXT NOT NULL,
+    query TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+  ) STRICT;
+
   CREATE TABLE stored_files (
     sha256 TEXT PRIMARY KEY,
     media_type TEXT NOT NULL,

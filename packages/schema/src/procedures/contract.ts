@@ -34,6 +34,7 @@ import { settingsProcedures } from "./settings.ts";
 import { teamProcedures } from "./teams.ts";
 import { terminalProcedures } from "./terminal.ts";
 import { toolProcedures } from "./tools.ts";
+import { viewProcedures } from "./views.ts";
 import { wendrelProcedures } from "./wendrel.ts";
 import { workspaceProcedures } from "./workspace.ts";
 
@@ -67,6 +68,7 @@ export const contract = {
   ...teamProcedures,
   ...terminalProcedures,
   ...toolProcedures,
+  ...viewProcedures,
   ...wendrelProcedures,
   ...workspaceProcedures,
 };
