@@ -18,7 +18,7 @@ import {
 import { readRailOpen, writeRailOpen } from "../session/rail-open.ts";
 import { backgroundTooltip, RunStopControls } from "../session/run-stop-controls.tsx";
 import { SessionPageHeader, type SessionPerson } from "../session/session-page-header.tsx";
-import { type SessionRename, SessionTitle } from "../session/session-title.tsx";
+import { FixedTitle, type SessionRename, SessionTitle } from "../session/session-title.tsx";
 import type { AnswerPermission } from "./answers.ts";
 import type { MessageTarget, ReachFacts } from "./composer-target.ts";
 import type { SteeringFacts } from "./conversation-delivery.ts";
@@ -169,7 +169,13 @@ export function ConversationView(given: ConversationViewProps) {
                 ? { line: waitLine, title: backgroundTooltip({ jobs }, now) }
                 : undefined
             }
-            title={renameTitle ? <SessionTitle title={title} {...renameTitle} /> : <h1>{title}</h1>}
+            title={
+              renameTitle ? (
+                <SessionTitle title={title} {...renameTitle} />
+              ) : (
+                <FixedTitle title={title} />
+              )
+            }
             agent={agent}
             starter={page.starter}
             others={page.others}

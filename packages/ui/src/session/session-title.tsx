@@ -112,3 +112,14 @@ export function SessionTitle(props: SessionTitleProps) {
     </div>
   );
 }
+
+/** The title of a session that only its own people can rename. */
+export function FixedTitle({ title }: { title: string }) {
+  return (
+    <div className={styles.title}>
+      <h1 className={styles.name} title={title}>
+        <span>{title}</span>
+      </h1>
+    </div>
+  );
+}

@@ -127,9 +127,12 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
     });
     thread.refresh();
   };
-  const nameOf = (principalId: string) => {
-    if (join) return join.people[principalId] ?? by ?? undefined;
-    return principalId === owner ? (by ?? undefined) : undefined;
+  // A person has an id of their own in each workspace: what their computer recorded tells it.
+  const recorded = items.find((item) => item.kind === "message" && item.origin === "transcript");
+  const runner = recorded?.kind === "message" ? recorded.actorPrincipalId : undefined;
+  const nameOf = (id: string) => {
+    if (join) return join.people[id] ?? by ?? undefined;
+    return id === owner || id === runner ? (by ?? undefined) : undefined;
   };
   const resolve = (eventId: string) => {
     const item = items.find((one) => one.id === eventId);
