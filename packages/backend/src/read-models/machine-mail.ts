@@ -9,7 +9,7 @@ export type MailKind = "request" | "stop" | "answer" | "message";
  * is only told again, by a copy, a fork or a teammate's shared session, asks nothing of anybody.
  */
 export const machineMail: ReadModel = {
-  version: 2,
+  version: 3,
   tables: `
     CREATE TABLE session_machines (
       session_id TEXT PRIMARY KEY,
@@ -62,8 +62,10 @@ function kindOf(event: StoredEvent): MailKind | undefined {
     case "quillmere.session.run_requested":
       return "request";
     case "quillmere.session.stop_requested":
-    case "quillmere.session.interrupted":
       return "stop";
+    case "quillmere.session.interrupted":
+      // The agent's own file tells of each one: passed on, that would cut the turn after it.
+      return event.from === "capture" ? undefined : "stop";
     case "quillmere.session.permission_resolved":
       return "answer";
     case "quillmere.session.message_posted":

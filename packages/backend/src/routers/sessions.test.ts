@@ -276,6 +276,7 @@ test("a run is asked for once, runs while its lease is renewed, and its question
   expect(answers).toHaveLength(1);
 
   const stop = { sessionId, idempotencyKey: "stop once" };
+  await append([now("quillmere.session.interrupted", { sessionId })]);
   await backend.call("sessions.stop", stop, dana);
   expect((await poll([runId], cursor)).stops).toHaveLength(1);
   await append([now("quillmere.session.run_ended", { sessionId, runId, reason: "stopped" })]);
