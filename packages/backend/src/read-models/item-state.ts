@@ -10,7 +10,7 @@ import {
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { trackerPersonId, trackerProjectId } from "../entity-ids.ts";
 import type { StoredEvent } from "../store/event-log.ts";
-import { type LatestFacts, laterTime, withFacts } from "./latest.ts";
+import { type Latest, type LatestFacts, laterTime, latest, withFacts } from "./latest.ts";
 
 /** What events tell of an issue, one fact at a time. */
 interface ItemFacts {
@@ -43,6 +43,8 @@ export interface ItemState {
   readers?: string[];
   /** For good: no later sync brings it back. */
   deleted?: true;
+  /** Whether each teammate and repository that brought it still does. */
+  shares?: Record<string, Latest<boolean>>;
 }
 
 /** A row without what depends on the reader. */
@@ -90,9 +92,22 @@ export function withItemEvent(state: ItemState, event: ItemEvent): ItemState {
       return { ...next, readers: [...(state.readers ?? []), event.payload.principalId] };
     case "quillmere.item.deleted":
       return { ...next, deleted: true };
+    case "quillmere.item.share_changed": {
+      const key = shareKey(event.payload);
+      const share = latest(state.shares?.[key], event, event.payload.shared);
+      return { ...next, shares: { ...state.shares, [key]: share } };
+    }
     default:
       return next;
   }
+}
+
+export const shareKey = ({ owner, repo }: { owner: string; repo: string }) => `${owner} ${repo}`;
+
+/** A teammate's issue shows for as long as one repository brings it. */
+export function isTakenBack({ shares }: ItemState): boolean {
+  const known = Object.values(shares ?? {});
+  return known.length > 0 && !known.some(({ value }) => value);
 }
 
 /** Nothing: the event changes no fact of the issue. A fact that is undefined stays as it is. */

@@ -4,7 +4,14 @@ import { ticketId } from "../entity-ids.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { openTo, visibleTo } from "./access.ts";
-import { type ItemEvent, type ItemState, storedIssue, withItemEvent } from "./item-state.ts";
+import {
+  type ItemEvent,
+  type ItemState,
+  isTakenBack,
+  shareKey,
+  storedIssue,
+  withItemEvent,
+} from "./item-state.ts";
 import type { ReadModel } from "./read-model.ts";
 
 /**
@@ -12,7 +19,7 @@ import type { ReadModel } from "./read-model.ts";
  * that made the issue is here. Each ref that an issue ever had finds it.
  */
 export const items: ReadModel = {
-  version: 5,
+  version: 6,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
@@ -38,6 +45,14 @@ export const items: ReadModel = {
       is_ticket INTEGER NOT NULL,
       PRIMARY KEY (ref, item_id)
     ) STRICT, WITHOUT ROWID;
+    CREATE TABLE item_shares (
+      owner TEXT NOT NULL,
+      repo TEXT NOT NULL,
+      item_id TEXT NOT NULL,
+      shared INTEGER NOT NULL,
+      PRIMARY KEY (owner, repo, item_id)
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX item_shares_by_item ON item_shares (item_id);
   `,
   fold(sql, events) {
     for (const event of events) if (isOfItem(event)) foldItem(sql, event);
@@ -102,6 +117,26 @@ export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, num
   return new Map(rows.map(({ assignee, open }) => [assignee, open]));
 }
 
+export interface ItemShare {
+  item_id: string;
+  /** The teammate's device. */
+  owner: string;
+  /** The repository through whose git it comes. */
+  repo: string;
+}
+
+/** The teammates' issues that a repository's git brings now, or those of one teammate. */
+export function sharesIn(sql: Sql, repo: string, owner: string | null): ItemShare[] {
+  return sql.all<ItemShare>`
+    SELECT item_id, owner, repo FROM item_shares
+    WHERE repo = ${repo} AND shared = 1 AND (${owner} IS NULL OR owner = ${owner})`;
+}
+
+export function shareOf(sql: Sql, itemId: string): ItemShare | undefined {
+  return sql.get<ItemShare>`
+    SELECT item_id, owner, repo FROM item_shares WHERE item_id = ${itemId} AND shared = 1`;
+}
+
 /** A tracker may give an issue another key: it stays the same issue here. */
 export function idOfTicket(
   sql: Sql,
@@ -128,7 +163,7 @@ function foldItem(sql: Sql, event: ItemEvent): void {
   const state = withItemEvent(itemState(sql, itemId) ?? { facts: {} }, event);
   const { facts, creatorId, readers = [], deleted } = state;
   const row = storedIssue(itemId, state);
-  const isGone = deleted || facts.archived?.value;
+  const isGone = deleted || facts.archived?.value || isTakenBack(state);
   sql.run`
     INSERT INTO items
     VALUES (${itemId}, ${ticket}, ${row?.ref ?? null}, ${row?.title ?? null},
@@ -147,4 +182,9 @@ function foldItem(sql: Sql, event: ItemEvent): void {
       INSERT INTO item_refs VALUES (${fact.value}, ${itemId}, ${state.provider ? 1 : 0})
       ON CONFLICT DO NOTHING`;
   }
+  if (event.type !== "quillmere.item.share_changed") return;
+  const { owner, repo } = event.payload;
+  const isShared = state.shares?.[shareKey(event.payload)]?.value;
+  sql.run`
+    INSERT OR REPLACE INTO item_shares VALUES (${owner}, ${repo}, ${itemId}, ${isShared ? 1 : 0})`;
 }

@@ -11,6 +11,7 @@ import { docsRouter } from "./docs.ts";
 import { graphRouter } from "./graph.ts";
 import { healthRouter } from "./health.ts";
 import { inboxRouter } from "./inbox.ts";
+import { issueShareRouter } from "./issue-share.ts";
 import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
 import { localTeamsRouter } from "./local-teams.ts";
@@ -52,6 +53,7 @@ const ROUTERS: Router[] = [
   graphRouter,
   healthRouter,
   inboxRouter,
+  issueShareRouter,
   issuesRouter,
   itemsRouter,
   localTeamsRouter,

@@ -72,7 +72,7 @@ export async function readSharedSession(
   const repository = { root, env };
   const tree = (await sharedTrees(repository, "sessions")).find((one) => one.owner === owner);
   if (!tree) throw new Error("That session is not shared in this repository any more.");
-  const key = keyOf(tree, env);
+  const key = openingKey(tree, env);
   const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
     if (cause instanceof SealedTooLargeError) throw cause;
     throw new Error("That session could not be opened with the team key.", { cause });
@@ -95,7 +95,7 @@ async function readIndex(
   repository: SharedRepository,
   tree: SharedTree,
 ): Promise<SharedSessionsIndex> {
-  const key = keyOf(tree, repository.env);
+  const key = openingKey(tree, repository.env);
   const index = await readSealed(repository, tree, "index", key).catch((error) => {
     if (error instanceof SealedTooLargeError) throw error;
   });
@@ -105,7 +105,7 @@ async function readIndex(
 }
 
 /** The key that a tree was sealed with. */
-function keyOf({ keyId }: SharedTree, env: Environment): TeamKey {
+export function openingKey({ keyId }: SharedTree, env: Environment): TeamKey {
   const key = keyId && readTeamKey(keyId, env);
   if (key) return key;
   throw new Error(

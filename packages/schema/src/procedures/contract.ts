@@ -14,6 +14,7 @@ import { issueProcedures } from "./issues.ts";
 import { itemProcedures } from "./items.ts";
 import { captureProcedures } from "./machine/capture.ts";
 import { commitProcedures } from "./machine/commits.ts";
+import { issueShareProcedures } from "./machine/issue-share.ts";
 import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
 import { noteProcedures } from "./machine/notes.ts";
@@ -77,6 +78,7 @@ export const contract = {
 export const machineContract = {
   ...captureProcedures,
   ...commitProcedures,
+  ...issueShareProcedures,
   ...localTeamProcedures,
   ...logProcedures,
   ...machineRuntimeProcedures,

@@ -1,0 +1,120 @@
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type {
+  IssueShareImport,
+  IssueShareImportResult,
+  IssueShareRetire,
+} from "@quillmere/schema/issue-share.ts";
+import type { WriteContext } from "../context.ts";
+import { isOpenToEveryone } from "../read-models/access.ts";
+import { type ItemShare, itemState, sharesIn } from "../read-models/items.ts";
+import { sharedSubjectOf } from "../read-models/own-issue-events.ts";
+import { appendEvents } from "../store/append.ts";
+import { checkedEvent } from "../store/checked-event.ts";
+import type { Sql } from "../store/sql.ts";
+
+/**
+ * Takes in what a teammate did to issues, as their git tells it, and shows the issues that it holds
+ * now. Telling it again adds nothing.
+ */
+export function takeIssues(context: WriteContext, share: IssueShareImport): IssueShareImportResult {
+  const { sql, workspace, now } = context;
+  const speaker = speakerOf(context, share);
+  const refused: IssueShareImportResult["refused"] = [];
+  const accepted: LoggedEvent[] = [];
+  for (const given of share.events) {
+    const checked = checkedEvent(given, workspace, now);
+    const reason = "event" in checked ? whyNot(context, checked.event, speaker) : checked.reason;
+    if ("event" in checked && !reason) accepted.push(speaker.as(checked.event));
+    else refused.push({ id: idIn(given), reason: reason ?? "The event is not readable." });
+  }
+  const added = appendEvents(sql, accepted, "git");
+
+  const { repo, owner } = share;
+  const before = new Set(sharesIn(sql, repo, owner).map(({ item_id }) => item_id));
+  const theirs = share.items.filter((itemId) =>
+    speaker.ids.has(itemState(sql, itemId)?.creatorId ?? ""),
+  );
+  const shown = theirs.filter((itemId) => !before.has(itemId));
+  for (const itemId of shown) {
+    context.append("quillmere.item.share_changed", { itemId, owner, repo, shared: true });
+  }
+  const held = new Set(theirs);
+  const retired = takeBack(context, sharesIn(sql, repo, owner), held, "unpublished");
+  return {
+    ...{ inserted: added.length, duplicate: accepted.length - added.length },
+    ...{ refused, shown, retired },
+  };
+}
+
+/** Hides issues of teammates that a repository does not bring any more. */
+export function retireIssues(
+  context: WriteContext,
+  { repo, owner, reason, keep }: IssueShareRetire,
+): { retired: string[] } {
+  const shares = sharesIn(context.sql, repo, owner);
+  return { retired: takeBack(context, shares, new Set(keep), reason) };
+}
+
+function takeBack(
+  context: WriteContext,
+  shares: readonly ItemShare[],
+  kept: ReadonlySet<string>,
+  reason: IssueShareRetire["reason"],
+): string[] {
+  const gone = shares.filter(({ item_id }) => !kept.has(item_id));
+  for (const { item_id: itemId, owner, repo } of gone) {
+    context.append("quillmere.item.share_changed", { itemId, owner, repo, shared: false, reason });
+  }
+  return gone.map(({ item_id }) => item_id);
+}
+
+/** Who may have acted: the teammate and their agents, under every id that they have, and never the reader. */
+interface Speaker {
+  ids: ReadonlySet<string>;
+  /** Under the id that the team knows them by. */
+  as(event: LoggedEvent): LoggedEvent;
+}
+
+function speakerOf(
+  { workspace, caller }: WriteContext,
+  { owner, principals, team }: IssueShareImport,
+): Speaker {
+  const ids = new Set([owner, ...principals.map(({ id }) => id)]);
+  const claimed = team && teamPrincipalId(team.orgId, team.userId);
+  const isMember = workspace.members.some(({ principalId }) => principalId === claimed);
+  const known = isMember ? claimed : undefined;
+  if (known) ids.add(known);
+  for (const own of [caller.principalId, ...(caller.formerIds ?? [])]) ids.delete(own);
+  const isTeammate = known !== undefined && ids.has(known);
+  return {
+    ids,
+    as: (event) =>
+      isTeammate && event.actor.id === owner
+        ? { ...event, actor: { ...event.actor, id: known } }
+        : event,
+  };
+}
+
+/** Why an event is not taken. Nobody makes somebody else's issue anew, or reaches a restricted one. */
+function whyNot({ sql }: WriteContext, event: LoggedEvent, { ids }: Speaker): string | undefined {
+  if (!sharedSubjectOf(event)) return "Only what happens to issues and projects is shared.";
+  if (!ids.has(event.actor.id)) return "This event is not the teammate's own.";
+  const { itemId } = Object(event.payload);
+  if (!itemId) return undefined;
+  const creatorId = itemState(sql, itemId)?.creatorId;
+  if (event.type === "quillmere.item.created" && creatorId && !ids.has(creatorId)) {
+    return "Somebody else made this issue.";
+  }
+  return isRestricted(sql, itemId) ? "This issue is not shared." : undefined;
+}
+
+function isRestricted(sql: Sql, itemId: string): boolean {
+  const row = sql.get<{ open_to: string }>`SELECT open_to FROM items WHERE item_id = ${itemId}`;
+  return row !== undefined && !isOpenToEveryone(row.open_to);
+}
+
+function idIn(event: unknown): string | null {
+  const { id } = Object(event);
+  return typeof id === "string" ? id : null;
+}

@@ -1,0 +1,92 @@
+import { basename } from "node:path";
+import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
+import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { IssueShareItem, IssueSharePublish } from "@quillmere/schema/issue-share.ts";
+import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
+import {
+  itemFiles,
+  publishTree,
+  readSealed,
+  type SharedRepository,
+  type SharedTree,
+} from "./shared-tree.ts";
+import { readTeamKey, type TeamKey } from "./team-key.ts";
+
+export interface IssuesToPublish {
+  /** The person's device. */
+  owner: string;
+  key: TeamKey;
+  previous: SharedTree | undefined;
+  /** By `repositoryName`. */
+  repo: string;
+  issues: IssueSharePublish;
+  /** Nothing new goes out now. What may not be there any more is taken out all the same. */
+  isHeld: boolean;
+}
+
+/** Publishes what is new. What is not among the issues any more is taken out. */
+export async function publishIssues(
+  repository: SharedRepository,
+  { owner, key, previous, repo, issues, isHeld }: IssuesToPublish,
+): Promise<void> {
+  // Sealed with another key, everything is shared anew.
+  const isSameKey = previous?.keyId === key.name;
+  const before = isSameKey ? await issuesIndex(repository, previous) : undefined;
+  const summaries = issues.items.map(summaryOf);
+  const isThere = new Set(summaries.map(({ itemId }) => itemId));
+  const index: SharedIssuesIndex = {
+    ...{ v: 1, by: issues.displayName, repository: repo, home: issues.home },
+    principals: issues.principals,
+    ...teamClaim(repository),
+    events: [...Object.values(issues.projects).flat(), ...issues.remaps],
+    issues: summaries,
+    ...(isHeld && {
+      events: before?.events ?? [],
+      issues: before?.issues.filter(({ itemId }) => isThere.has(itemId)) ?? [],
+    }),
+  };
+  if (!previous && index.issues.length === 0) return;
+  if (before && JSON.stringify(before) === JSON.stringify(SharedIssuesIndex.parse(index))) return;
+
+  const known = new Map(before?.issues.map(({ itemId, version }) => [itemId, version]));
+  const items = new Map<string, SharedIssue>();
+  for (const item of issues.items) {
+    if (isHeld || known.get(item.itemId) === versionOf(item)) continue;
+    items.set(item.itemId, { v: 1, events: item.events });
+  }
+  const ids = new Set(index.issues.map(({ itemId }) => itemId));
+  const isKept = (id: string) => ids.has(id) && !items.has(id);
+  const files = before && previous ? await itemFiles(repository, previous) : [];
+  const kept = files.filter(({ path }) => isKept(basename(path)));
+  await publishTree(repository, { kind: "issues", owner, key, previous, index, kept, items });
+}
+
+/** Nothing while its key is not on this computer. */
+export async function issuesIndex(
+  repository: SharedRepository,
+  tree: SharedTree,
+): Promise<SharedIssuesIndex | undefined> {
+  const key = tree.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
+  const index = key && (await readSealed(repository, tree, "index", key).catch(() => undefined));
+  return SharedIssuesIndex.safeParse(index).data;
+}
+
+function summaryOf(item: IssueShareItem): SharedIssueSummary {
+  return { itemId: item.itemId, version: versionOf(item), isMade: item.origin === null };
+}
+
+/** Events are only ever added. */
+function versionOf({ events }: IssueShareItem): string {
+  return `${events.length} ${Object(events.at(-1)).id}`;
+}
+
+/** Teammates know the person by who they are in the team, on whatever computer. */
+function teamClaim({ root, env }: SharedRepository): Pick<SharedIssuesIndex, "team"> {
+  const userId = signedInUser(env);
+  const orgId = localRouteFor(env, root, () => root).orgId ?? teamOf(env);
+  return userId && orgId ? { team: { orgId, userId } } : {};
+}
+
+const teamOf = (env: Environment) => localTeamOf(env)?.orgId;

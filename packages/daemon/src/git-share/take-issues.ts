@@ -1,0 +1,96 @@
+import { git, gitText } from "@quillmere/api-client/git/git.ts";
+import type { IssueShareImport, IssueShareImportResult } from "@quillmere/schema/issue-share.ts";
+import type { StoreCalls } from "../threads/local-stores.ts";
+import { issuesIndex } from "./publish-issues.ts";
+import { openingKey } from "./read-teammates.ts";
+import { SharedIssue, type SharedIssuesIndex } from "./shared-issues.ts";
+import { readSealed, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+
+/** So many events go to the store at once. */
+const BATCH = 1_000;
+
+export type IssueStore = Pick<StoreCalls, "query" | "mutate">;
+export type Taken = Pick<IssueShareImportResult, "inserted" | "shown" | "retired">;
+
+export interface TeammatesIssues {
+  tree: SharedTree;
+  /** By `repositoryName`. */
+  repo: string;
+  store: IssueStore;
+  /** Names the store: another one has taken nothing yet. */
+  workspace: string;
+}
+
+/** Brings what a teammate did since the last time into the store. */
+export async function takeIssuesOf(
+  repository: SharedRepository,
+  { tree, repo, store, workspace }: TeammatesIssues,
+): Promise<Taken> {
+  const taken: Taken = { inserted: 0, shown: [], retired: [] };
+  const options = { folder: repository.root, env: repository.env };
+  const ref = takenRef(workspace, tree.owner);
+  const last = await gitText(options, "rev-parse", "--verify", "--quiet", ref);
+  if (last === tree.commit) return taken;
+
+  const key = openingKey(tree, repository.env);
+  const index = await issuesIndex(repository, tree);
+  if (!index) {
+    throw new Error(`A teammate's issues could not be opened with the team key ${key.name}.`);
+  }
+  if (index.repository !== repo) return taken;
+  const before = last ? await issuesIndex(repository, { ...tree, commit: last }) : undefined;
+  const known = new Map(before?.issues.map(({ itemId, version }) => [itemId, version]));
+  const changed = index.issues.filter(({ itemId, version }) => known.get(itemId) !== version);
+  const tell = async (events: unknown[]) => {
+    const result = await store.mutate("issueShare.import", parcelOf(index, tree, events));
+    taken.inserted += result.inserted;
+    taken.shown.push(...result.shown);
+    taken.retired.push(...result.retired);
+  };
+
+  let events = [...index.events];
+  for (const { itemId } of changed) {
+    const item = await readSealed(repository, tree, `items/${itemId}`, key);
+    events.push(...SharedIssue.parse(item).events);
+    if (events.length < BATCH) continue;
+    await tell(events);
+    events = [];
+  }
+  await tell(events);
+  await git(options, "update-ref", ref, tree.commit);
+  return taken;
+}
+
+/** Takes back the issues of teammates who share none here any more. */
+export async function forgetLeft(
+  { root, env }: SharedRepository,
+  { trees, repo, store, workspace }: Omit<TeammatesIssues, "tree"> & { trees: SharedTree[] },
+): Promise<string[]> {
+  const options = { folder: root, env };
+  const prefix = takenRef(workspace, "");
+  const refs = await gitText(options, "for-each-ref", "--format=%(refname)", prefix);
+  const there = new Set(trees.map(({ owner }) => owner));
+  const retired: string[] = [];
+  for (const ref of refs?.split("\n").filter(Boolean) ?? []) {
+    const owner = ref.slice(prefix.length);
+    if (there.has(owner)) continue;
+    const gone = { repo, owner, reason: "owner_gone" } as const;
+    retired.push(...(await store.mutate("issueShare.retire", gone)).retired);
+    await git(options, "update-ref", "-d", ref);
+  }
+  return retired;
+}
+
+/** Where git notes what a store has taken in. */
+const takenRef = (workspace: string, owner: string) => `refs/quillmere/taken/${workspace}/${owner}`;
+
+function parcelOf(
+  { by, home, principals, team, issues, repository }: SharedIssuesIndex,
+  { owner }: SharedTree,
+  events: unknown[],
+): IssueShareImport {
+  return {
+    ...{ repo: repository, owner, displayName: by, from: home, principals, team, events },
+    items: issues.flatMap(({ itemId, isMade }) => (isMade ? [itemId] : [])),
+  };
+}
