@@ -28,12 +28,16 @@ export function decisionLogs(
 ): PathAnswer<Procedures, "decisions.byIssue"> {
   const worked = sessionsOnIssues(context);
   const issuesOf = issueFinder(context, worked);
-  const entries = new Map<string, DecisionRow[]>();
+  const entries = new Map<string, Decision[]>();
   let unlinkedCount = 0;
   for (const decision of decisions(context, part`1`)) {
     const ids = issuesOf(decision);
     if (ids.size === 0) unlinkedCount += 1;
-    for (const id of ids) entries.set(id, [...(entries.get(id) ?? []), rowOf(decision)]);
+    for (const id of ids) {
+      const ofIssue = entries.get(id) ?? [];
+      ofIssue.push(decision);
+      entries.set(id, ofIssue);
+    }
   }
   const issues = new Map(issueRows(context, [...entries.keys()]).map((row) => [row.entityId, row]));
   const sessions = Map.groupBy(worked, ({ itemId }) => itemId);
@@ -45,7 +49,7 @@ export function decisionLogs(
       {
         issue: { entityId, ref, title, status, statusCategory },
         sessions: (sessions.get(id) ?? []).map(({ itemId: _itemId, ...session }) => session),
-        ...(summary ? summaryOf(ofIssue) : { decisions: ofIssue }),
+        ...(summary ? summaryOf(ofIssue) : { decisions: ofIssue.map(rowOf) }),
       },
     ];
   });
@@ -81,11 +85,12 @@ export function decisionsAbout(
   itemId: string,
   sessionIds: readonly string[],
 ): DecisionRow[] {
+  const ids = JSON.stringify(sessionIds);
   const through = decisions(
     context,
     part`decisions.session_id IN (
-      SELECT session_id FROM session_rows WHERE coalesce(root_id, session_id) IN (
-        SELECT value FROM json_each(${JSON.stringify(sessionIds)})))`,
+      SELECT value FROM json_each(${ids})
+      UNION SELECT session_id FROM session_rows WHERE root_id IN (SELECT value FROM json_each(${ids})))`,
   );
   const known = new Set(through.map(({ citationEventId }) => citationEventId));
   const named = decisions(
@@ -99,9 +104,9 @@ export function decisionsAbout(
   return [...through, ...named].sort(newestFirst).map(rowOf);
 }
 
-function summaryOf(entries: DecisionRow[]) {
+function summaryOf(entries: readonly Decision[]) {
   return {
-    decisions: entries.slice(0, 1),
+    decisions: entries.slice(0, 1).map(rowOf),
     decisionCount: entries.length,
     decisionIds: entries.map(({ citationEventId }) => citationEventId),
   };
