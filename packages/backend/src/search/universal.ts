@@ -83,7 +83,10 @@ function hitOf(context: ReadContext, match: IndexMatch): SearchHit | undefined {
   }
 }
 
-/** Subagents' sessions show inside their parent, and those of a Local team in that team. */
+/**
+ * Subagents' sessions show inside their parent, and those of a Local team in that team. Conversations
+ * with the assistant have a list of their own.
+ */
 function sessionHit(
   { sql, caller }: ReadContext,
   id: string,
@@ -91,7 +94,8 @@ function sessionHit(
 ): SearchHit | undefined {
   const row = sql.get<{ title: string | null; agent: string | null }>`
     SELECT row ->> '$.idle.displayTitle' AS title, row ->> '$.idle.attributes.agent' AS agent
-    FROM session_rows WHERE session_id = ${id} AND listed = 1 AND ${visibleTo(caller)}`;
+    FROM session_rows
+    WHERE session_id = ${id} AND listed = 1 AND harness IS NOT 'wendrel' AND ${visibleTo(caller)}`;
   if (!row) return undefined;
   const { title, agent: subtitle } = row;
   return {

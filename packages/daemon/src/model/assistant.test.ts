@@ -128,6 +128,8 @@ describe.each(["anthropic", "openai"] as const)("on a model of %s", (provider) =
     ]);
     const grant = { sessionId: threadId, principalId: lee.caller.principalId };
     await expect(backend.call("sessions.grantAccess", grant, dana)).rejects.toThrow("stays with");
+    const found = await backend.call("search.universal", { query: "blocking pier" }, dana);
+    expect(found).toEqual([]);
     // Nobody writes notes on a conversation with the assistant.
     const unread = await backend.call("notes.unread", { limit: 10 }, dana);
     expect(unread.sessions).toEqual([]);

@@ -1,4 +1,3 @@
-import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
@@ -38,8 +37,7 @@ export const search = read({
   input: z.object({ query: z.string().trim().min(1).max(200) }),
   step: ({ query }) => ({ what: "memory", query }),
   run: async (ask, { query }) => {
-    const all = await ask("search.universal", { query, limit: MOST });
-    const hits = all.filter(({ subtitle }) => subtitle !== ASSISTANT_AGENT);
+    const hits = await ask("search.universal", { query, limit: MOST });
     const refs = hits.flatMap((hit) => refOfHit(hit) ?? []);
     return {
       output: {
