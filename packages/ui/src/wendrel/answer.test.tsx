@@ -81,7 +81,8 @@ const issueProposal = (proposalId: string): WendrelProposal => ({
 });
 
 test("plain proposals are applied one by one or together, and a refusal can be tried again", async () => {
-  const apply = vi.fn(yes);
+  const created = [{ kind: "issue", id: "FER-9", label: "Tides", href: "/issues/9" }];
+  const apply = vi.fn(async () => ({ ok: true as const, output: { created } }));
   const decline = vi.fn(refuse);
   show({ proposals: ["a", "b", "c"].map(issueProposal) }, { apply, decline });
   const card = (name: string) => within(screen.getByRole("region", { name: `Create ${name}` }));
@@ -91,6 +92,7 @@ test("plain proposals are applied one by one or together, and a refusal can be t
   fireEvent.click(card("b").getByRole("button", { name: "Apply" }));
   fireEvent.click(await button("Apply all 2"));
   await vi.waitFor(() => expect(screen.getAllByText("Applied, just now")).toHaveLength(3));
+  expect(screen.getAllByRole("link", { name: /Open FER-9/ })).toHaveLength(3);
   expect(apply.mock.calls).toEqual([
     ["t1", "b"],
     ["t1", "a"],

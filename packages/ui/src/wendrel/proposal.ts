@@ -1,8 +1,8 @@
-import type {
-  WendrelCardField,
-  WendrelDispatch,
-  WendrelDispatchEdit,
-  WendrelProposal,
+import {
+  type WendrelCardField,
+  type WendrelDispatch,
+  type WendrelProposal,
+  WendrelRef,
 } from "@quillmere/schema/assistant.ts";
 import { permissionModeValue } from "@quillmere/schema/permission-modes.ts";
 import { dispatchHarness } from "../dispatch/dispatch-harnesses.ts";
@@ -27,12 +27,10 @@ export interface StartedSession {
   planFirst: boolean;
 }
 
-/** What a run goes with once the person's changes are laid over what was proposed. */
-export function appliedDispatch(
-  dispatch: WendrelDispatch,
-  { prompt: _, ...edits }: WendrelDispatchEdit = {},
-): WendrelDispatch {
-  return { ...dispatch, ...edits, problems: [] };
+/** What an Apply made, as it says so itself. */
+export function madeBy(output: unknown): readonly WendrelRef[] {
+  const { created } = isRecord(output) ? output : {};
+  return WendrelRef.array().safeParse(created).data ?? [];
 }
 
 /** "Applied by Ada, 4m ago". */

@@ -1,8 +1,12 @@
-import type { WendrelDispatchEdit, WendrelProposal } from "@quillmere/schema/assistant.ts";
+import {
+  appliedDispatch,
+  type WendrelDispatchEdit,
+  type WendrelProposal,
+} from "@quillmere/schema/assistant.ts";
 import { useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { settled, useActions } from "./actions.ts";
-import { appliedDispatch, isOpen, type ProposalState } from "./proposal.ts";
+import { isOpen, madeBy, type ProposalState } from "./proposal.ts";
 import styles from "./proposal-card.module.css";
 import { ProposalCard } from "./proposal-card.tsx";
 import type { ProposalDecision } from "./recorded-conversation.ts";
@@ -42,7 +46,7 @@ export function Proposals(props: ProposalsProps) {
     onDecided(proposalId, {
       outcome: "applied",
       at: new Date(clock()).toISOString(),
-      created: [],
+      created: madeBy(result.output),
       output: result.output,
       dispatch: card.dispatch && appliedDispatch(card.dispatch, edits),
       prompt: edits?.prompt,

@@ -1,4 +1,8 @@
-import { type WendrelCard, WendrelDispatchEdit } from "@quillmere/schema/assistant.ts";
+import {
+  appliedDispatch,
+  type WendrelCard,
+  WendrelDispatchEdit,
+} from "@quillmere/schema/assistant.ts";
 import { useEffect, useEffectEvent, useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
 import {
@@ -11,7 +15,6 @@ import {
 } from "../dispatch/proposal.ts";
 import { useScreenData } from "../live/use-screen-data.tsx";
 import { useActions } from "./actions.ts";
-import { appliedDispatch } from "./proposal.ts";
 
 export interface DispatchCard {
   /** Set while the person can choose. */

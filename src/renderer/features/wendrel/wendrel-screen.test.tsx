@@ -85,6 +85,12 @@ test("a question from elsewhere is asked once, and an answer ends when it is sto
   hear({ type: "thread", threadId: "t1" });
   hear({ type: "text", delta: "Ada has it" });
   expect(await screen.findByText("Ada has it")).toBeTruthy();
+  // The answer goes on while its person looks at something else.
+  act(() => background.sendRoute({ kind: "inbox" }));
+  expect(screen.queryByText("Ada has it")).toBeNull();
+  hear({ type: "text", delta: " since Monday" });
+  act(() => background.sendRoute({ kind: "wendrel" }));
+  expect(await screen.findByText("Ada has it since Monday")).toBeTruthy();
   await press("Stop");
   expect(stop).toHaveBeenCalledTimes(1);
   await press("New conversation");

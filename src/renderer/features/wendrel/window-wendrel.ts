@@ -19,7 +19,7 @@ const held = new WeakMap<Bridge, WindowWendrel & { generation: number }>();
 export function windowWendrel(bridge: Bridge, api: DesktopApi, generation: number): WindowWendrel {
   const last = held.get(bridge);
   if (last?.generation === generation) return last;
-  last?.conversation.reset();
+  last?.conversation.stop();
   const thisRuntimeId = async () => {
     const machine = await bridge.runtime.thisMachine().catch(() => null);
     return machine?.runtimeId;
