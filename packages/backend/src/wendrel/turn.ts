@@ -89,7 +89,7 @@ export class Turn {
       const answer: Answer = { threadId, ...reply.finished() };
       await this.#write(LOG_ANSWER, answer);
     }
-    tell({ type: "done", usage: { costUsd: this.#costUsd } });
+    if (!signal.aborted) tell({ type: "done", usage: { costUsd: this.#costUsd } });
   }
 
   /** Answers whether the model asked for the stronger one. */
