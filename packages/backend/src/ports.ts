@@ -7,6 +7,7 @@ import type { ModelKeys } from "./model/model-keys.ts";
 import type { ModelPort } from "./model/model-port.ts";
 import { hostedOnly } from "./refusal.ts";
 import type { Procedures } from "./routers/procedures.ts";
+import type { Trackers } from "./trackers/trackers.ts";
 
 /** Procedures about accounts, memberships and invitations, which are no part of a store. */
 type MembershipPath =
@@ -40,6 +41,7 @@ export interface Ports {
   /** The language models of a workspace. `source` says whose key a hosted one uses. */
   model?(workspace: Workspace, source?: ClaudeSourcePreference): ModelPort;
   modelKeys?: ModelKeys;
+  trackers?: Trackers;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;
   /** What the computers of a workspace's other members last told of their sessions. */

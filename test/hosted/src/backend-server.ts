@@ -3,15 +3,16 @@ import { createServer, type Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Admission, Backend } from "@quillmere/backend/backend.ts";
-import type { Caller } from "@quillmere/backend/context.ts";
+import type { Caller, MainContext } from "@quillmere/backend/context.ts";
 import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import type { Sql } from "@quillmere/backend/store/sql.ts";
 import { callerOf, type HostedCaller } from "./callers.ts";
-import type { Directory, Workspace } from "./directory.ts";
+import type { Directory, Person, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
 import { type MembershipsOptions, memberships } from "./memberships.ts";
 import type { HostedModels } from "./model/hosted-models.ts";
+import type { HostedTrackers } from "./trackers/hosted-trackers.ts";
 
 /** Long questions travel in the address. */
 export const MAX_HEADER_BYTES = 65_536;
@@ -22,6 +23,7 @@ export interface BackendServerOptions {
   directory: Directory;
   connectedIn: MembershipsOptions["connectedIn"];
   models: HostedModels;
+  trackers: HostedTrackers;
   now: () => number;
   onFault: (error: unknown, path: string) => void;
 }
@@ -48,7 +50,7 @@ export class BackendServer {
   }
 
   static async start(options: BackendServerOptions): Promise<BackendServer> {
-    const { issuerUrl, issuer, directory, connectedIn, models, now, onFault } = options;
+    const { issuerUrl, issuer, directory, connectedIn, models, trackers, now, onFault } = options;
     const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
     const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
     const signInOrgs = new WeakMap<Caller, string>();
@@ -63,6 +65,7 @@ export class BackendServer {
         }),
         model: (workspace, source) => models.modelOf(workspace, source),
         modelKeys: models,
+        trackers,
       },
     });
     const admit = async (credentials: Credentials) => {
@@ -85,10 +88,14 @@ export class BackendServer {
   async logOf(workspace: Workspace): Promise<Sql> {
     const person = this.#directory.person(workspace.members[0]?.userId ?? "");
     if (!person) throw new Error(`Nobody is in ${workspace.name}.`);
-    const caller = { person, workspace, signInOrg: undefined };
-    const admission = admissionOf(caller, this.#directory, this.#folder);
-    return (await this.#backend.contextFor(admission)).sql;
+    return (await this.contextOf(person, workspace)).sql;
   }
+
+  /** What a person does on the service's own pages. */
+  readonly contextOf = (person: Person, workspace: Workspace): Promise<MainContext> => {
+    const caller = { person, workspace, signInOrg: undefined };
+    return this.#backend.contextFor(admissionOf(caller, this.#directory, this.#folder));
+  };
 
   async stop(): Promise<void> {
     this.#server.close();

@@ -9,6 +9,7 @@ import { assistantFor } from "./model/assistant-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "./model/scripted-model.ts";
 import { HostedService } from "./service.ts";
 import { signIn } from "./signed-in.ts";
+import { SCRIPTED_LINEAR_KEY } from "./trackers/scripted-linear.ts";
 
 let service: HostedService;
 beforeAll(async () => {
@@ -101,7 +102,7 @@ test("the assistant answers on the service's model, or on a key that the workspa
     await expect(asBen.mutate("modelKeys.add", key)).rejects.toThrow("Only an admin");
     await asAna.mutate("modelKeys.add", key);
     expect(await asBen.query("modelKeys.status")).toMatchObject({
-      anthropic: { connected: true, hint: "pted", addedBy: { name: "Ana" } },
+      anthropic: { connected: true, hint: "…pted", addedBy: { name: "Ana" } },
       claudeSource: { effective: "anthropic", preference: null },
     });
     const answer = await ask();
@@ -123,4 +124,38 @@ test("a developer can make it misbehave from outside", async () => {
   expect((await order({ faults: [] })).status).toBe(204);
   expect((await fetch(`${service.url}/trpc/health.ping`)).status).toBe(200);
   expect((await order({ faults: [{ sometimes: true }] })).status).toBe(400);
+});
+
+test("it plays the code host and a tracker", async () => {
+  const own = await HostedService.start();
+  try {
+    const ana = own.directory.addPerson("Ana");
+    own.directory.addWorkspace("Harbor", [ana]);
+    const asAna = apiOf(ana, own);
+    const form = new URLSearchParams({ place: "0", repositories: "harbor/ledger harbor/app" });
+    await fetch(`${own.url}/settings/integrations`, { method: "POST", body: form });
+    expect(await asAna.query("github.status")).toMatchObject({
+      contents: "write",
+      installations: [{ account: { login: "harbor" } }],
+      repositories: [
+        { fullName: "harbor/app", connected: true },
+        { fullName: "harbor/ledger", connected: true },
+      ],
+    });
+
+    const connect = (credential: string) =>
+      asAna.mutate("integrations.connect", { provider: "linear", credential });
+    await expect(connect("wrong")).rejects.toThrow("Linear did not accept that key.");
+    await connect(SCRIPTED_LINEAR_KEY);
+    await expect
+      .poll(async () => (await asAna.query("integrations.list"))[0]?.status)
+      .toMatchObject({ running: false, ok: true, itemsCreated: 5 });
+    const { issues } = await asAna.query("issues.list");
+    expect(issues).toHaveLength(5);
+    await asAna.mutate("integrations.disconnect", { provider: "linear" });
+    expect(await asAna.query("integrations.list")).toMatchObject([{ connected: false }]);
+    expect(own.backendFaults).toEqual([]);
+  } finally {
+    await own.stop();
+  }
 });

@@ -5,10 +5,13 @@ import { BackendServer, MAX_HEADER_BYTES } from "./backend-server.ts";
 import { obey } from "./control.ts";
 import { Directory } from "./directory.ts";
 import { Faults } from "./faults.ts";
+import { type ContextOf, integrationsPage } from "./integrations-page.ts";
 import { Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
 import { HostedModels } from "./model/hosted-models.ts";
 import { Relay } from "./relay.ts";
+import { HostedTrackers } from "./trackers/hosted-trackers.ts";
+import { ScriptedLinear } from "./trackers/scripted-linear.ts";
 import { UsageEndpoint } from "./usage-endpoint.ts";
 
 /** These belong to one connection, not to what travels over it. */
@@ -44,6 +47,9 @@ export class HostedService {
   url = "";
   readonly #now: () => number;
   readonly #models: HostedModels;
+  readonly #trackers = new HostedTrackers(() => `${this.url}/linear`);
+  /** The tracker that workspaces connect to. */
+  readonly linear: ScriptedLinear;
   readonly #server: Server;
   #backend: Promise<BackendServer> | undefined;
   /** Carries Local teams' live sessions; not every service has one. */
@@ -52,6 +58,7 @@ export class HostedService {
   private constructor(now: () => number, hasRelay: boolean, env: Environment) {
     this.#now = now;
     this.#models = new HostedModels(env);
+    this.linear = new ScriptedLinear(now());
     this.directory = new Directory(now);
     this.issuer = new Issuer(() => this.url, this.directory, now);
     this.#server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
@@ -110,9 +117,16 @@ export class HostedService {
     return (
       (await this.issuer.answer(request)) ??
       (await this.usage.answer(request)) ??
+      (await this.linear.answer(request)) ??
+      (await this.#page(request)) ??
       (await this.relay?.answer(request)) ??
       (await this.#askBackend(request))
     );
+  }
+
+  async #page(request: Request): Promise<Response | undefined> {
+    const contextOf: ContextOf = async (...who) => (await this.#openBackend()).contextOf(...who);
+    return integrationsPage(request, this.directory, contextOf);
   }
 
   /** Over a connection of its own, so that a spoiled answer can still be held back. */
@@ -134,6 +148,7 @@ export class HostedService {
       directory: this.directory,
       connectedIn: async (team) => (await this.relay?.teams.connectedPeople(team)) ?? new Set(),
       models: this.#models,
+      trackers: this.#trackers,
       now: this.#now,
       onFault: (error) => this.backendFaults.push(error),
     });

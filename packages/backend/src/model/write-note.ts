@@ -6,6 +6,7 @@ import { startedByCaller } from "../read-models/session-access.ts";
 import { refreshSessionRow } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
+import { claudeSource } from "./claude-source.ts";
 
 /** Keeps what a model wrote about a session of the caller, for all who may read that session. */
 export function writeNote(context: WriteContext, note: SessionNote): null {
@@ -50,6 +51,7 @@ export function noteModelUse(context: WriteContext, { purpose, ...usage }: Model
   const known = sql.get`SELECT 1 FROM model_uses WHERE request_id = ${requestId}`;
   if (known) return null;
   sql.run`INSERT INTO model_uses VALUES (${requestId}, ${purpose}, ${now}, ${costPicoUsd})`;
-  context.append("quillmere.model.used", usage);
+  const isOwn = context.workspace.side === "hosted" && claudeSource(sql).effective !== "platform";
+  context.append("quillmere.model.used", { ...usage, ...(isOwn && { ownKey: true }) });
   return null;
 }

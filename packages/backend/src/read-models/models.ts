@@ -15,6 +15,7 @@ import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
 import { memoryUses } from "./memory-uses.ts";
 import { messagesToAgents } from "./messages-to-agents.ts";
+import { modelUsage } from "./model-usage.ts";
 import { namedIssues } from "./named-issues.ts";
 import { ownIssueEvents } from "./own-issue-events.ts";
 import { participants } from "./participants.ts";
@@ -50,6 +51,7 @@ const MODELS: Record<string, ReadModel> = {
   memories,
   memoryUses,
   messagesToAgents,
+  modelUsage,
   namedIssues,
   ownIssueEvents,
   participants,

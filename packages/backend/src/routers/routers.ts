@@ -5,12 +5,15 @@ import { authRouter } from "./auth.ts";
 import { briefsRouter } from "./briefs.ts";
 import { captureRouter } from "./capture.ts";
 import { commitsRouter } from "./commits.ts";
+import { costsRouter } from "./costs.ts";
 import { decisionsRouter } from "./decisions.ts";
 import { devicesRouter } from "./devices.ts";
 import { docsRouter } from "./docs.ts";
+import { githubRouter } from "./github.ts";
 import { graphRouter } from "./graph.ts";
 import { healthRouter } from "./health.ts";
 import { inboxRouter } from "./inbox.ts";
+import { integrationsRouter } from "./integrations.ts";
 import { issueShareRouter } from "./issue-share.ts";
 import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
@@ -48,11 +51,14 @@ const ROUTERS: Router[] = [
   captureRouter,
   commitsRouter,
   decisionsRouter,
+  costsRouter,
   devicesRouter,
   docsRouter,
+  githubRouter,
   graphRouter,
   healthRouter,
   inboxRouter,
+  integrationsRouter,
   issueShareRouter,
   issuesRouter,
   itemsRouter,

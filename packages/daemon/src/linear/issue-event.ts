@@ -37,10 +37,20 @@ export function connectionEvent(
 
 /** One version of an issue. Reading it again gives the same event, which the log knows. */
 export function issueEvent(issue: LinearIssue, connectionId: string, identity: Identity): NewEvent {
-  const occurredAt = new Date(issue.updatedAt).toISOString();
+  const payload = issuePayload(issue, connectionId);
+  const { updatedAt: occurredAt } = payload;
   const sourceId = `${issue.id}:${occurredAt}`;
+  const type = "quillmere.tracker.issue_synced";
+  return linearEvent(type, payload, { occurredAt, sourceId }, identity);
+}
+
+/** What an issue at Linear is here. */
+export function issuePayload(
+  issue: LinearIssue,
+  connectionId: string,
+): PayloadOf<"quillmere.tracker.issue_synced"> {
   const { assignee, project } = issue;
-  const payload: PayloadOf<"quillmere.tracker.issue_synced"> = {
+  return {
     provider: "linear",
     connectionId,
     externalId: issue.id,
@@ -62,7 +72,7 @@ export function issueEvent(issue: LinearIssue, connectionId: string, identity: I
     scope: issue.team.key,
     url: issue.url,
     createdAt: new Date(issue.createdAt).toISOString(),
-    updatedAt: occurredAt,
+    updatedAt: new Date(issue.updatedAt).toISOString(),
     ...(issue.archivedAt && { archived: true }),
     project: project
       ? {
@@ -72,8 +82,6 @@ export function issueEvent(issue: LinearIssue, connectionId: string, identity: I
         }
       : null,
   };
-  const type = "quillmere.tracker.issue_synced";
-  return linearEvent(type, payload, { occurredAt, sourceId }, identity);
 }
 
 type Told<Type extends EventType> = Omit<PayloadOf<Type>, "workspaceId">;

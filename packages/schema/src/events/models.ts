@@ -14,6 +14,8 @@ export const ModelUsagePayload = z.object({
   /** In millionths of a millionth of a US dollar. */
   costPicoUsd: count,
   estimated: z.boolean(),
+  /** The workspace's own credential paid for it. */
+  ownKey: z.boolean().optional(),
 });
 export type ModelUsagePayload = z.infer<typeof ModelUsagePayload>;
 

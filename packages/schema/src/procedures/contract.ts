@@ -4,12 +4,15 @@ import { attachmentProcedures } from "./attachments.ts";
 import { attentionProcedures } from "./attention.ts";
 import { authProcedures } from "./auth.ts";
 import { briefProcedures } from "./briefs.ts";
+import { costProcedures } from "./costs.ts";
 import { decisionProcedures } from "./decisions.ts";
 import { deviceProcedures } from "./devices.ts";
 import { docProcedures } from "./docs.ts";
+import { githubProcedures } from "./github.ts";
 import { graphProcedures } from "./graph.ts";
 import { healthProcedures } from "./health.ts";
 import { inboxProcedures } from "./inbox.ts";
+import { integrationProcedures } from "./integrations.ts";
 import { issueProcedures } from "./issues.ts";
 import { itemProcedures } from "./items.ts";
 import { captureProcedures } from "./machine/capture.ts";
@@ -47,11 +50,14 @@ export const contract = {
   ...authProcedures,
   ...briefProcedures,
   ...decisionProcedures,
+  ...costProcedures,
   ...deviceProcedures,
   ...docProcedures,
+  ...githubProcedures,
   ...graphProcedures,
   ...healthProcedures,
   ...inboxProcedures,
+  ...integrationProcedures,
   ...issueProcedures,
   ...itemProcedures,
   ...memoryProcedures,

@@ -5,12 +5,14 @@ import type { ComponentType } from "react";
 import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
 import { Account } from "./account.tsx";
 import { General } from "./general.tsx";
+import { Integrations } from "./integrations.tsx";
 import { ModelKey } from "./model-key.tsx";
 import { sectionFor, settingsNav } from "./sections.ts";
 import { ThisMachine } from "./this-machine.tsx";
+import { Usage } from "./usage.tsx";
 import { Agents, Overview, People } from "./workspace.tsx";
 
-const BODIES: Partial<Record<SettingsSection, ComponentType>> = {
+const BODIES: Record<SettingsSection, ComponentType> = {
   general: General,
   "this-mac": ThisMachine,
   account: Account,
@@ -18,6 +20,8 @@ const BODIES: Partial<Record<SettingsSection, ComponentType>> = {
   overview: Overview,
   people: People,
   agents: Agents,
+  integrations: Integrations,
+  usage: Usage,
 };
 
 /** The settings. They open signed out as well: this is where one signs in. */
@@ -26,9 +30,9 @@ export default function SettingsScreen() {
   const route = useRoute();
   const navigate = useNavigate();
   useTabTitle({ title: "Settings" });
-  const nav = settingsNav(state).filter(({ key }) => BODIES[key]);
+  const nav = settingsNav(state);
   const current = sectionFor(route.kind === "settings" ? route.section : undefined, nav);
-  const Body = BODIES[current] ?? General;
+  const Body = BODIES[current];
   return (
     // What a section has read is known until the settings are left.
     <LiveReadsProvider generation={state.generation} isReady>

@@ -152,6 +152,55 @@ test("writes of another account are sent only after a yes, and a refusal stays w
   expect(sent).toEqual(["u9", "u9"]);
 });
 
+const tracker = {
+  ...{ id: "linear", displayName: "Linear", summary: "Bring issues in." },
+  ...{ credentialLabel: "Linear API key", scopeLabel: "Team" },
+};
+const synced = {
+  ...{ ok: true, neverSynced: false, itemsCreated: 2, itemsUpdated: 0 },
+  ...{ live: { registered: false }, skippedScopes: [] },
+};
+
+test("a tracker is connected with a key, and its first sync counts along until it ends", async () => {
+  let reads = 0;
+  let isConnected = false;
+  const { calls } = openSettings("Integrations", {
+    state: hosted,
+    answers: {
+      "github.status": () => refused("No."),
+      "integrations.connect": (input) => {
+        if (Object(input).credential === "wrong") return refused("Linear did not accept that key.");
+        isConnected = true;
+        return ok(null);
+      },
+      "integrations.list": () => {
+        if (!isConnected) return ok([{ ...tracker, connected: false }]);
+        reads += 1;
+        const running = reads < 2;
+        const status = { ...synced, running, progress: { done: 1 } };
+        return ok([
+          { ...tracker, connected: true, writable: false, connection: { scope: {} }, status },
+        ]);
+      },
+    },
+  });
+  const field = await screen.findByLabelText<HTMLInputElement>("Linear API key");
+  const connect = () => fireEvent.click(screen.getByRole("button", { name: "Connect Linear" }));
+  connect();
+  expect(await screen.findByText("Paste the API key first.")).toBeTruthy();
+  fireEvent.change(field, { target: { value: "wrong" } });
+  connect();
+  expect(await screen.findByText("Linear did not accept that key.")).toBeTruthy();
+  expect(field.value).toBe("wrong");
+  fireEvent.change(field, { target: { value: " right " } });
+  connect();
+  expect(await screen.findByText(/^Syncing, 1 issue so far/)).toBeTruthy();
+  expect(await screen.findByText(/^Synced/, {}, { timeout: 10_000 })).toBeTruthy();
+  // GitHub's part was not blanked by its failure, and is read once more with the end of the sync.
+  expect(screen.getByText(/^GitHub's connection could not be read just now/)).toBeTruthy();
+  await expect.poll(() => calls.filter((path) => path === "github.status").length).toBe(3);
+});
+
 test.each<[string, ShellState, string[]]>([
   ["Local without a service", testState({ available: { local: true, hosted: false } }), []],
   ["Local, signed out", localState(), ["Use hosted", "Sign in"]],

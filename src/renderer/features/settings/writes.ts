@@ -1,7 +1,9 @@
+import type { GitHubRepositoryMark } from "@quillmere/schema/events/github-connections.ts";
 import type {
   ClaudeSourcePreference,
   ModelCredentialProvider,
 } from "@quillmere/schema/events/models.ts";
+import type { Contract, PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { ModelKeyInput } from "@quillmere/schema/procedures/model-keys.ts";
 import { type SettingsResult, settleWrite } from "@quillmere/ui/settings/settings-result.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
@@ -28,5 +30,21 @@ export function settingsWrites(api: DesktopApi, refresh: () => Promise<unknown>)
       write(() => api.mutate("modelKeys.setPreference", { claudeSource })),
     setMemoryDailyLimit: (usd: number) =>
       write(() => api.mutate("modelKeys.setMemoryDailyLimit", { usd })),
+
+    markRepository: (fullName: string, mark: GitHubRepositoryMark) =>
+      write(() => api.mutate("github.markRepository", { fullName, mark })),
+    removeRepository: (fullName: string) =>
+      write(() => api.mutate("github.removeRepository", { fullName })),
+    restoreRepository: (fullName: string) =>
+      write(() => api.mutate("github.restoreRepository", { fullName })),
+
+    connectTracker: (wanted: PathInput<Contract, "integrations.connect">) =>
+      write(() => api.mutate("integrations.connect", wanted)),
+    resyncTracker: (provider: string, full: boolean) =>
+      write(() => api.mutate("integrations.resync", { provider, full })),
+    disconnectTracker: (provider: string) =>
+      write(() => api.mutate("integrations.disconnect", { provider })),
+    moveNativeIssues: (dryRun: boolean) =>
+      write(() => api.mutate("integrations.moveNativeIssues", { dryRun })),
   };
 }

@@ -48,7 +48,7 @@ export class HostedModels implements ModelKeys {
     const replaced = this.#keys.has(place);
     const credentialRef = randomUUID();
     this.#keys.set(place, { credentialRef, access });
-    return { credentialRef, hint: hintOf(key), replaced };
+    return { credentialRef, hint: `…${hintOf(key)}`, replaced };
   }
 
   async remove(provider: LocalModelProvider, { workspaceId }: Workspace) {

@@ -1,0 +1,34 @@
+import type { MainContext } from "../context.ts";
+import { hostedOnly, Refusal } from "../refusal.ts";
+import type { Trackers } from "../trackers/trackers.ts";
+import type { Router } from "./router.ts";
+
+export const integrationsRouter: Router = {
+  main: {
+    "integrations.list": (context) => context.ports.trackers?.entries(context) ?? [],
+    "integrations.connect": async (context, wanted) => {
+      await trackersOf(context).connect(context, wanted);
+      return null;
+    },
+    "integrations.resync": (context, wanted) => {
+      trackersOf(context).resync(context, wanted);
+      return null;
+    },
+    "integrations.disconnect": async (context, { provider }) => {
+      await trackersOf(context).disconnect(context, provider);
+      return null;
+    },
+    "integrations.moveNativeIssues": (context) => {
+      trackersOf(context);
+      throw new Refusal(
+        "PRECONDITION_FAILED",
+        "No connected tracker takes issues from Quillmere yet.",
+      );
+    },
+  },
+};
+
+function trackersOf({ workspace, ports }: MainContext): Trackers {
+  if (workspace.side === "local" || !ports.trackers) throw hostedOnly();
+  return ports.trackers;
+}

@@ -1,0 +1,39 @@
+import type { NativeMoveReport, TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
+import type { SettingsResult } from "./settings-result.ts";
+import { ConnectedTracker } from "./tracker-card.tsx";
+import { ConnectWithConsent, ConnectWithKey } from "./tracker-connect.tsx";
+import type { OpenWebFlow } from "./web-flow.tsx";
+
+/** The trackers are read again after each of these. */
+export interface TrackerWrites {
+  onConnect: (wanted: {
+    provider: string;
+    credential: string;
+    scope?: string;
+  }) => Promise<SettingsResult>;
+  onResync: (provider: string, full: boolean) => Promise<SettingsResult>;
+  onDisconnect: (provider: string) => Promise<SettingsResult>;
+  onMove: (dryRun: boolean) => Promise<SettingsResult<NativeMoveReport>>;
+  /** A consent screen is the web app's. */
+  onOpenWeb: OpenWebFlow;
+}
+
+export interface TrackersPanelProps extends TrackerWrites {
+  entries: readonly TrackerEntry[];
+  now: number;
+}
+
+/** The trackers that the workspace syncs from, and those that it could. */
+export function TrackersPanel({ entries, now, ...writes }: TrackersPanelProps) {
+  return entries.map((entry) => {
+    const { id, connected, connection, status, oauth } = entry;
+    if (connected && connection && status) {
+      return <ConnectedTracker key={id} {...{ entry, connection, status, now }} {...writes} />;
+    }
+    return oauth ? (
+      <ConnectWithConsent key={id} entry={entry} oauth={oauth} onOpenWeb={writes.onOpenWeb} />
+    ) : (
+      <ConnectWithKey key={id} entry={entry} onConnect={writes.onConnect} />
+    );
+  });
+}
