@@ -1,7 +1,6 @@
 import type { RuntimeApproval } from "@quillmere/schema/bridge/machine.ts";
 import { permissionModeLabel, permissionModeLine } from "@quillmere/schema/permission-modes.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
-import { useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { ChipMenu } from "../dispatch/chip-menu.tsx";
 import { AgentGlyph } from "../marks/agent.tsx";
@@ -10,6 +9,7 @@ import { defaultModeChoices } from "./machine-words.ts";
 import { Note } from "./note.tsx";
 import type { SettingsResult } from "./settings-result.ts";
 import { SettingsEmpty, SettingsRows, SettingsSectionBlock } from "./settings-rows.tsx";
+import { useWrite } from "./use-write.ts";
 
 export interface ApprovalsSectionProps {
   /** Undefined until they were read. */
@@ -52,15 +52,7 @@ interface ApprovalRowProps extends Pick<ApprovalsSectionProps, "onRevoke" | "onS
 
 function ApprovalRow({ approval, onRevoke, onSetMode }: ApprovalRowProps) {
   const { repository, harness, mode } = approval;
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
-  const run = async (write: () => Promise<SettingsResult>) => {
-    setBusy(true);
-    setError(undefined);
-    const result = await write();
-    setBusy(false);
-    if (!result.ok) setError(result.error);
-  };
+  const { isBusy, error, run } = useWrite();
   const means = permissionModeLine(harness, mode);
   return (
     <div className={styles.approval}>

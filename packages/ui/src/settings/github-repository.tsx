@@ -8,6 +8,7 @@ import { DEFAULT_MEANS, DEMO_MEANS } from "./github-words.ts";
 import { Note } from "./note.tsx";
 import { RepositoryName } from "./repository-name.tsx";
 import type { SettingsResult } from "./settings-result.ts";
+import { useWrite } from "./use-write.ts";
 
 /** The section is read again after each of these. */
 export interface GitHubWrites {
@@ -27,15 +28,10 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
   const { row, now, canMarkDemo, onMark, onRemove, onRestore } = props;
   const { fullName, connected, isDefault, sample, removedByGitHub } = row;
   const [isAsking, setAsking] = useState(false);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
-  const run = async (write: () => Promise<SettingsResult>) => {
-    setBusy(true);
-    setError(undefined);
-    const result = await write();
-    setBusy(false);
+  const { isBusy, error, run } = useWrite();
+  const remove = async () => {
+    const result = await run(() => onRemove(fullName));
     if (result.ok) setAsking(false);
-    else setError(result.error);
   };
   return (
     <li className={styles.repository}>
@@ -88,11 +84,7 @@ export function GitHubRepository(props: GitHubRepositoryProps) {
             on it can keep its current access for up to an hour, until its last GitHub credential
             expires. To cut access at once, also remove it from the Quillmere app on GitHub.
           </p>
-          <DangerButton
-            size="small"
-            disabled={isBusy}
-            onClick={() => void run(() => onRemove(fullName))}
-          >
+          <DangerButton size="small" disabled={isBusy} onClick={() => void remove()}>
             Remove
           </DangerButton>
           <SecondaryButton size="small" onClick={() => setAsking(false)}>

@@ -6,6 +6,7 @@ import { dailyLimit, memoryPausedLine, memorySpendLine } from "./local-key-words
 import { Note } from "./note.tsx";
 import styles from "./settings-form.module.css";
 import type { SettingsResult } from "./settings-result.ts";
+import { useWrite } from "./use-write.ts";
 
 export type SetLimit = (usd: number) => Promise<SettingsResult>;
 
@@ -30,19 +31,11 @@ export function MemorySpendRow({ spend, model, onSetLimit }: MemorySpendRowProps
 
 function LimitForm({ limitUsd, onSetLimit }: { limitUsd: number; onSetLimit: SetLimit }) {
   const [text, setText] = useState(limitUsd.toFixed(2));
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
+  const { isBusy, error, run } = useWrite();
   const id = useId();
   const usd = dailyLimit(text);
   const isReady = !isBusy && usd !== undefined;
-  const save = async () => {
-    if (!isReady) return;
-    setBusy(true);
-    setError(undefined);
-    const result = await onSetLimit(usd);
-    setBusy(false);
-    if (!result.ok) setError(result.error);
-  };
+  const save = () => isReady && void run(() => onSetLimit(usd));
   return (
     <>
       <div className={styles.line}>
@@ -53,9 +46,9 @@ function LimitForm({ limitUsd, onSetLimit }: { limitUsd: number; onSetLimit: Set
           inputMode="decimal"
           value={text}
           onValueChange={setText}
-          onEnter={() => void save()}
+          onEnter={save}
         />
-        <SecondaryButton disabled={!isReady} onClick={() => void save()}>
+        <SecondaryButton disabled={!isReady} onClick={save}>
           Save
         </SecondaryButton>
       </div>

@@ -4,7 +4,6 @@ import type {
   ModelCredentialProvider,
 } from "@quillmere/schema/events/models.ts";
 import type { ModelKeyInput, ModelKeyStatus } from "@quillmere/schema/procedures/model-keys.ts";
-import { useState } from "react";
 import { Select } from "../controls/select.tsx";
 import { UiLink } from "../links/link.tsx";
 import {
@@ -19,6 +18,7 @@ import styles from "./provider-card.module.css";
 import { ProviderCard } from "./provider-card.tsx";
 import form from "./settings-form.module.css";
 import type { SettingsResult } from "./settings-result.ts";
+import { useWrite } from "./use-write.ts";
 
 /** Whoever shows the panel reads the status again after each of these. */
 export interface ModelKeyWrites {
@@ -74,18 +74,9 @@ interface ClaudeSourceProps extends Pick<ModelKeyPanelProps, "status" | "writes"
 
 /** Shows what the status says: a choice counts once the backend has it. */
 function ClaudeSource({ status, writes, disabled }: ClaudeSourceProps) {
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string>();
+  const { isBusy, error, run } = useWrite();
   const options = claudeSourceOptions(status);
   const selected = selectedClaudeSource(status);
-  const choose = async (source: ClaudeSourcePreference) => {
-    if (source === selected) return;
-    setBusy(true);
-    setError(undefined);
-    const result = await writes.setModelPreference(source);
-    setBusy(false);
-    if (!result.ok) setError(result.error);
-  };
   return (
     <div className={styles.card}>
       <div className={form.block}>
@@ -96,7 +87,9 @@ function ClaudeSource({ status, writes, disabled }: ClaudeSourceProps) {
             value={selected}
             options={options}
             disabled={disabled || isBusy || options.length < 2}
-            onValueChange={(source) => void choose(source)}
+            onValueChange={(source) => {
+              if (source !== selected) void run(() => writes.setModelPreference(source));
+            }}
           />
         </div>
         <p>
