@@ -7,6 +7,7 @@ import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
 import { docsForAgent, removeDocs } from "../runs/agent-docs.ts";
+import { agentKnows, earlierConversation } from "../runs/earlier-conversation.ts";
 import { Run } from "../runs/run.ts";
 import { readOrder, removeOrder } from "../runs/run-order.ts";
 import { worktreeFor } from "../runs/worktree.ts";
@@ -29,8 +30,11 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const program = agents.find(({ id }) => id === order.request.harness)?.path;
     if (!program) throw new Error("The agent is not installed on this computer any more.");
     const worktree = await worktreeFor(order.checkout, order.request, env);
-    const docs = await docsForAgent(order, env);
-    const carried = new Run({ order, worktree, program, docs, env, now });
+    const { resume, sessionId } = order.request;
+    const resumes = resume !== undefined && (await agentKnows(sessionId, env));
+    const earlier = resume && !resumes ? await earlierConversation(order, env) : undefined;
+    const docs = await docsForAgent(order, env, earlier);
+    const carried = new Run({ order, worktree, program, resumes, docs, env, now });
     const onSignal = () => {
       void carried.end({ reason: "host_shutdown" });
       // Its log may be away, too. Then `runtime` tells how it ended.

@@ -7,31 +7,32 @@ import { machineAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
 /**
- * Lays out the docs that a run's agent works from; answers their folder. A run that cannot hear of them
- * goes on without.
+ * Lays out what a run's agent works from: the session's docs and, for one that was not there, what was
+ * said before. Answers the folder. A run that cannot hear of its docs goes on without.
  */
 export async function docsForAgent(
   { place, request }: RunOrder,
   env: Environment,
+  earlier?: string,
 ): Promise<string | undefined> {
   const { sessionId, requestId } = request;
   const docs = await machineAt(place, env)
     .query("runtimes.docs", { sessionId })
     .catch(() => []);
-  if (docs.length === 0) return undefined;
+  if (docs.length === 0 && !earlier) return undefined;
   const folder = docsFolder(requestId, env);
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   const save = (name: string, text: string) => {
     writeFileSync(join(folder, name), text, { mode: 0o600 });
   };
-  save(FIRST, firstDoc(docs));
+  save(FIRST, firstDoc(docs, earlier));
   for (const [place, { text }] of docs.entries()) save(`${place + 1}.md`, text);
   return folder;
 }
 
 /** Everybody on the computer can read how a program was started: no doc stands in these words. */
 export function docsInstruction(folder: string): string {
-  return `Read ${join(folder, FIRST)} before you begin: the people of this session gave you docs to work from.`;
+  return `Read ${join(folder, FIRST)} before you begin: it holds what this session has for you to work from.`;
 }
 
 export function removeDocs(requestId: string, env: Environment): void {
@@ -40,8 +41,8 @@ export function removeDocs(requestId: string, env: Environment): void {
 
 const FIRST = "docs.md";
 
-/** The docs that are always there, and where the others are. */
-function firstDoc(docs: readonly SessionDocText[]): string {
+/** The docs that are always there, where the others are, and what the agent goes on with. */
+function firstDoc(docs: readonly SessionDocText[], earlier: string | undefined): string {
   const always = docs.filter(({ mode }) => mode === "always");
   const others = docs.flatMap(({ title, mode }, place) =>
     mode === "on_demand" ? `- ${title}: ${place + 1}.md` : [],
@@ -51,6 +52,7 @@ function firstDoc(docs: readonly SessionDocText[]): string {
     ...(others.length > 0
       ? [`# More docs\n\nRead these when they are relevant.\n\n${others.join("\n")}`]
       : []),
+    ...(earlier ? [`# What was said before\n\nGo on from here.\n\n${earlier}`] : []),
   ].join("\n\n");
 }
 

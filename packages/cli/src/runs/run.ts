@@ -34,6 +34,8 @@ export interface RunOptions {
   worktree: RunWorktree;
   /** The agent's program. */
   program: string;
+  /** The agent has been in the session, and goes on by itself. */
+  resumes: boolean;
   /** A folder with the docs of the session. */
   docs?: string;
   env: Environment;
@@ -68,7 +70,7 @@ export class Run {
   #idleSince: number | undefined;
 
   constructor(options: RunOptions) {
-    const { order, worktree, program, docs, env, now } = options;
+    const { order, worktree, program, resumes, docs, env, now } = options;
     const { request, mode } = order;
     this.#options = options;
     this.#log = new RunLog(order, env, now);
@@ -79,7 +81,7 @@ export class Run {
         cwd: worktree.folder,
         env,
         sessionId: request.sessionId,
-        resumes: request.resume !== undefined,
+        resumes,
         mode: request.planFirst ? "plan" : mode,
         model: request.model,
         effort: request.effort,

@@ -89,6 +89,15 @@ class SentSession {
     }, PATIENCE);
   }
 
+  /** The file that the agent was told to read at its start. */
+  toldToRead(): Promise<string> {
+    return vi.waitFor(async () => {
+      const { messages } = await this.tail();
+      const told = messages.map(({ text }) => /^I was told: Read (.+) before you begin/.exec(text));
+      return told.find(Boolean)?.[1] ?? expect.fail("It said nothing yet.");
+    }, PATIENCE);
+  }
+
   async answer(expected: object, optionId: string, answers?: Record<string, string>) {
     const { sessionId } = this;
     const requestId = await vi.waitFor(async () => {
@@ -229,17 +238,30 @@ test("an agent starts with the docs that people attached to its session", async 
   await attach(tides, "always");
   await attach(ropes, "on_demand");
   await session.say("What are your instructions?");
-  const path = await vi.waitFor(async () => {
-    const { messages } = await session.tail();
-    const told = messages.map(({ text }) => /^I was told: Read (.+) before you begin/.exec(text));
-    return told.find(Boolean)?.[1] ?? expect.fail("It said nothing yet.");
-  }, PATIENCE);
+  const path = await session.toldToRead();
   expect(readFileSync(path, "utf8")).toBe(
     "# Tides\n\nHigh at noon.\n\n# More docs\n\nRead these when they are relevant.\n\n- Ropes: 2.md",
   );
   expect(readFileSync(join(dirname(path), "2.md"), "utf8")).toBe("Keep them dry.");
   await session.stop();
   await vi.waitFor(() => expect(existsSync(path)).toBe(false), PATIENCE);
+});
+
+test("a fork goes on with what was said in its source", async () => {
+  const source = await SentSession.send("Ropes are green");
+  await source.hears("You said: Ropes are green");
+  await source.stop();
+  const { sessionId } = source;
+  const fork = new SentSession((await client.mutate("sessions.fork", { sessionId })).intoSessionId);
+  await fork.say("What are your instructions?");
+  const path = await fork.toldToRead();
+  const earlier = "Person: Ropes are green\n\nClaude Code: You said: Ropes are green";
+  expect(readFileSync(path, "utf8")).toContain(earlier);
+  expect(readFileSync(path, "utf8")).not.toContain("instructions");
+  await fork.stop();
+  await fork.say("Good morning");
+  await fork.hears("You said: Good morning");
+  await fork.stop();
 });
 
 describe("a run that is told to end while its agent waits", () => {
