@@ -48,7 +48,7 @@ export function writeConclusion(store: Database, workspace: Workspace, now: numb
 export function saveViews({ sql }: Database, now: number): void {
   const views = [
     { name: "Urgent and open", by: ada, isShared: 1, query: { show: "active", order: "priority" } },
-    { name: "My week", by: ada, isShared: 0, query: { show: "all", assignee: "me" } },
+    { name: "My week", by: ada, isShared: 0, query: { show: "assigned" } },
     { name: "Platform board", by: tomas, isShared: 1, query: { show: "all", layout: "board" } },
     {
       name: "What Codex did",

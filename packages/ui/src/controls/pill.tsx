@@ -35,8 +35,12 @@ export function Badge({ children }: { children: ReactNode }) {
 }
 
 /** A small fact beside a name: "Archived", "Private". */
-export function Tag({ children }: { children: ReactNode }) {
-  return <span className={styles.tag}>{children}</span>;
+export function Tag({ title, children }: { title?: string; children: ReactNode }) {
+  return (
+    <span className={styles.tag} title={title}>
+      {children}
+    </span>
+  );
 }
 
 /** One label of an issue. Labels stay grey, so that only states have a hue. */

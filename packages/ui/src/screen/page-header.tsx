@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import styles from "./page-header.module.css";
 
 export interface PageHeaderProps {
-  title: string;
+  title: ReactNode;
   /** One quiet line under the title. */
   detail?: string;
   actions?: ReactNode;

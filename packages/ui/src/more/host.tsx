@@ -1,0 +1,43 @@
+import type {
+  Contract,
+  PathAnswer,
+  PathInput,
+  PathOf,
+} from "@quillmere/schema/procedures/contract.ts";
+import { createContext, type ReactNode, useContext } from "react";
+import type { MenuEntry } from "../menus/entries.ts";
+
+type MorePath = PathOf<Contract, "mutation"> & `${"projects" | "teams"}.${string}`;
+
+/** A refusal says why, for the person. */
+export type Written<Answer> = { ok: true; data: Answer } | { ok: false; error: string };
+
+/** How the pages of projects and teams write and navigate. */
+export interface MoreHost {
+  /** One write. It never rejects. */
+  write: <Path extends MorePath>(
+    path: Path,
+    input: PathInput<Contract, Path>,
+  ) => Promise<Written<PathAnswer<Contract, Path>>>;
+  /** Goes to an in-app address. */
+  push: (href: string) => void;
+  /** Reads again what the page shows. */
+  refresh: () => void;
+  /** Begins the menu of what has the address. */
+  openEntries: (href: string) => MenuEntry[];
+}
+
+const nowhere: MoreHost = {
+  write: async () => ({ ok: false, error: "This screen cannot save here." }),
+  push: () => {},
+  refresh: () => {},
+  openEntries: () => [],
+};
+
+const MoreHostContext = createContext(nowhere);
+
+export function MoreHostProvider({ host, children }: { host: MoreHost; children: ReactNode }) {
+  return <MoreHostContext value={host}>{children}</MoreHostContext>;
+}
+
+export const useMoreHost = (): MoreHost => useContext(MoreHostContext);

@@ -1,0 +1,98 @@
+// @vitest-environment jsdom
+import type { Project } from "@quillmere/schema/procedures/projects.ts";
+import type { SavedView } from "@quillmere/schema/procedures/views.ts";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { type MoreHost, MoreHostProvider } from "./host.tsx";
+import { ProjectsIndex } from "./projects-index.tsx";
+import { ProjectTeamMenu, type RowTarget } from "./row-menus.tsx";
+import { orderViews } from "./saved-views.ts";
+
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
+
+const project = (name: string, more: Partial<Project> = {}): Project => ({
+  ...{ entityId: name, name, description: null, hue: null, leads: [], archived: false },
+  ...{ provider: null, openIssueCount: 0, issueCount: 0, ...more },
+});
+
+function hostWith(refusals: string[]) {
+  const written: unknown[] = [];
+  const host: MoreHost = {
+    write: async (path, input) => {
+      written.push([path, input]);
+      return { ok: false, error: refusals.shift() ?? "No more." };
+    },
+    push: () => {},
+    refresh: () => {},
+    openEntries: () => [],
+  };
+  return { host, written };
+}
+
+test("a refused project stays in the form, also when the page is opened anew", async () => {
+  const { host, written } = hostWith(["The disk is full."]);
+  const open = () =>
+    render(
+      <MoreHostProvider host={host}>
+        <ProjectsIndex projects={[]} principals={[]} />
+      </MoreHostProvider>,
+    );
+  const page = open();
+  fireEvent.click(screen.getByRole("button", { name: "New project" }));
+  const submit = () => fireEvent.click(screen.getByRole("button", { name: "Create project" }));
+  submit();
+  await screen.findByText("A project needs a name.");
+  fireEvent.change(screen.getByLabelText("Project name"), { target: { value: " Pier " } });
+  submit();
+  await screen.findByText("The disk is full.");
+  expect(written).toEqual([["projects.create", { name: "Pier", leadPrincipalIds: [] }]]);
+
+  page.unmount();
+  open();
+  fireEvent.click(screen.getByRole("button", { name: "New project" }));
+  expect(screen.getByLabelText<HTMLInputElement>("Project name").value).toBe(" Pier ");
+});
+
+test.each<{ target: RowTarget; stays: string }>([
+  {
+    target: { kind: "project", row: project("Pier", { provider: "linear" }) },
+    stays:
+      "Its issues stay, in no project. It stays in Linear, and later syncs will not bring it back here.",
+  },
+  {
+    target: { kind: "team", row: project("Crew") },
+    stays: "Its members and their work stay.",
+  },
+])("deleting a $target.kind says what stays, and keeps a refusal in view", async (given) => {
+  const { host, written } = hostWith(["Only an admin may."]);
+  const { kind, row } = given.target;
+  render(
+    <MoreHostProvider host={host}>
+      <ProjectTeamMenu target={given.target}>
+        <p>{row.name}</p>
+      </ProjectTeamMenu>
+    </MoreHostProvider>,
+  );
+  fireEvent.contextMenu(screen.getByText(row.name));
+  fireEvent.click(await screen.findByText(`Delete ${kind}…`));
+  await screen.findByText(given.stays);
+  fireEvent.click(screen.getByRole("button", { name: `Delete ${kind}` }));
+  await screen.findByText("Only an admin may.");
+  await waitFor(() => expect(written).toEqual([[`${kind}s.remove`, { entityId: row.entityId }]]));
+});
+
+test("the reader's own views come first, the latest change on top", () => {
+  const view = (id: string, mine: boolean, updatedAt: string): SavedView => ({
+    ...{ id, name: id, surface: "issues", scope: "shared", query: {}, mine, updatedAt },
+  });
+  const views = [
+    view("theirs", false, "2026-11-05T08:00:00.000Z"),
+    view("unreadable", true, "soon"),
+    view("older", true, "2026-11-01T08:00:00.000Z"),
+    view("newer", true, "2026-11-03T08:00:00.000Z"),
+  ];
+  expect(orderViews(views).map(({ id }) => id)).toEqual(["newer", "older", "unreadable", "theirs"]);
+});

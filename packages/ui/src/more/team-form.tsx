@@ -1,0 +1,57 @@
+import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import { useId, useState } from "react";
+import { TextField } from "../controls/field.tsx";
+import { CheckBox } from "../controls/tick.tsx";
+import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
+import styles from "./form.module.css";
+import { FormFrame } from "./form-frame.tsx";
+import { peopleToChoose, shortName } from "./people.ts";
+
+export interface TeamFormProps {
+  principals: readonly Principal[];
+  /** Answers why it was refused; all that was typed stays then. */
+  onCreate: (name: string, memberIds: string[]) => Promise<string | null>;
+  onCancel: () => void;
+}
+
+/** Makes a team. */
+export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
+  const listId = useId();
+  const [name, setName] = useState("");
+  const [members, setMembers] = useState<readonly string[]>([]);
+  const submit = async () =>
+    name.trim() ? onCreate(name.trim(), [...members]) : "A team needs a name.";
+  const tick = (id: string, isMember: boolean) =>
+    setMembers(isMember ? [...members, id] : members.filter((one) => one !== id));
+  return (
+    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={onCancel}>
+      <div className={styles.field}>
+        <span>Name</span>
+        <TextField
+          autoFocus
+          label="Name"
+          placeholder="Platform"
+          maxLength={60}
+          value={name}
+          onValueChange={setName}
+        />
+      </div>
+      <fieldset className={styles.field}>
+        <legend>Members</legend>
+        <div className={styles.people}>
+          {peopleToChoose(principals).map((person) => (
+            <label key={person.id} htmlFor={`${listId}-${person.id}`}>
+              <CheckBox
+                id={`${listId}-${person.id}`}
+                checked={members.includes(person.id)}
+                onChange={(checked) => tick(person.id, checked)}
+              />
+              <PrincipalAvatar kind={person.kind} name={person.displayName} />
+              {shortName(person)}
+            </label>
+          ))}
+        </div>
+      </fieldset>
+    </FormFrame>
+  );
+}

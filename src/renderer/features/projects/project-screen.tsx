@@ -1,0 +1,47 @@
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { ProjectHeader } from "@quillmere/ui/more/project-header.tsx";
+import { ObjectIssuesList } from "../../lib/object-issues-list.tsx";
+import { ObjectPage } from "../../lib/object-page.tsx";
+import { ISSUES_REFRESH } from "../../lib/use-issues-host.tsx";
+import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
+
+const NO_ISSUES = {
+  title: "No issues in this project yet",
+  body: "Create one with C, or move an issue here with M.",
+};
+const NONE: never[] = [];
+
+/** The page of the project that the route names. */
+export default function ProjectScreen() {
+  const route = useRoute();
+  return route.kind === "project" ? <ProjectOf key={route.id} id={route.id} /> : null;
+}
+
+function ProjectOf({ id }: { id: string }) {
+  const api = useApi();
+  const detail = useScreenData(
+    () => api.query("projects.detail", { entityId: id }),
+    `project:${id}`,
+    ISSUES_REFRESH,
+  );
+  const { data: principals = NONE } = useScreenData(
+    () => api.query("principals.list"),
+    "principals",
+  );
+  useTabTitle({ title: detail.data?.project.name });
+  return (
+    <ObjectPage kind="project" from={detail}>
+      {({ project, ...payload }) => (
+        <>
+          <ProjectHeader project={project} principals={principals} />
+          <ObjectIssuesList
+            payload={payload}
+            scope={project.archived ? undefined : { projectEntityId: project.entityId }}
+            noIssues={NO_ISSUES}
+            onChanged={detail.reload}
+          />
+        </>
+      )}
+    </ObjectPage>
+  );
+}

@@ -1,0 +1,48 @@
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { TeamHeader } from "@quillmere/ui/more/team-header.tsx";
+import { ObjectIssuesList } from "../../lib/object-issues-list.tsx";
+import { ObjectPage } from "../../lib/object-page.tsx";
+import { ISSUES_REFRESH } from "../../lib/use-issues-host.tsx";
+import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
+
+const NO_ISSUES = {
+  title: "No open work on this team",
+  body: "Issues assigned to its members appear here. Create one with C.",
+};
+const NONE: never[] = [];
+
+/** The page of the team that the route names. */
+export default function TeamScreen() {
+  const route = useRoute();
+  return route.kind === "team" ? <TeamOf key={route.id} id={route.id} /> : null;
+}
+
+function TeamOf({ id }: { id: string }) {
+  const api = useApi();
+  const detail = useScreenData(
+    () => api.query("teams.detail", { entityId: id }),
+    `team:${id}`,
+    ISSUES_REFRESH,
+  );
+  const { data: principals = NONE } = useScreenData(
+    () => api.query("principals.list"),
+    "principals",
+  );
+  useTabTitle({ title: detail.data?.team.name });
+  return (
+    <ObjectPage kind="team" from={detail}>
+      {({ team, members, ...payload }) => (
+        <>
+          <TeamHeader {...{ team, members, principals }} />
+          <ObjectIssuesList
+            payload={payload}
+            title="Open work"
+            newIssueTeam={team.archived ? undefined : team.entityId}
+            noIssues={NO_ISSUES}
+            onChanged={detail.reload}
+          />
+        </>
+      )}
+    </ObjectPage>
+  );
+}

@@ -1,0 +1,39 @@
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { MoreHostProvider } from "@quillmere/ui/more/host.tsx";
+import { TeamsIndex } from "@quillmere/ui/more/teams-index.tsx";
+import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
+import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { useDesktopMoreHost } from "../../lib/more-host.ts";
+import { useApi, useNavigate } from "../../shell/shell-context.ts";
+
+const NONE: never[] = [];
+
+/** The teams of the workspace. */
+export default function TeamsScreen() {
+  const api = useApi();
+  const navigate = useNavigate();
+  const teams = useScreenData(() => api.query("teams.list", {}), "teams");
+  const { data: principals = NONE } = useScreenData(
+    () => api.query("principals.list"),
+    "principals",
+  );
+  const host = useDesktopMoreHost(teams.reload);
+  const { focusedId } = useListKeys(
+    (teams.data ?? NONE).map(({ entityId }) => entityId),
+    (id, how) => navigate({ kind: "team", id }, how),
+  );
+  useScrollFocused(focusedId);
+  return (
+    <>
+      {!teams.data && <ScreenHeader place="teams" title="Teams" />}
+      <ScreenData from={teams} testId="teams" what="Could not load teams.">
+        {(all) => (
+          <MoreHostProvider host={host}>
+            <TeamsIndex teams={all} principals={principals} focusedId={focusedId} />
+          </MoreHostProvider>
+        )}
+      </ScreenData>
+    </>
+  );
+}

@@ -1,0 +1,43 @@
+import type { IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { EmptyWords } from "@quillmere/ui/issues/empty-words.ts";
+import { DEFAULT_ISSUE_STATE, type IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
+import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { useApi } from "../shell/shell-context.ts";
+import { useIssueSync } from "./use-issue-sync.ts";
+import { useIssuesHost } from "./use-issues-host.tsx";
+
+const VIEWS = [
+  { value: "active", label: "Active" },
+  { value: "backlog", label: "Backlog" },
+  { value: "all", label: "All" },
+] as const;
+
+export interface ObjectIssuesListProps {
+  /** What an object's own read leaves out is filled in. */
+  payload: Pick<IssuesPayload, "issues" | "truncated"> & Partial<IssuesPayload>;
+  title?: string;
+  /** New issues land in this project. */
+  scope?: { projectEntityId: string };
+  /** New issues land on this team. */
+  newIssueTeam?: string;
+  initialState?: IssueViewState;
+  noIssues: EmptyWords;
+  /** The same function for as long as the object is shown. */
+  onChanged: () => void;
+}
+
+/** The issues of a project, a team or a saved view. */
+export function ObjectIssuesList(props: ObjectIssuesListProps) {
+  const { payload: given, initialState = DEFAULT_ISSUE_STATE, onChanged, ...rest } = props;
+  const api = useApi();
+  const host = useIssuesHost();
+  const { data: me } = useScreenData(() => api.query("principals.me"), "principals:me");
+  useIssueSync(onChanged);
+  const payload = {
+    unresolved: { count: 0, sample: [] },
+    identity: { principalId: me?.principalId ?? "", unmerged: [] },
+    ...given,
+  };
+  return <IssuesList {...host} {...rest} {...{ payload, initialState, onChanged }} views={VIEWS} />;
+}

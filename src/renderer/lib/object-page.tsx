@@ -1,0 +1,42 @@
+import type { LiveData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { MoreHostProvider } from "@quillmere/ui/more/host.tsx";
+import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import type { ReactNode } from "react";
+import { useNavigate } from "../shell/shell-context.ts";
+import { useDesktopMoreHost } from "./more-host.ts";
+import styles from "./object-page.module.css";
+
+const LISTS = {
+  project: { kind: "projects", title: "Projects" },
+  team: { kind: "teams", title: "Teams" },
+  view: { kind: "views", title: "Saved views" },
+} as const;
+
+export interface ObjectPageProps<Value> {
+  kind: keyof typeof LISTS;
+  from: LiveData<Value>;
+  children: (value: Value) => ReactNode;
+}
+
+/** The page of a project, a team or a saved view: its header above a list that fills the rest. */
+export function ObjectPage<Value>({ kind, from, children }: ObjectPageProps<Value>) {
+  const navigate = useNavigate();
+  const host = useDesktopMoreHost(from.reload);
+  const list = LISTS[kind];
+  return (
+    <div className={styles.page}>
+      {!from.data && (
+        <ScreenHeader title={list.title} onTitle={() => navigate({ kind: list.kind })} />
+      )}
+      <ScreenData
+        from={from}
+        testId={kind}
+        what={`Could not load this ${kind}.`}
+        onBack={navigate.back}
+      >
+        {(value) => <MoreHostProvider host={host}>{children(value)}</MoreHostProvider>}
+      </ScreenData>
+    </div>
+  );
+}
