@@ -37,14 +37,18 @@ function InlineRef({ index }: { index: number }) {
   const chip = answer?.chips[index];
   if (!chip) return null;
   const { ref, label } = chip;
+  const [firstWord = ""] = label.split(" ", 1);
   const source = answer.numbers.get(refKey(ref));
   const anchor = source && sourceAnchor(answer.replyId, source);
   return (
-    <span className={styles.inline}>
+    <>
       <RefDetails of={ref}>
         <RefAnchor of={ref} className={styles.ref} data-id={isOwnId(ref, label) || undefined}>
-          <RefMark of={ref} />
-          {label}
+          <span className={styles.start}>
+            <RefMark of={ref} />
+            {firstWord}
+          </span>
+          {label.slice(firstWord.length)}
         </RefAnchor>
       </RefDetails>
       {anchor && (
@@ -60,7 +64,7 @@ function InlineRef({ index }: { index: number }) {
           {source}
         </a>
       )}
-    </span>
+    </>
   );
 }
 
