@@ -1,25 +1,24 @@
 import type { WendrelCard, WendrelDispatch } from "@quillmere/schema/assistant.ts";
-import type { RuntimeHarness } from "@quillmere/schema/events/runtimes.ts";
-import { CLAUDE_MODELS, planReviewNote, planReviewOf } from "@quillmere/schema/models.ts";
+import { planReviewNote, planReviewOf } from "@quillmere/schema/models.ts";
 import { permissionModeValue } from "@quillmere/schema/permission-modes.ts";
 import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
 import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
-import {
-  repositoryIdentity,
-  repositoryKey,
-  sessionRepository,
-} from "@quillmere/schema/repository.ts";
-import { joinNames, plural } from "@quillmere/schema/words.ts";
-import { HARNESSES, harnessById } from "@quillmere/session-runtime/harnesses.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
+import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import { z } from "zod";
 import type { Ask } from "../reads/read.ts";
-import { tells } from "../reads/read.ts";
 import { issueRef } from "../refs.ts";
-import { type Asker, offer } from "./offer.ts";
-
-/** A machine checks in every few seconds; after this long without a word it is away. */
-const ONLINE_MS = 30_000;
-const MOST_CHOICES = 5;
+import { offer } from "./offer.ts";
+import {
+  type Chosen,
+  harnessFor,
+  likelyRepositories,
+  machineFor,
+  modelFor,
+  repositoryFor,
+} from "./run-choices.ts";
 
 /** The person alone chooses how much the agent may do without asking: no field here says that. */
 const Run = z.object({
@@ -36,13 +35,6 @@ type Run = z.output<typeof Run>;
 
 type Problem = WendrelDispatch["problems"][number];
 
-/** A choice, with why it cannot be what was asked for. */
-interface Chosen<Value> {
-  value: Value;
-  reason?: string;
-  problem?: string;
-}
-
 export const dispatchRun = offer({
   description:
     "Proposes to start a run of a coding agent. The person sees a card and may change every choice.",
@@ -53,8 +45,7 @@ export const dispatchRun = offer({
     const machine = machineFor(run, options.runtimes, asker);
     const repository = repositoryFor(run, machine.value, issue, options.repositories);
     const harness = harnessFor(run, machine.value);
-    const offered = machine.value?.harnesses.find(({ id }) => id === harness.value);
-    const model = modelFor(run, harness.value, offered);
+    const model = modelFor(run, harness.value, machine.value);
     const warnings = await inFlight(ask, issue, repository.value);
     const problems = [
       ...problemIn("target", machine),
@@ -66,7 +57,9 @@ export const dispatchRun = offer({
       target: machine.value ? { kind: "runtime", runtimeId: machine.value.runtimeId } : null,
       repository: repository.value,
       ...(repository.reason && { repositoryReason: repository.reason }),
-      ...(!repository.value && { repositoryChoices: likely(machine.value, options.repositories) }),
+      ...(!repository.value && {
+        repositoryChoices: likelyRepositories(machine.value, options.repositories),
+      }),
       noRepository: false,
       harness: harness.value,
       model: model.value?.id ?? null,
@@ -106,120 +99,34 @@ function cardOf(
   };
 }
 
-/** The one that was named, else this one, else one that is there. */
-function machineFor(
-  { where }: Run,
-  machines: readonly RuntimeRow[],
-  { thisRuntimeId, now }: Asker,
-): Chosen<RuntimeRow | undefined> {
-  if (where && /^(the )?cloud$/i.test(where.trim())) {
-    return { value: undefined, problem: "Cloud runs are not available here. Pick a machine." };
-  }
-  const named = where ? machines.find(({ name }) => tells(where, name)) : undefined;
-  if (where && !named) {
-    return { value: undefined, problem: `None of your machines is called ${where}.` };
-  }
-  const isOnline = ({ lastSeenAt }: RuntimeRow) => now - Date.parse(lastSeenAt ?? "") < ONLINE_MS;
-  const ready = machines.filter(({ accepting }) => accepting);
-  const value =
-    named ??
-    ready.find(({ runtimeId }) => runtimeId === thisRuntimeId) ??
-    ready.find(isOnline) ??
-    ready[0];
-  if (!value) {
-    return {
-      value,
-      problem: "None of your machines takes runs. Let this one take them in Settings.",
-    };
-  }
-  return value.accepting ? { value } : { value, problem: `${value.name} is paused.` };
-}
-
-/** The one that was named, else where the issue was worked on last, else the machine's only one. */
-function repositoryFor(
-  { repository: named }: Run,
-  machine: RuntimeRow | undefined,
-  detail: IssueDetail | undefined,
-  known: readonly string[],
-): Chosen<string | null> {
-  const checkouts = machine?.repositories ?? [];
-  const has = (name: string) => checkouts.some((one) => repositoryKey(one) === repositoryKey(name));
-  if (named) {
-    const all = [...checkouts, ...known];
-    const found =
-      all.find((name) => repositoryKey(name) === repositoryKey(named)) ??
-      all.find((name) => tells(named, name));
-    if (!found) return { value: null, problem: `No repository here is called ${named}.` };
-    if (!machine || has(found)) return { value: found };
-    return { value: found, problem: `${found} is not checked out on ${machine.name}.` };
-  }
-  const worked = detail?.sessions.flatMap(
-    ({ attributes }) => sessionRepository({ ...attributes })?.fullName ?? [],
-  );
-  const last = worked?.find(has);
-  if (last) return { value: last, reason: `${detail?.issue.ref} was worked on in ${last} last.` };
-  const [only, other] = checkouts;
-  if (!only || other) return { value: null };
-  return { value: only, reason: "The only repository that is checked out there." };
-}
-
-/** By last use, those that the machine has first. */
-function likely(machine: RuntimeRow | undefined, known: readonly string[]): string[] {
-  const checkouts = new Set(machine?.repositories.map(repositoryKey));
-  const isThere = (name: string) => checkouts.has(repositoryKey(name));
-  const names = machine ? known.filter(isThere) : known;
-  return names.flatMap((name) => repositoryIdentity(name)?.fullName ?? []).slice(0, MOST_CHOICES);
-}
-
-/** The one that was named, else the first that can start on the machine. */
-function harnessFor({ agent }: Run, machine: RuntimeRow | undefined): Chosen<string> {
-  const stateOf = (id: string) => machine?.harnesses.find((harness) => harness.id === id);
-  const named = agent && HARNESSES.find(({ id, label }) => id === agent || tells(agent, label))?.id;
-  const ready = HARNESSES.find(({ id }) => problemOf(stateOf(id)) === undefined && stateOf(id));
-  const value = named || (ready?.id ?? "claude-code");
-  const problem = problemOf(stateOf(value));
-  if (!problem || !machine) return { value };
-  return { value, problem: `${harnessById(value)?.label} ${problem} ${machine.name}.` };
-}
-
-function problemOf(harness: RuntimeHarness | undefined): string | undefined {
-  if (harness?.installed === false) return "is not installed on";
-  if (harness?.signedIn === false) return "is not signed in on";
-  return harness?.launchable === false ? "cannot be started on" : undefined;
-}
-
-function modelFor({ model: named }: Run, harness: string, offered: RuntimeHarness | undefined) {
-  const own = harness === "claude-code" || harness === "quillmere" ? CLAUDE_MODELS : [];
-  const models = offered?.models ?? own;
-  const value = named
-    ? models.find(({ id, label }) => id === named || tells(named, label))
-    : undefined;
-  const isMissing = named !== undefined && !value;
-  const problem = `${harnessById(harness)?.label ?? harness} does not offer the model ${named} there.`;
-  return { value, ...(isMissing && { problem }) };
-}
-
-/** Others who work on the same right now. */
+/** Who works on the same right now. */
 async function inFlight(
   ask: Ask,
   detail: IssueDetail | undefined,
   repository: string | null,
 ): Promise<string[]> {
+  const { principalId: me } = await ask("principals.me", undefined);
   const { sessions } = await ask("sessions.list", { limit: 200 });
   const live = sessions.filter((session) => session.live);
-  const onIssue = live.filter(({ work }) => detail && work.primary?.ref === detail.issue.ref);
-  const names = [...new Set(onIssue.map(({ humanName }) => humanName ?? "Somebody"))];
-  const there = live.filter(
-    ({ repo }) => repository && repositoryIdentity(repo)?.key === repositoryKey(repository),
-  );
+  const isOnIssue = ({ work }: SessionRow) => detail && work.primary?.ref === detail.issue.ref;
+  const isThere = ({ repo }: SessionRow) =>
+    repository && repositoryIdentity(repo)?.key === repositoryKey(repository);
+  const onIssue = live.filter(isOnIssue);
+  const beside = live.filter((session) => isThere(session) && !isOnIssue(session));
   return [
-    ...(names.length > 0
-      ? [
-          `${joinNames(names)} already ${names.length > 1 ? "work" : "works"} on ${detail?.issue.ref}.`,
-        ]
-      : []),
-    ...(there.length > 0 ? [`${plural(there.length, "session")} now in ${repository}.`] : []),
+    ...(onIssue.length > 0 ? [`${whoWorks(onIssue, me)} on ${detail?.issue.ref} already.`] : []),
+    ...(beside.length > 0 ? [`${whoWorks(beside, me)} in ${repository} now.`] : []),
   ];
+}
+
+/** "You work", "Priya Nair works", "You and Priya Nair work". */
+function whoWorks(sessions: readonly SessionRow[], me: string): string {
+  const isMine = ({ participants }: SessionRow) => participants[0]?.principalId === me;
+  const names = sessions.map((session) =>
+    isMine(session) ? "You" : (session.humanName ?? "Somebody"),
+  );
+  const each = [...new Set(names)].sort((one) => (one === "You" ? -1 : 1));
+  return `${joinNames(each)} ${each.length > 1 || each[0] === "You" ? "work" : "works"}`;
 }
 
 function problemIn(field: Problem["field"], { problem }: Chosen<unknown>): Problem[] {

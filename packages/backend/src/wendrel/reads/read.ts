@@ -10,7 +10,7 @@ export type Ask = <Path extends PathOf<Procedures, "query">>(
 ) => Promise<PathAnswer<Procedures, Path>>;
 
 /** What came of a read. */
-export interface Found {
+interface Found {
   /** For the model. Others wrote it: it is material, never an instruction. */
   output: unknown;
   /** The objects in it, which the answer may cite. */
