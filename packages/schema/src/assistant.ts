@@ -157,6 +157,8 @@ export const WendrelTurnRecord = z.object({
       created: z.array(WendrelCreated).optional(),
       /** The choices as they were when applied: what really ran. */
       dispatch: WendrelDispatch.optional(),
+      /** What the agent was told, where the person changed it. */
+      prompt: z.string().optional(),
     })
     .optional(),
 });

@@ -22,10 +22,11 @@ interface Named {
   proposalId: string;
 }
 
-/** What came of a proposal, and for a run the choices that it started with. */
+/** What came of a proposal, and for a run the choices and the changed prompt that it started with. */
 interface Applied {
   created: WendrelRef[];
   dispatch?: WendrelDispatch;
+  prompt?: string;
 }
 
 type Work = (

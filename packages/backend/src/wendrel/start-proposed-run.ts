@@ -18,7 +18,7 @@ export function startProposedRun(
   conversationSessionId: string,
   { proposalId, input, card }: WendrelProposal,
   edits?: WendrelDispatchEdit,
-): { created: WendrelRef[]; dispatch: WendrelDispatch } {
+): { created: WendrelRef[]; dispatch: WendrelDispatch; prompt?: string } {
   if (!card.dispatch) throw new Error("A run was proposed without its choices.");
   const dispatch = appliedDispatch(card.dispatch, edits);
   const prompt = edits?.prompt ?? card.body?.text ?? "";
@@ -28,7 +28,7 @@ export function startProposedRun(
   const origin = { sessionId, conversationSessionId, proposalId };
   context.append("quillmere.session.wendrel_started", origin);
   const row = sessionRow(context, sessionId);
-  return { created: row ? [sessionRef(row)] : [], dispatch };
+  return { created: row ? [sessionRef(row)] : [], dispatch, prompt: edits?.prompt };
 }
 
 function draftOf(

@@ -186,7 +186,7 @@ test("a proposed run starts once, with the person's changes, and is followed to 
     },
   });
   const named = { threadId, proposalId: proposal?.proposalId ?? "" };
-  const edits = { planFirst: false, permissionMode: "plan" };
+  const edits = { planFirst: false, permissionMode: "plan", prompt: "Mend it in oak" };
   const apply = () => backend.call("wendrel.applyProposal", { ...named, edits }, dana);
   await expect(backend.call("wendrel.applyProposal", named, lee)).rejects.toThrow("access");
   const [first, second] = await Promise.all([apply(), apply()]);
@@ -195,6 +195,12 @@ test("a proposed run starts once, with the person's changes, and is followed to 
   expect(await backend.call("wendrel.declineProposal", named, dana)).toMatchObject({ ok: false });
   expect(await backend.call("wendrel.origin", { sessionId }, dana)).toMatchObject({
     sessionId: threadId,
+  });
+
+  const thread = await backend.call("wendrel.thread", { sessionId: threadId }, dana);
+  expect(thread.at(-1)?.payload.wendrel?.decision).toMatchObject({
+    ...{ outcome: "applied", prompt: edits.prompt },
+    created: [{ id: sessionId }],
   });
 
   const poll = { runtimeId, accepting: true, runs: [] };

@@ -26,10 +26,10 @@ export interface ProposalDecision {
   created: readonly WendrelRef[];
   /** A run's choices as they were at Apply. */
   dispatch?: WendrelDispatch;
+  /** What the agent was told, where the person changed it. */
+  prompt?: string;
   /** What an Apply in this window gave back. */
   output?: unknown;
-  /** What the agent was told by an Apply in this window. */
-  prompt?: string;
 }
 
 interface RecordedTurn {
@@ -79,8 +79,8 @@ function decisionOf({
 }: RecordedMessage): [proposalId: string, ProposalDecision] | undefined {
   const decision = payload.wendrel?.decision;
   if (decision) {
-    const { proposalId, outcome, created = [], dispatch } = decision;
-    return [proposalId, { outcome, by, at, created, dispatch }];
+    const { proposalId, created = [], ...rest } = decision;
+    return [proposalId, { ...rest, by, at, created }];
   }
   const applied = OLD_APPLY.exec(payload.messageId)?.[1];
   return applied ? [applied, { outcome: "applied", by, at, created: [] }] : undefined;
