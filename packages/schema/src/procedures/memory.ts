@@ -12,6 +12,15 @@ export interface Recap {
   sessionsSaved: number;
 }
 
+/** An answer from memory with the events that state it, at least one. */
+export interface RecallResult {
+  content: string;
+  citations: {
+    sourceEventId: string;
+    session?: { entityId: string; sessionId: string; title: string | null };
+  }[];
+}
+
 export const memoryProcedures = {
   "memory.recap": query(NoInput).answers<Recap>(),
 };

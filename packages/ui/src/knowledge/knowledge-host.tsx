@@ -1,0 +1,65 @@
+import type { DecisionRow } from "@quillmere/schema/procedures/issues.ts";
+import { createContext, type ReactNode, useContext } from "react";
+import { webLink } from "../links/hrefs.ts";
+import type { MenuEntry } from "../menus/entries.ts";
+import { openEntriesFor } from "../menus/open-entries.ts";
+
+export interface LogPage {
+  /** The newest first. */
+  entries: DecisionRow[];
+  nextCursor: string | null;
+}
+
+/** What Knowledge asks of the app around it. */
+export interface KnowledgeHost {
+  open: (path: string) => void;
+  openInNewTab?: (path: string) => void;
+  /** Reads the whole screen anew. */
+  refresh: () => void;
+  /** The first entries of the menu on something with an address. */
+  openEntries?: (path: string) => MenuEntry[];
+  /** One page of an issue's decisions; null asks for the first. */
+  readDecisionLog?: (issueId: string, cursor: string | null) => Promise<LogPage>;
+}
+
+export interface NewDoc {
+  title: string;
+  teamEntityId?: string;
+  projectEntityId?: string;
+}
+
+/** Every write rejects with a sentence for the person when it is refused. */
+export interface KnowledgeWrites {
+  createDoc: (doc: NewDoc) => Promise<{ entityId: string }>;
+  archiveDoc: (entityId: string) => Promise<unknown>;
+  deleteDoc: (entityId: string) => Promise<unknown>;
+}
+
+interface Knowledge {
+  host: KnowledgeHost & Required<Pick<KnowledgeHost, "openEntries">>;
+  writes: KnowledgeWrites;
+}
+
+const nothingHere = () => Promise.reject(new Error("This is not available here."));
+
+const KnowledgeContext = createContext<Knowledge>({
+  host: { open: () => {}, refresh: () => {}, openEntries: () => [] },
+  writes: { createDoc: nothingHere, archiveDoc: nothingHere, deleteDoc: nothingHere },
+});
+
+export interface KnowledgeHostProviderProps {
+  host: KnowledgeHost;
+  writes: KnowledgeWrites;
+  children: ReactNode;
+}
+
+export function KnowledgeHostProvider({ host, writes, children }: KnowledgeHostProviderProps) {
+  const openEntries = host.openEntries ?? openEntriesFor({ open: host.open, linkFor: webLink });
+  return (
+    <KnowledgeContext value={{ host: { ...host, openEntries }, writes }}>
+      {children}
+    </KnowledgeContext>
+  );
+}
+
+export const useKnowledge = () => useContext(KnowledgeContext);

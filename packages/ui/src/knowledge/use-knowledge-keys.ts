@@ -1,0 +1,65 @@
+import { useEffect, useEffectEvent } from "react";
+import { useShellCommand } from "../keyboard/shell-command.ts";
+import { isComposing, isTypingTarget } from "../keyboard/typing.ts";
+
+/** The rows of the index, which the keys walk through. */
+const ROWS = "[data-index-row]";
+
+export interface KnowledgeKeys {
+  search: () => HTMLInputElement | undefined;
+  filter: string;
+  onClear: () => void;
+  onCreate: () => void;
+  onOpenTab?: (path: string) => void;
+}
+
+/** J, K and the arrows walk through the docs, C makes one, and the window's Find goes to the search. */
+export function useKnowledgeKeys(keys: KnowledgeKeys): void {
+  useShellCommand("find", () => {
+    keys.search()?.focus();
+    keys.search()?.select();
+  });
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || isComposing(event)) return;
+    if (act(event, keys)) event.preventDefault();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press(event);
+    window.addEventListener("keydown", listen);
+    return () => window.removeEventListener("keydown", listen);
+  }, []);
+}
+
+/** Whether the press meant something here. */
+function act(event: KeyboardEvent, keys: KnowledgeKeys): boolean {
+  const { key, altKey, metaKey, ctrlKey, target } = event;
+  const hasMod = metaKey || ctrlKey;
+  if (isTypingTarget(target)) {
+    if (key !== "Escape" || target !== keys.search()) return false;
+    keys.search()?.blur();
+    return true;
+  }
+  if (key === "Escape" && keys.filter) {
+    keys.onClear();
+    return true;
+  }
+  if (target instanceof Element && target.closest("[role='menu'], [role='dialog']")) return false;
+  const row = document.activeElement?.closest(ROWS);
+  if (key === "Enter" && hasMod && row instanceof HTMLAnchorElement) {
+    keys.onOpenTab?.(row.getAttribute("href") ?? "");
+    return keys.onOpenTab !== undefined;
+  }
+  if (altKey || hasMod) return false;
+  if (key === "j" || key === "ArrowDown") return focusRow(row, 1);
+  if (key === "k" || key === "ArrowUp") return focusRow(row, -1);
+  if (key === "c") keys.onCreate();
+  return key === "c";
+}
+
+function focusRow(current: Element | null | undefined, step: number): boolean {
+  const rows = [...document.querySelectorAll<HTMLElement>(ROWS)];
+  const at = current instanceof HTMLElement ? rows.indexOf(current) : -1;
+  const next = at < 0 ? 0 : Math.min(Math.max(at + step, 0), rows.length - 1);
+  rows[next]?.focus();
+  return rows.length > 0;
+}

@@ -1,0 +1,67 @@
+import {
+  type KnowledgeHost,
+  KnowledgeHostProvider,
+  type KnowledgeWrites,
+} from "@quillmere/ui/knowledge/knowledge-host.tsx";
+import { KnowledgeSurface } from "@quillmere/ui/knowledge/knowledge-surface.tsx";
+import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { useMemo } from "react";
+import { openHref, useDesktopOpenEntries } from "../../lib/open-entries.ts";
+import { useApi, useBridge, useNavigate } from "../../shell/shell-context.ts";
+import styles from "./knowledge-screen.module.css";
+import { useKnowledgeData } from "./use-knowledge-data.ts";
+import { useKnowledgeSearch } from "./use-knowledge-search.ts";
+
+const EMPTY_LINKS = [
+  { label: "Start a session", href: "/new" },
+  { label: "Connect a repository", href: "/settings" },
+];
+
+/** The workspace's docs, its decisions and what a search of them finds. */
+export default function KnowledgeScreen() {
+  const { screen, ...sides } = useKnowledgeData();
+  const { found, search } = useKnowledgeSearch();
+  const { host, writes } = useKnowledgeHost(screen.reload);
+  return (
+    <div className={styles.screen}>
+      {!screen.data && <ScreenHeader place="knowledge" title="Knowledge" />}
+      <ScreenData from={screen} testId="knowledge" what="Could not load Knowledge.">
+        {(loaded) => (
+          <KnowledgeHostProvider host={host} writes={writes}>
+            <KnowledgeSurface
+              {...loaded}
+              {...sides}
+              found={found}
+              onSearch={(query) => void search(query)}
+              emptyLinks={EMPTY_LINKS}
+            />
+          </KnowledgeHostProvider>
+        )}
+      </ScreenData>
+    </div>
+  );
+}
+
+function useKnowledgeHost(reload: () => Promise<void>) {
+  const api = useApi();
+  const bridge = useBridge();
+  const navigate = useNavigate();
+  const openEntries = useDesktopOpenEntries();
+  return useMemo((): { host: KnowledgeHost; writes: KnowledgeWrites } => {
+    const host = {
+      open: (path: string) => openHref(path, { navigate, bridge }),
+      openInNewTab: (path: string) => openHref(path, { navigate, bridge }, { newTab: true }),
+      refresh: () => void reload(),
+      openEntries,
+      readDecisionLog: (issueEntityId: string, cursor: string | null) =>
+        api.query("decisions.log", { issueEntityId, cursor, limit: 50 }),
+    };
+    const writes: KnowledgeWrites = {
+      createDoc: (doc) => api.mutate("docs.create", doc),
+      archiveDoc: (entityId) => api.mutate("docs.archive", { entityId, archived: true }),
+      deleteDoc: (entityId) => api.mutate("docs.remove", { entityId }),
+    };
+    return { host, writes };
+  }, [api, bridge, navigate, openEntries, reload]);
+}
