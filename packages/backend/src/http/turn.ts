@@ -1,5 +1,4 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { json } from "node:stream/consumers";
 import { type TurnEvent, TurnRequest } from "@quillmere/schema/assistant.ts";
 import { getHTTPStatusCodeFromError } from "@trpc/server/http";
 import type { Admission, Backend } from "../backend.ts";
@@ -9,6 +8,8 @@ import { Turn } from "../wendrel/turn.ts";
 import { protocolError, sentenceOf } from "./procedures.ts";
 
 const PATH = "/wendrel/turn";
+/** A question has at most 4,000 characters. */
+const BODY_LIMIT = 64 * 1024;
 
 interface TurnOptions {
   admit(): Promise<Admission>;
@@ -31,7 +32,7 @@ export async function serveTurn(
   try {
     const admission = await admit();
     if (request.method !== "POST") throw new Refusal("BAD_REQUEST", "Send a question.");
-    const question = TurnRequest.parse(await json(request).catch(() => undefined));
+    const question = TurnRequest.parse(await bodyOf(request));
     turn = await Turn.begin(backend, admission, question);
   } catch (cause) {
     const error = protocolError(cause);
@@ -57,4 +58,18 @@ export async function serveTurn(
     }
   });
   response.end();
+}
+
+/** Nothing for a body that is no JSON, or too long for a question. */
+async function bodyOf(request: IncomingMessage): Promise<unknown> {
+  let text = "";
+  for await (const part of request.setEncoding("utf8")) {
+    text += part;
+    if (text.length > BODY_LIMIT) return undefined;
+  }
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
 }

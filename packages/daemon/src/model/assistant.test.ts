@@ -351,6 +351,17 @@ test("today's limit holds for questions too, and they leave the limit of notes a
   expect((await ask("Two?")).text).toBe("New day.");
 });
 
+test.each([
+  { question: "  ", refusal: "Ask a question first." },
+  { question: "x".repeat(4001), refusal: /^The question is longer than 4,000 characters/ },
+  { question: "x".repeat(100_000), refusal: "That request could not be read." },
+])("a question of $question.length characters is refused in words", async (asked) => {
+  const { ask, model } = await workspace([]);
+  const { status, refusal } = await ask(asked.question);
+  expect([status, refusal]).toEqual([400, expect.stringMatching(asked.refusal)]);
+  expect(model.requests).toEqual([]);
+});
+
 test("without a model key there is one sentence, and nothing is written", async () => {
   const port = modelPortWith({
     access: async () => undefined,
