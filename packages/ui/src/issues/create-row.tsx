@@ -1,6 +1,7 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { useState } from "react";
+import { useDraft } from "../composer/use-draft.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
@@ -16,9 +17,12 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
   onCreated: (issue: IssueRow) => void;
 }
 
-/** A new issue is a line of the list. What was typed stays when it is refused. */
+/**
+ * A new issue is a line of the list. What was typed stays when it is refused, and is there again, to be
+ * typed over, when the line is opened after a slip of the keys.
+ */
 export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps) {
-  const [title, setTitle] = useState("");
+  const [title, setTitle] = useDraft("new-issue");
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
   const submit = async () => {
@@ -28,6 +32,7 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
     setError(undefined);
     try {
       const made = await create({ title: sent, ...places });
+      setTitle("");
       onCreated(createdRow(made, { title: sent, ...places }, now));
     } catch (refusal) {
       setError(messageOf(refusal));
@@ -42,6 +47,7 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
       <input
         // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
         autoFocus
+        ref={selectText}
         className={styles.title}
         aria-label="New issue title"
         placeholder="Issue title, then Enter"
@@ -65,6 +71,8 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
     </div>
   );
 }
+
+const selectText = (field: HTMLInputElement | null) => field?.select();
 
 function createdRow(
   made: { entityId: string; ref: string },

@@ -15,7 +15,10 @@ beforeAll(async () => {
   pretendLayout();
   await issues.Component.preload?.();
 });
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  localStorage.clear();
+});
 
 const refused = (message: string): CallResult => ({
   ok: false,
@@ -81,6 +84,11 @@ test("a refused new issue keeps its typed title beside the reason", async () => 
   fireEvent.keyDown(title, { key: "Enter" });
   await screen.findByText("The disk is full.");
   expect(title.value).toBe("Round once");
+  fireEvent.keyDown(title, { key: "Escape" });
+  press("c");
+  expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe(
+    "Round once",
+  );
 });
 
 test("each Escape backs out of one level", async () => {
