@@ -9,7 +9,7 @@ export interface LegendEntry {
   what: string;
 }
 
-/** What the keys do here, along the foot of a list. */
+/** What the keys do here, along the foot of a list: as many as one line has room for. */
 export function KeyLegend({
   entries,
   children,
@@ -20,16 +20,18 @@ export function KeyLegend({
 }) {
   return (
     <footer className={styles.legend}>
-      {entries.map(({ keys, what }) => (
-        <span key={what}>
-          {keys.map((key) => (
-            <kbd key={key} className={cap.cap}>
-              {key}
-            </kbd>
-          ))}
-          {what}
-        </span>
-      ))}
+      <div className={styles.entries}>
+        {entries.map(({ keys, what }) => (
+          <span key={what}>
+            {keys.map((key) => (
+              <kbd key={key} className={cap.cap}>
+                {key}
+              </kbd>
+            ))}
+            {what}
+          </span>
+        ))}
+      </div>
       {children && <div className={styles.end}>{children}</div>}
     </footer>
   );
