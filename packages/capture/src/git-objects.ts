@@ -1,3 +1,4 @@
+import { objectsIn } from "@quillmere/api-client/git/batch-answer.ts";
 import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import { LastingGit } from "./lasting-git.ts";
 
@@ -51,18 +52,9 @@ export class GitObjects {
 
   /** Texts by object id, for objects of any kind that are there. */
   async texts(names: readonly string[]): Promise<Map<string, string>> {
-    const texts = new Map<string, string>();
-    if (names.length === 0) return texts;
+    if (names.length === 0) return new Map();
     const answer = await this.#contents.ask(names.join("\n"));
-    for (let at = 0; at < answer.length; ) {
-      const head = answer.indexOf("\n", at);
-      const [id = "", , size] = answer.toString("latin1", at, head).split(" ");
-      // "… missing" and "… ambiguous" have no size, and nothing below them.
-      const end = size === undefined ? head : head + 1 + Number(size);
-      if (size !== undefined) texts.set(id, answer.toString("utf8", head + 1, end));
-      at = end + 1;
-    }
-    return texts;
+    return new Map(Array.from(objectsIn(answer), ([id, content]) => [id, content.toString()]));
   }
 
   /** Nothing when the repository does not know it. */

@@ -74,7 +74,10 @@ export class Doorkeeper {
       const members = [person, ...this.#teammates(shared?.orgId, signedIn?.userId)];
       return {
         file: join(store, "personal.db"),
-        workspace: { tenantId, workspaceId, side: "local", name: null, members },
+        workspace: {
+          ...{ tenantId, workspaceId, side: "local", name: null, members },
+          isTeams: shared !== undefined,
+        },
         caller: { ...person, isAdmin: true },
       };
     }

@@ -12,7 +12,7 @@ const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
  */
 export function newRef({ sql, workspace }: WriteContext): string {
   const letter = settingOf<string>(sql, "issue-prefix")?.value ?? "W";
-  const isLocalTeam = workspace.side === "local" && workspace.name !== null;
+  const isLocalTeam = workspace.side === "local" && (workspace.name !== null || workspace.isTeams);
   const start = isLocalTeam ? `${letter}-${storeTag(sql)}-` : `${letter}-`;
   return `${start}${lastNumber(sql, start) + 1}`;
 }

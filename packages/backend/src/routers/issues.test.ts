@@ -78,9 +78,11 @@ test("an issue shows each change at once, and telling it again writes nothing", 
 
 test("computers of a Local team never give two issues one ref", async () => {
   const { backend, dana } = home;
-  const inTeam = { ...dana, workspace: { ...dana.workspace, name: "Harbor" } };
-  const create = () => backend.call("items.create", { title: "Here" }, inTeam);
-  const [first, second] = [await create(), await create()];
+  const createIn = (more: Partial<typeof dana.workspace>) => {
+    const inTeam = { ...dana, workspace: { ...dana.workspace, ...more } };
+    return backend.call("items.create", { title: "Here" }, inTeam);
+  };
+  const [first, second] = [await createIn({ name: "Harbor" }), await createIn({ isTeams: true })];
   expect(first.ref).toMatch(/^W-\d[A-Z]{3}-1$/);
   expect(second.ref).toBe(first.ref.replace(/1$/, "2"));
 });

@@ -1,6 +1,8 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
+import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-key.ts";
@@ -20,7 +22,8 @@ export interface IssueSync extends Taken {
 
 /**
  * Sends what the person did to issues through a repository's git, and takes in what teammates did.
- * Answers nothing where nobody can share: without a remote, or without any team key.
+ * Answers nothing where nobody can share: without a team, a remote or any team key. Issues that belong
+ * to no team are the person's alone, whatever they share of their sessions.
  */
 export async function syncIssues(
   repository: SharedRepository,
@@ -32,6 +35,7 @@ export async function syncIssues(
   if (!owner || !remote || heldKeyNames(env).length === 0) return undefined;
 
   const { orgId } = localRouteFor(env, root, () => root);
+  if (!isOfTeam(orgId, env)) return undefined;
   const store = await openStore(orgId);
   const repo = await repositoryName(repository);
   const sync: IssueSync = { repo, problems: [], inserted: 0, shown: [], retired: [] };
@@ -70,6 +74,11 @@ export async function syncIssues(
   const publication = { owner, key, previous: own, repo, isHeld, issues: isOff ? nothing : issues };
   await attempt(publishIssues(repository, publication));
   return sync;
+}
+
+/** Before repositories were given to teams, all of Local belongs to one of them. */
+function isOfTeam(orgId: string | null, env: Environment): boolean {
+  return orgId !== null || (!localPerTeamMode(env) && localTeamOf(env) !== undefined);
 }
 
 /** On which terms the person shares. Without a key nothing goes out, and there is nothing to take back. */

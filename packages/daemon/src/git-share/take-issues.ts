@@ -4,7 +4,7 @@ import type { StoreCalls } from "../threads/local-stores.ts";
 import { issuesIndex } from "./publish-issues.ts";
 import { openingKey } from "./read-teammates.ts";
 import { SharedIssue, type SharedIssuesIndex } from "./shared-issues.ts";
-import { readSealed, type SharedRepository, type SharedTree } from "./shared-tree.ts";
+import { readItems, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 
 /** So many events go to the store at once. */
 const BATCH = 1_000;
@@ -48,9 +48,9 @@ export async function takeIssuesOf(
     taken.retired.push(...result.retired);
   };
 
+  const ids = changed.map(({ itemId }) => itemId);
   let events = [...index.events];
-  for (const { itemId } of changed) {
-    const item = await readSealed(repository, tree, `items/${itemId}`, key);
+  for (const item of (await readItems(repository, tree, ids, key)).values()) {
     events.push(...SharedIssue.parse(item).events);
     if (events.length < BATCH) continue;
     await tell(events);
