@@ -64,7 +64,8 @@ export function ConversationThread(props: ConversationThreadProps) {
 
   const draftVersion = draft ? 1 + Math.floor(draft.text.length / DRAFT_STEP) : 0;
   const { scrollRef, following, follow, reveal, jumpToNeedsInput } = useFollow({
-    contentVersion: items.length * 1_000 + draftVersion,
+    // Edits, the closing line and the agent's status are rows without an item of their own.
+    contentVersion: rows.length * 1_000 + draftVersion,
     needsInput,
     list,
   });
