@@ -89,19 +89,40 @@ export function compose(a: TextOp, b: TextOp): TextOp {
   return both.finish();
 }
 
+/** The operation that takes another one back; `text` is what that one was applied to. */
+export function invert(text: string, op: TextOp): TextOp {
+  let at = 0;
+  const back = new Composition();
+  for (const part of op) {
+    if (typeof part === "string") {
+      back.push({ d: part.length });
+      continue;
+    }
+    const start = at;
+    at += lengthOf(part);
+    back.push(typeof part === "number" ? part : text.slice(start, at));
+  }
+  return back.finish();
+}
+
 /**
  * The operation that turns one text into the other: one replaced stretch, which is exact for a key
- * press, a paste or a deletion. It never cuts a surrogate pair in two.
+ * press, a paste or a deletion. It never cuts a surrogate pair in two. Where the same change could have
+ * been made at several places, as an "a" typed beside another one, the caret behind it tells which.
  */
-export function fromDiff(before: string, after: string): TextOp {
+export function fromDiff(before: string, after: string, caret?: number): TextOp {
   const shorter = Math.min(before.length, after.length);
-  let start = sharedLength(shorter, (from, to) => before.slice(from, to) === after.slice(from, to));
   const endOf = (text: string, from: number, to: number) =>
     text.slice(text.length - to, text.length - from);
-  let end = sharedLength(
-    shorter - start,
-    (from, to) => endOf(before, from, to) === endOf(after, from, to),
+  const isEndShared = (from: number, to: number) =>
+    endOf(before, from, to) === endOf(after, from, to);
+  const behindCaret = Math.min(shorter, after.length - (caret ?? after.length));
+  let end = sharedLength(behindCaret, isEndShared);
+  let start = sharedLength(
+    shorter - end,
+    (from, to) => before.slice(from, to) === after.slice(from, to),
   );
+  end = sharedLength(shorter - start, isEndShared);
   if (/[\uD800-\uDBFF]/.test(before[start - 1] ?? "")) start -= 1;
   if (end > 0 && /[\uDC00-\uDFFF]/.test(before.at(-end) ?? "")) end -= 1;
   const op = new Composition();
@@ -223,9 +244,16 @@ export class OtClient {
   #inflight: TextOp | undefined;
   #buffer: TextOp | undefined;
 
-  constructor(revision: number, send: (revision: number, op: TextOp) => void) {
+  /** `unacknowledged`: what an earlier client had not got through. It goes out with `resend`. */
+  constructor(
+    revision: number,
+    send: (revision: number, op: TextOp) => void,
+    [inflight, buffer]: readonly TextOp[] = [],
+  ) {
     this.revision = revision;
     this.#send = send;
+    this.#inflight = inflight;
+    this.#buffer = buffer;
   }
 
   get pending(): boolean {

@@ -31,9 +31,12 @@ export function followDoc(
   const catchUp = () => {
     const saved = savedPlace(sql, docId);
     if (!saved || isArchived(sql, docId) !== wasArchived) return startOver();
+    // Read first: more may land before the edits are read.
+    const live = liveRevision(sql, docId);
     const edits = editsAfter(sql, docId, revision);
     // The history no longer reaches back to what the window has, or the window is ahead of it.
-    if (edits.length !== liveRevision(sql, docId) - revision) return startOver();
+    const isWhole = edits.length === (edits.at(-1)?.revision ?? live) - revision;
+    if (!isWhole || revision > live) return startOver();
     for (const edit of edits) tell("op", edit);
     revision += edits.length;
     if (saved.version > version) tell("saved", saved);

@@ -1,0 +1,48 @@
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { usePlatform } from "../../../keyboard/shortcut.tsx";
+import { holds } from "../../../keyboard/shortcuts.ts";
+import { DocEngine, type DocEngineOptions, type DocView } from "./doc-engine.ts";
+import { openUnsentPlace } from "./unsent-place.ts";
+
+interface DocEngineUse extends Pick<DocEngineOptions, "api" | "connect" | "initial" | "me"> {
+  /** The person saved by key, and a version holds the text now. */
+  onKeySave?: () => void;
+}
+
+/** The engine of one open doc and what to draw of it. Another doc needs another place in the tree. */
+export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
+  engine: DocEngine;
+  view: DocView;
+} {
+  const { initial, me } = options;
+  const [engine] = useState(() => {
+    const owner = { entityId: initial.doc.entityId, me };
+    return new DocEngine({ ...options, openPlace: (wanted) => openUnsentPlace(owner, wanted) });
+  });
+  const view = useSyncExternalStore(engine.subscribe, engine.getSnapshot);
+
+  useEffect(() => {
+    const hide = () => engine.hide();
+    engine.start();
+    window.addEventListener("pagehide", hide);
+    return () => {
+      window.removeEventListener("pagehide", hide);
+      void engine.stop();
+    };
+  }, [engine]);
+  useEffect(() => engine.setDoc(initial.doc), [engine, initial.doc]);
+
+  const platform = usePlatform();
+  const saveByKey = useEffectEvent(async (press: KeyboardEvent) => {
+    const isS = press.code === "KeyS" || press.key.toLowerCase() === "s";
+    if (!isS || !holds(press, ["mod"], platform)) return;
+    press.preventDefault();
+    if ((await engine.saveByKey()) !== undefined) onKeySave?.();
+  });
+  useEffect(() => {
+    const onKeyDown = (press: KeyboardEvent) => void saveByKey(press);
+    window.addEventListener("keydown", onKeyDown);
+    return () => window.removeEventListener("keydown", onKeyDown);
+  }, []);
+  return { engine, view };
+}

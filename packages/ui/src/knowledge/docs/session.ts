@@ -1,0 +1,250 @@
+import {
+  apply,
+  fromDiff,
+  isTextOp,
+  OtClient,
+  OtError,
+  type TextOp,
+  transform,
+  transformPosition,
+} from "@quillmere/changes/text-operations.ts";
+import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
+import type { DocEdit } from "./api.ts";
+import { OwnChanges } from "./own-changes.ts";
+
+/** Edits of the server that are remembered: a caret that was reported before them is not placed. */
+export const HISTORY_MAX = 500;
+
+export interface TextSelection {
+  anchor: number;
+  head: number;
+}
+
+/** Somebody else's caret in the text on screen. */
+export interface DocCursor extends TextSelection {
+  principalId: string;
+  label: string;
+}
+
+interface Other extends Partial<TextSelection> {
+  label: string;
+  /** The revision at which the caret was placed last; -1 when it never was. */
+  at: number;
+}
+
+/** What did not get through to the server, to go on with later. */
+export interface UnsentEdits {
+  revision: number;
+  /** The text on screen, with them. */
+  text: string;
+  /** The edit on its way, as it was sent. */
+  inflight: DocEdit;
+  /** The id under which the next one goes out: whoever sends it, it lands once. */
+  nextId: string;
+  /** The server's text at `revision` with these is `text`: what is on its way, then what waits. */
+  ops: readonly TextOp[];
+}
+
+export interface DocSessionOptions {
+  text: string;
+  revision: number;
+  /** The person's principal id; "" when it is not known. */
+  me: string;
+  send(edit: DocEdit): void;
+  makeId?: () => string;
+  /** Takes up what an earlier session left. `text` and `revision` are then its own. */
+  unsent?: UnsentEdits;
+  /** The session on the same doc before this one: the caret and the person's steps back go on. */
+  before?: DocSession;
+}
+
+/**
+ * The window's side of one open doc: the text on screen, the person's selection and everyone else's
+ * carets, in step with the server. It holds: `text` is the server's text at `revision` with our own
+ * edits on top that the server has not told us yet. Offsets are UTF-16 units of the markdown.
+ */
+export class DocSession {
+  readonly #me: string;
+  readonly #client: OtClient;
+  #nextId: string;
+  /** Sent and not told by the stream yet. One at a time is on its way. */
+  #awaiting: DocEdit[] = [];
+  #history: Pick<DocOpFrame, "revision" | "op">[] = [];
+  readonly #others = new Map<string, Other>();
+  readonly #own: OwnChanges;
+  text: string;
+  selection: TextSelection = { anchor: 0, head: 0 };
+
+  constructor({ me, send, makeId = newClientOpId, unsent, before, ...start }: DocSessionOptions) {
+    const { text, revision } = unsent ?? start;
+    this.text = text;
+    this.#me = me;
+    this.#awaiting = unsent ? [unsent.inflight] : [];
+    this.#nextId = unsent?.nextId ?? makeId();
+    const sendOp = (madeAt: number, op: TextOp) => {
+      const edit = { revision: madeAt, op, clientOpId: this.#nextId };
+      this.#nextId = makeId();
+      this.#awaiting.push(edit);
+      send(edit);
+    };
+    this.#client = new OtClient(revision, sendOp, unsent?.ops);
+    this.#own = before ? before.#own : new OwnChanges();
+    if (!before) return;
+    const since = fromDiff(before.text, text);
+    this.#own.carry(since);
+    this.selection = movedBy(since, before.selection);
+  }
+
+  get revision(): number {
+    return this.#client.revision;
+  }
+
+  get pending(): boolean {
+    return this.#client.pending;
+  }
+
+  /** To send again unchanged when nobody heard it: it lands once. */
+  get inflight(): DocEdit | undefined {
+    return this.#awaiting[0];
+  }
+
+  get unsent(): UnsentEdits | undefined {
+    const { text, revision, inflight } = this;
+    const ops = this.#client.unacknowledged;
+    return inflight && { text, revision, inflight, ops, nextId: this.#nextId };
+  }
+
+  get cursors(): DocCursor[] {
+    return [...this.#others].flatMap(([principalId, { label, anchor, head }]) =>
+      anchor === undefined || head === undefined ? [] : { principalId, label, anchor, head },
+    );
+  }
+
+  /**
+   * Takes the person's whole new text. `from` is the text that they changed, should it be older than
+   * the one here: what came in since then stays.
+   */
+  edit(next: string, selection?: TextSelection, from = this.text): void {
+    const made = fromDiff(from, next.toWellFormed(), selection?.head);
+    const [since, op] = transform(fromDiff(from, this.text), made);
+    if (selection) this.selection = movedBy(since, selection);
+    if (op.length === 0) return;
+    this.#own.note(this.text, op);
+    this.#applyOwn(op);
+  }
+
+  /** Takes back the person's last step here, or does it again. False when there is none. */
+  step(direction: "back" | "forth"): boolean {
+    const op = this.#own.step(direction, this.text);
+    if (!op) return false;
+    this.#applyOwn(op);
+    const caret = caretAfter(op) ?? this.selection.head;
+    this.selection = { anchor: caret, head: caret };
+    return true;
+  }
+
+  /**
+   * Takes the stream's next edit. True when the text on screen changed: it was somebody else's. Throws
+   * an `OtError` when one is missing before it or it does not fit: the text is then read anew.
+   */
+  receive({ revision, op, principalId, clientOpId }: DocOpFrame): boolean {
+    if (revision <= this.revision) return false;
+    if (revision !== this.revision + 1 || !isTextOp(op)) throw new OtError("an edit is missing");
+    const isMine = this.#me === "" || principalId === this.#me;
+    if (isMine && clientOpId === this.inflight?.clientOpId) {
+      this.#awaiting.shift();
+      this.#client.acknowledge();
+      this.remember(revision, op);
+      return false;
+    }
+    const onScreen = this.#client.applyRemote(op);
+    this.remember(revision, op);
+    this.text = apply(this.text, onScreen);
+    this.selection = movedBy(onScreen, this.selection);
+    this.#own.carry(onScreen);
+    this.moveOthers(onScreen, principalId, revision);
+    return true;
+  }
+
+  /** Takes the stream's list of everybody who has the doc open. */
+  presence(people: readonly DocPresencePerson[]): void {
+    const present = new Set<string>();
+    for (const { principalId, label, selection } of people) {
+      if (principalId === this.#me) continue;
+      present.add(principalId);
+      const known = this.#others.get(principalId);
+      const placed = selection && (known?.at ?? -1) <= selection.revision && this.#place(selection);
+      const caret = placed ? { ...placed, at: selection.revision } : { at: -1, ...known };
+      this.#others.set(principalId, { ...caret, label });
+    }
+    for (const id of this.#others.keys()) if (!present.has(id)) this.#others.delete(id);
+  }
+
+  /** Where an offset in the server's text at a revision stands on screen, if that can be told. */
+  fromServer(position: number, revision: number): number | undefined {
+    const since = this.#history.filter((edit) => edit.revision > revision);
+    if (revision > this.revision || since.length !== this.revision - revision) return undefined;
+    const ops = [...since.map(({ op }) => op), ...this.#client.unacknowledged];
+    const moved = ops.reduce((at, op) => transformPosition(at, op), position);
+    return Math.min(Math.max(moved, 0), this.text.length);
+  }
+
+  /** Carries the carets of others through an edit of the text on screen; its author's stands behind it. */
+  moveOthers(op: TextOp, author?: string, revision = this.revision): void {
+    for (const [id, other] of this.#others) {
+      const { anchor, head } = other;
+      if (anchor === undefined || head === undefined) continue;
+      this.#others.set(id, { ...other, ...movedBy(op, { anchor, head }) });
+    }
+    const caret = author && author !== this.#me ? caretAfter(op) : undefined;
+    if (!author || caret === undefined) return;
+    const label = this.#others.get(author)?.label ?? "";
+    this.#others.set(author, { label, anchor: caret, head: caret, at: revision });
+  }
+
+  remember(revision: number, op: TextOp): void {
+    this.#history = [...this.#history, { revision, op }].slice(-HISTORY_MAX);
+  }
+
+  #applyOwn(op: TextOp): void {
+    this.text = apply(this.text, op);
+    this.moveOthers(op);
+    this.#client.applyLocal(op);
+  }
+
+  #place({ anchor, head, revision }: TextSelection & { revision: number }) {
+    const [from, to] = [this.fromServer(anchor, revision), this.fromServer(head, revision)];
+    return from === undefined || to === undefined ? undefined : { anchor: from, head: to };
+  }
+}
+
+function movedBy(op: TextOp, { anchor, head }: TextSelection): TextSelection {
+  return { anchor: transformPosition(anchor, op), head: transformPosition(head, op) };
+}
+
+/** Behind the last thing that an edit changed, in the text after it. */
+export function caretAfter(op: TextOp): number | undefined {
+  let at = 0;
+  let end: number | undefined;
+  for (const part of op) {
+    if (typeof part === "number") {
+      at += part;
+      continue;
+    }
+    if (typeof part === "string") at += part.length;
+    end = at;
+  }
+  return end;
+}
+
+let idsMade = 0;
+
+export function newClientOpId(now = Date.now, random = Math.random): string {
+  idsMade += 1;
+  return [now().toString(36), idsMade.toString(36), random().toString(36).slice(2, 10)].join("-");
+}
+
+/** The line, from 1, on which an offset falls. */
+export function lineOf(text: string, position: number): number {
+  return text.slice(0, Math.max(position, 0)).split("\n").length;
+}
