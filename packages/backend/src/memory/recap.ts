@@ -1,6 +1,7 @@
 import type { Recap } from "@quillmere/schema/procedures/memory.ts";
 import type { ReadContext } from "../context.ts";
 import { namesIn } from "../read-models/names.ts";
+import { IS_WORK } from "../read-models/session-rows.ts";
 
 /** The caller's week: what memory did for their agents, and how many sessions they began. */
 export function weekRecap(context: ReadContext): Recap {
@@ -17,7 +18,7 @@ export function weekRecap(context: ReadContext): Recap {
   const saved = sql.get<{ sessions: number }>`
     SELECT count(*) AS sessions FROM listed_sessions
     WHERE sort_at >= ${since} AND row ->> '$.idle.startedAt' >= ${since}
-      AND starter_id IN (SELECT value FROM json_each(${mine})) AND harness IS NOT 'wendrel'`;
+      AND starter_id IN (SELECT value FROM json_each(${mine})) AND ${IS_WORK}`;
   return {
     memoriesUsed: uses.length,
     sessionsHelped: new Set(uses.map((use) => use.session_id)).size,

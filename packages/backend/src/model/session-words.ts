@@ -1,7 +1,7 @@
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { ReadContext } from "../context.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
-import { sessionState } from "../read-models/session-rows.ts";
+import { IS_WORK, sessionState } from "../read-models/session-rows.ts";
 import { titleOf } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
@@ -27,7 +27,7 @@ export function unreadSessions(
   const sessions = sql.all<{ sessionId: string; harness: string | null }>`
     SELECT session_id AS sessionId, harness FROM session_rows LEFT JOIN conclusions USING (session_id)
     WHERE listed = 1 AND through_git = 0 AND starter_id = ${caller.principalId}
-      AND harness IS NOT 'wendrel'
+      AND ${IS_WORK}
       AND sort_at > max(${recent}, coalesce(read_until, '')) AND (ended = 1 OR sort_at < ${quiet})
       AND (${harnesses ? 0 : 1}
         OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))

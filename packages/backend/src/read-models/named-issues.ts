@@ -2,7 +2,7 @@ import type { ReadContext } from "../context.ts";
 import { part, type Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
-import { sessionRows } from "./session-rows.ts";
+import { IS_WORK, sessionRows } from "./session-rows.ts";
 import { ISSUE_REF } from "./transcript-facts.ts";
 
 /**
@@ -77,7 +77,7 @@ function saveNames(sql: Sql, sessionId: string): void {
   const named = sql.all<{ ref: string; times: number }>`
     SELECT key AS ref, value AS times
     FROM session_rows, json_each(state, '$.transcript.mentions')
-    WHERE session_id = ${sessionId} AND harness IS NOT 'wendrel'`;
+    WHERE session_id = ${sessionId} AND ${IS_WORK}`;
   for (const { ref, times } of named) {
     sql.run`
       INSERT INTO named_issues VALUES (${sessionId}, ${ref}, ${times}, 0)

@@ -1,7 +1,7 @@
 import { ASSISTANT_AGENT, harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
-import type { Sql } from "../store/sql.ts";
+import { part, type Sql } from "../store/sql.ts";
 import { openTo, type Scope } from "./access.ts";
 import { asks, lastAnswer, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
@@ -57,6 +57,9 @@ export const sessionRows: ReadModel = {
     for (const [sessionId, ofSession] of bySession(events)) foldInto(sql, sessionId, ofSession);
   },
 };
+
+/** Of a session's row: an agent works there. A conversation with the assistant is no work. */
+export const IS_WORK = part`harness IS NOT ${ASSISTANT_AGENT}`;
 
 export function sessionState(sql: Sql, sessionId: string): SessionState | undefined {
   const row = sql.get<{ state: string }>`

@@ -4,7 +4,7 @@ import { visibleTo } from "./access.ts";
 import { IS_WORKED_ON, namedIssues } from "./named-issues.ts";
 import { participants } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
-import { sessionRows } from "./session-rows.ts";
+import { IS_WORK, sessionRows } from "./session-rows.ts";
 
 /**
  * What a listed session is counted for. A "guest" started one that came through git. An "issue" is what
@@ -97,7 +97,7 @@ function namesIn(sql: Sql, sessionId: string): Named[] {
   return sql.all<Named>`
     WITH session AS (
       SELECT * FROM session_rows
-      WHERE session_id = ${sessionId} AND listed = 1 AND harness IS NOT 'wendrel'
+      WHERE session_id = ${sessionId} AND listed = 1 AND ${IS_WORK}
     )
     SELECT 'starter' AS kind, starter_id AS name, open_to, sort_at AS last_at FROM session
     WHERE starter_id IS NOT NULL

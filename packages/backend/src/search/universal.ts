@@ -8,6 +8,7 @@ import { agentId, harnessesIn, harnessLabel } from "../read-models/rosters.ts";
 import { type IndexMatch, searchMatches } from "../read-models/search-index.ts";
 import { sessionsTelling } from "../read-models/search-texts.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
+import { IS_WORK } from "../read-models/session-rows.ts";
 
 const QUERY_LENGTH = 200;
 
@@ -95,7 +96,7 @@ function sessionHit(
   const row = sql.get<{ title: string | null; agent: string | null }>`
     SELECT row ->> '$.idle.displayTitle' AS title, row ->> '$.idle.attributes.agent' AS agent
     FROM session_rows
-    WHERE session_id = ${id} AND listed = 1 AND harness IS NOT 'wendrel' AND ${visibleTo(caller)}`;
+    WHERE session_id = ${id} AND listed = 1 AND ${IS_WORK} AND ${visibleTo(caller)}`;
   if (!row) return undefined;
   const { title, agent: subtitle } = row;
   return {

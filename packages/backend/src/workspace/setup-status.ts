@@ -1,3 +1,4 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import { emptySetupStatus, type SetupStatus } from "@quillmere/schema/setup-checklist.ts";
 import type { MainContext } from "../context.ts";
 import { settingOf, skippedSteps } from "../read-models/settings.ts";
@@ -44,7 +45,7 @@ function firstSessionAt({ sql }: MainContext): string | null {
   const row = sql.get<{ ingested_at: string }>`
     SELECT ingested_at FROM events
     WHERE type = 'quillmere.session.created'
-      AND session_id NOT IN (SELECT session_id FROM session_rows WHERE harness = 'wendrel')
+      AND session_id NOT IN (SELECT session_id FROM session_rows WHERE harness = ${ASSISTANT_AGENT})
     ORDER BY arrival LIMIT 1`;
   return row?.ingested_at ?? null;
 }

@@ -45,13 +45,14 @@ function callsFor(question: string): Calls {
     const assign = { name: "assign_issue", input: { ref, assignee: "me" } };
     return [...about, { name: "list_people", input: {} }, assign];
   }
-  if (/\b(new|create|draft) (an )?issue/i.test(question)) {
+  const isIssue = /\b(new|create|draft) (an )?issue/i.test(question);
+  const isDoc = /\b(write|save) (a )?doc/i.test(question);
+  const title = question.slice(0, 80);
+  if (isIssue || isDoc) {
     return [
-      { name: "draft_issue", input: { title: question.slice(0, 80), description: question } },
+      ...(isIssue ? [{ name: "draft_issue", input: { title, description: question } }] : []),
+      ...(isDoc ? [{ name: "save_doc", input: { title, text: question } }] : []),
     ];
-  }
-  if (/\b(write|save) (a )?doc/i.test(question)) {
-    return [{ name: "save_doc", input: { title: question.slice(0, 80), text: question } }];
   }
   if (ref) return [...about, { name: "follow_links", input: { id: ref } }];
   if (/\b(doc|knowledge)/i.test(question)) {
