@@ -1,6 +1,7 @@
 import { Edits, Panel } from "./changes.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import { Conversations } from "./conversation.tsx";
+import { Docs } from "./docs.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
@@ -34,6 +35,7 @@ export function Kit() {
       <Copying />
       <Thread />
       <Conversations />
+      <Docs />
       <WindowParts />
       <Panel />
     </main>

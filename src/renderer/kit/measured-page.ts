@@ -1,8 +1,8 @@
 import type { CDPSession, Page } from "playwright-core";
 import { openKit } from "../../../scripts/kit-page.ts";
 
-const SHORT = 200;
-const LONG = 100_000;
+/** The buttons that make what is measured: a short one, and one of the length that counts. */
+const CONVERSATIONS = ["200 events", "100000 events"] as const;
 
 /** What is done to a session's page, and measured. */
 export interface PageWork {
@@ -11,27 +11,30 @@ export interface PageWork {
   work: (page: Page) => Promise<unknown>;
   /** The best one counts. */
   rounds?: number;
+  lengths?: readonly [short: string, long: string];
 }
 
-/** The processor time of some work on a page of 100,000 events, in times of one of 200. */
-export async function longAgainstShort({ prepare, work, rounds = 5 }: PageWork): Promise<number> {
+/** The processor time of some work on something long, in times of the same on something short. */
+export async function longAgainstShort(given: PageWork): Promise<number> {
+  const { prepare, work, rounds = 5, lengths = CONVERSATIONS } = given;
   const { browser, page } = await openKit();
   try {
     const devTools = await page.context().newCDPSession(page);
     await devTools.send("Performance.enable", { timeDomain: "threadTicks" });
-    const best = new Map([SHORT, LONG].map((count) => [count, Infinity]));
+    const best = new Map(lengths.map((length) => [length, Infinity]));
     for (let round = 0; round < rounds; round++) {
-      for (const [count, last] of best) {
-        await press(page, `${count} events`);
+      for (const [length, last] of best) {
+        await press(page, length);
         await prepare?.(page);
         await settled(page);
         const before = await processorMs(devTools);
         await work(page);
         await settled(page);
-        best.set(count, Math.min(last, (await processorMs(devTools)) - before));
+        best.set(length, Math.min(last, (await processorMs(devTools)) - before));
       }
     }
-    return (best.get(LONG) ?? 0) / (best.get(SHORT) ?? 0);
+    const [short, long] = lengths;
+    return (best.get(long) ?? 0) / (best.get(short) ?? 0);
   } finally {
     await browser.close();
   }

@@ -8,4 +8,10 @@ export default [
     routes: ["knowledge"],
     Component: lazy(() => import("./knowledge-screen.tsx")),
   }),
+  defineFeature({
+    id: "doc",
+    slot: "main",
+    routes: ["doc"],
+    Component: lazy(() => import("./doc-screen.tsx")),
+  }),
 ];

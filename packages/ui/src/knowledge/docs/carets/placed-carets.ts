@@ -1,0 +1,45 @@
+import { fromDiff, transformPosition } from "@quillmere/changes/text-operations.ts";
+import type { Node as RichNode } from "@tiptap/pm/model";
+import { positionsOf } from "../markdown/positions.ts";
+import type { DocCursor } from "../session.ts";
+import type { PlacedCaret } from "./remote-cursors.ts";
+
+/** Where carets in the Markdown stand in the rich text. What can't be placed is left out. */
+export function placedCarets(
+  source: string,
+  carets: readonly DocCursor[],
+  doc: RichNode,
+): PlacedCaret[] {
+  const ends = carets.flatMap(({ anchor, head }) => [anchor, head]);
+  const positions = positionsOf(source, ends, doc.type.schema);
+  const most = doc.content.size;
+  return carets.flatMap(({ principalId, label }, index) => {
+    const [anchor, head] = positions.slice(2 * index, 2 * index + 2);
+    if (anchor === undefined || head === undefined) return [];
+    const [from, to] = [Math.min(anchor, head, most), Math.min(Math.max(anchor, head), most)];
+    return [{ principalId, label, from, to, head: Math.min(head, most) }];
+  });
+}
+
+/** Carets in a text, as they were last drawn. */
+export interface DrawnCarets {
+  source: string;
+  carets: readonly DocCursor[];
+}
+
+/** Whether carets only went along with the text around them. */
+export function wentAlong(before: DrawnCarets, after: DrawnCarets): boolean {
+  const op = fromDiff(before.source, after.source);
+  return (
+    before.carets.length === after.carets.length &&
+    before.carets.every((caret, index) => {
+      const now = after.carets[index];
+      return (
+        now?.principalId === caret.principalId &&
+        now.label === caret.label &&
+        now.anchor === transformPosition(caret.anchor, op) &&
+        now.head === transformPosition(caret.head, op)
+      );
+    })
+  );
+}

@@ -1,0 +1,174 @@
+import type { DocRecord, GeneratedProvenance } from "@quillmere/schema/procedures/docs.ts";
+import { ChevronDown } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { QuietButton } from "../../../controls/button.tsx";
+import { PlainButton } from "../../../controls/plain-button.tsx";
+import { ConfirmDialog } from "../../../dialogs/confirm.tsx";
+import { DELETE_DOC_BODY } from "../../../docs/doc-modes.ts";
+import { NoProjectSquare, ProjectSquare, TeamMark } from "../../../marks/project-square.tsx";
+import type { Choice } from "../../../menus/choices.tsx";
+import { useChooser } from "../../../menus/use-chooser.tsx";
+import type { DocWriteResult } from "../api.ts";
+import { useDocsHost } from "../host.tsx";
+import { DocIncluded } from "../references/included.tsx";
+import type { DocNames } from "../references/lookups.ts";
+import { DocSources } from "../references/sources.tsx";
+import styles from "./doc-details.module.css";
+import type { DocPlaces } from "./doc-editor.tsx";
+import type { DocView } from "./doc-engine.ts";
+
+export interface DocDetailsProps {
+  view: DocView;
+  places: DocPlaces;
+  linked: DocNames;
+  generated?: GeneratedProvenance;
+  /** Takes a write's answer as the doc, or shows why it was refused. */
+  write: (answer: Promise<DocWriteResult<DocRecord>>) => Promise<DocRecord | undefined>;
+  /** Answers the doc after a link; a refusal is told beside the links. */
+  onDoc: (doc: DocRecord) => void;
+}
+
+/** Of a choice that stands for nothing chosen. */
+const NONE = "none";
+
+/** What is known of a doc, beside its text. */
+export function DocDetails({ view, places, linked, generated, write, onDoc }: DocDetailsProps) {
+  const { api, navigation } = useDocsHost();
+  const { doc, text, version, isReadOnly } = view;
+  const { entityId, archived } = doc;
+  const [isDeleting, setDeleting] = useState(false);
+  const nameOf = (id: string) =>
+    places.people.find((person) => person.id === id)?.displayName ?? undefined;
+
+  const archive = async () => {
+    const changed = await write(api.archive(entityId, !archived));
+    if (!changed?.archived) return;
+    navigation.open("/knowledge");
+    navigation.refresh();
+  };
+  const remove = async () => {
+    const removed = await api.remove(entityId);
+    if (!removed.ok) return removed.error;
+    navigation.open("/knowledge");
+    navigation.refresh();
+    return undefined;
+  };
+  return (
+    <>
+      <dl className={styles.props}>
+        <Prop name="Project">
+          <Chooser
+            label="Project"
+            disabled={archived}
+            selected={doc.projectEntityId ?? NONE}
+            items={[
+              { key: NONE, label: "No project", icon: <NoProjectSquare /> },
+              ...places.projects.map(({ entityId: key, name, hue }) => ({
+                ...{ key, label: name, icon: <ProjectSquare hue={hue} /> },
+              })),
+            ]}
+            onSelect={(id) => void write(api.update(entityId, { projectEntityId: idOf(id) }))}
+          />
+        </Prop>
+        <Prop name="Space">
+          <Chooser
+            label="Team space"
+            disabled={archived}
+            selected={doc.teamEntityId ?? NONE}
+            items={[
+              { key: NONE, label: "Workspace", icon: <TeamMark /> },
+              ...places.teams.map(({ entityId: key, name }) => ({
+                ...{ key, label: name, icon: <TeamMark name={name} /> },
+              })),
+            ]}
+            onSelect={(id) => void write(api.update(entityId, { teamEntityId: idOf(id) }))}
+          />
+        </Prop>
+        <Prop name="Version">{version}</Prop>
+        <Prop name="Words">{wordCount(text)}</Prop>
+        <Prop name="Written by">{writersOf(doc, nameOf)}</Prop>
+      </dl>
+      <DocIncluded
+        {...{ text, linked, isReadOnly }}
+        onLink={async (target, isLinked) => {
+          const answer = await api.link(entityId, target, isLinked);
+          if (!answer.ok) return answer.error;
+          onDoc(answer.data);
+          return undefined;
+        }}
+      />
+      {generated && <DocSources generated={generated} text={text} nameOf={nameOf} />}
+      <div className={styles.end}>
+        <QuietButton onClick={() => void archive()}>
+          {archived ? "Restore from the archive" : "Archive"}
+        </QuietButton>
+        <QuietButton className={styles.delete} onClick={() => setDeleting(true)}>
+          Delete
+        </QuietButton>
+      </div>
+      <ConfirmDialog
+        open={isDeleting}
+        title={`Delete ${doc.title}?`}
+        body={DELETE_DOC_BODY}
+        confirmLabel="Delete doc"
+        onConfirm={remove}
+        onClose={() => setDeleting(false)}
+      />
+    </>
+  );
+}
+
+const idOf = (key: string) => (key === NONE ? null : key);
+
+export const wordCount = (text: string): number => text.split(/\s+/).filter(Boolean).length;
+
+/** Its creator first, then who wrote in it lately. */
+export function writersOf(
+  { createdBy, lastContributors }: Pick<DocRecord, "createdBy" | "lastContributors">,
+  nameOf: (principalId: string) => string | undefined,
+): string {
+  const ids = [...new Set([createdBy, ...lastContributors])].filter((id) => id !== null && id);
+  return ids.map((id) => nameOf(id ?? "") ?? "Someone").join(", ") || "Nobody yet";
+}
+
+function Prop({ name, children }: { name: string; children: ReactNode }) {
+  return (
+    <>
+      <dt>{name}</dt>
+      <dd title={typeof children === "string" ? children : undefined}>{children}</dd>
+    </>
+  );
+}
+
+interface ChooserProps {
+  label: string;
+  selected: string;
+  disabled: boolean;
+  items: readonly Choice[];
+  onSelect: (key: string) => void;
+}
+
+function Chooser({ label, selected, disabled, items, onSelect }: ChooserProps) {
+  const chooser = useChooser({
+    ...{ label, items, selected, width: 240, align: "right" },
+    onSelect: (key) => {
+      if (key !== selected) onSelect(key);
+    },
+  });
+  const current = items.find(({ key }) => key === selected);
+  return (
+    <>
+      <PlainButton
+        {...chooser.trigger}
+        className={styles.choice}
+        aria-label={`${label}: ${current?.label ?? "Archived"}`}
+        disabled={disabled}
+      >
+        {current?.icon}
+        <span>{current?.label ?? "Archived"}</span>
+        <ChevronDown size={12} />
+      </PlainButton>
+      {chooser.dropDown}
+    </>
+  );
+}

@@ -1,0 +1,135 @@
+import type {
+  DocDetail,
+  DocRecord,
+  GeneratedProvenance,
+} from "@quillmere/schema/procedures/docs.ts";
+import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import type { Project } from "@quillmere/schema/procedures/projects.ts";
+import type { Team } from "@quillmere/schema/procedures/teams.ts";
+import { type ReactNode, useRef } from "react";
+import { SecondaryButton } from "../../../controls/button.tsx";
+import { useStoredChoice } from "../../../live/use-stored-choice.ts";
+import { useDocsHost } from "../host.tsx";
+import { DocMarkdown } from "../references/doc-markdown.tsx";
+import { DocRefsProvider, useDocRefs } from "../references/lookups.ts";
+import { DocWrittenNote } from "../references/sources.tsx";
+import { DocDetails } from "./doc-details.tsx";
+import styles from "./doc-editor.module.css";
+import { DocHeader, type DocMode } from "./doc-header.tsx";
+import { DocTitle } from "./doc-title.tsx";
+import { MarkdownBox, type MarkdownBoxHandle } from "./markdown-box.tsx";
+import { RichDocEditor, type RichDocHandle } from "./rich-doc-editor.tsx";
+import { useDocEngine } from "./use-doc-engine.ts";
+
+/** Whom and what the doc's details name. */
+export interface DocPlaces {
+  people: readonly Pick<Principal, "id" | "kind" | "displayName">[];
+  projects: readonly Pick<Project, "entityId" | "name" | "hue">[];
+  teams: readonly Pick<Team, "entityId" | "name">[];
+}
+
+export interface DocEditorProps {
+  initial: DocDetail;
+  /** The person's principal id; "" when it is not known. */
+  me: string;
+  places: DocPlaces;
+  /** The doc that it lies under. */
+  parent?: Pick<DocRecord, "entityId" | "title">;
+  /** Where a doc that was written from sessions comes from. */
+  generated?: GeneratedProvenance;
+  /** More controls of the app around, for the header. */
+  actions?: ReactNode;
+}
+
+const ARCHIVED = "This doc is archived. Restore it to edit.";
+
+/** One doc, open to write in. Another doc needs another place in the tree. */
+export function DocEditor({ initial, me, places, parent, generated, actions }: DocEditorProps) {
+  const { api, connect, navigation } = useDocsHost();
+  const { engine, view } = useDocEngine({ api, connect, initial, me });
+  const { doc, text, isReadOnly, stale, error } = view;
+  const { entityId } = doc;
+  const linked = { issues: doc.linkedIssues, sessions: doc.linkedSessions };
+  const refs = useDocRefs(text, linked);
+  const [mode, setMode] = useStoredChoice<DocMode>("quillmere.doc.mode", ["document", "markdown"]);
+  const [details, setDetails] = useStoredChoice("quillmere.doc.details.v1", ["open", "closed"]);
+  const rich = useRef<RichDocHandle>(null);
+  const box = useRef<MarkdownBoxHandle>(null);
+  const problem = stale ?? error;
+
+  return (
+    <DocRefsProvider value={refs}>
+      <div className={styles.page}>
+        <DocHeader
+          {...{ view, me, places, parent, mode, actions }}
+          onMode={setMode}
+          onInclude={() => box.current?.include()}
+          hasDetails={details === "open"}
+          onDetails={() => setDetails(details === "open" ? "closed" : "open")}
+        />
+        {problem && (
+          <div role="alert" className={styles.banner} data-tone="fail">
+            <p>{problem}</p>
+            {stale && (
+              <SecondaryButton size="small" onClick={() => void engine.reload()}>
+                Reload
+              </SecondaryButton>
+            )}
+          </div>
+        )}
+        {doc.archived && <p className={styles.banner}>{ARCHIVED}</p>}
+        <div className={styles.body}>
+          <main className={styles.scroll}>
+            <div className={styles.column} data-wide={mode === "markdown" || undefined}>
+              <DocTitle
+                title={doc.title}
+                isReadOnly={doc.archived}
+                onEnter={() => (rich.current ?? box.current)?.focus()}
+                onSave={async (title) => {
+                  const saved = await engine.write(api.update(entityId, { title }));
+                  if (saved) navigation.refresh();
+                }}
+              />
+              {generated && <DocWrittenNote generated={generated} />}
+              {mode === "document" ? (
+                <RichDocEditor
+                  ref={rich}
+                  text={text}
+                  isReadOnly={isReadOnly}
+                  carets={view.carets}
+                  onEdit={(next, before) => engine.changed(next, undefined, before)}
+                  onSelect={() => engine.reportSelection(() => rich.current?.selection())}
+                />
+              ) : (
+                <div className={styles.halves}>
+                  <MarkdownBox
+                    ref={box}
+                    text={text}
+                    selection={view.selection}
+                    isReadOnly={isReadOnly}
+                    carets={view.carets}
+                    onChange={(next, selection) => engine.changed(next, selection, text)}
+                    onSelect={(selection) => engine.reportSelection(selection)}
+                    onStep={(direction) => engine.step(direction)}
+                  />
+                  <section aria-label="Preview" className={styles.preview}>
+                    {text.trim() ? <DocMarkdown text={text} /> : <p>Nothing written yet.</p>}
+                  </section>
+                </div>
+              )}
+            </div>
+          </main>
+          {details === "open" && (
+            <aside aria-label="Details" className={styles.pane}>
+              <DocDetails
+                {...{ view, places, generated, linked }}
+                write={(answer) => engine.write(answer)}
+                onDoc={(changed) => engine.setDoc(changed)}
+              />
+            </aside>
+          )}
+        </div>
+      </div>
+    </DocRefsProvider>
+  );
+}

@@ -1,0 +1,18 @@
+/** The editor's own mark on what was copied from a doc. */
+const OWN = "data-pm-slice";
+
+/**
+ * Line breaks in a doc's text are the person's. Those in another page's markup mean nothing, so they
+ * become blanks before they get here.
+ */
+export function withPlainBlanks(html: string): string {
+  if (html.includes(OWN)) return html;
+  const page = new DOMParser().parseFromString(html, "text/html");
+  const texts = page.createTreeWalker(page.body, NodeFilter.SHOW_TEXT);
+  while (texts.nextNode()) {
+    const { currentNode: text } = texts;
+    if (text.parentElement?.closest("pre")) continue;
+    text.nodeValue = text.nodeValue?.replaceAll(/[ \t\r\n]+/g, " ") ?? "";
+  }
+  return page.body.innerHTML;
+}

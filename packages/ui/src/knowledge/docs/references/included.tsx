@@ -1,0 +1,159 @@
+import { sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import type { RefIssue, RefSession } from "@quillmere/schema/procedures/docs.ts";
+import { Plus, X } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { QuietButton } from "../../../controls/button.tsx";
+import { IconButton } from "../../../controls/icon-button.tsx";
+import { StatusIcon } from "../../../controls/status-icon.tsx";
+import { useNow } from "../../../format/time.tsx";
+import { issueHref, sessionHref } from "../../../links/hrefs.ts";
+import { UiLink } from "../../../links/link.tsx";
+import { AgentGlyph } from "../../../marks/agent.tsx";
+import { RunDot } from "../../../marks/run-dot.tsx";
+import { RefFinder } from "./finder.tsx";
+import styles from "./included.module.css";
+import { type DocNames, namesOf, useDocRefsState } from "./lookups.ts";
+import type { LinkTarget } from "./ref-search.ts";
+import { isSessionLive, NOT_SHARED } from "./session-words.ts";
+
+export interface DocIncludedProps {
+  text: string;
+  /** What is linked to the doc, whether or not the text names it. */
+  linked: DocNames;
+  isReadOnly: boolean;
+  /** Links a target or takes it off; answers why that was refused. */
+  onLink: (target: LinkTarget, linked: boolean) => Promise<string | undefined>;
+}
+
+/** The issues and sessions that a doc names or links, in its details. */
+export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedProps) {
+  const { issues, sessions, looked } = useDocRefsState();
+  const [isAdding, setAdding] = useState(false);
+  const [error, setError] = useState<string>();
+  const named = namesOf(text, { issues: [], sessions: [] });
+  const all = namesOf(text, linked);
+  const shownIssues = all.issues.flatMap((ref) => issues.get(ref) ?? []);
+  const shownSessions = all.sessions.filter(
+    (id) => sessions.has(id) || looked.has(sessionRefText(id)),
+  );
+
+  const link = async (target: LinkTarget, isLinked: boolean) => {
+    const refusal = await onLink(target, isLinked);
+    setError(refusal);
+    return !refusal;
+  };
+  const linkedSessions = linked.sessions.map((id) => id.toLowerCase());
+  const rowOf = (isNamed: boolean, isLinked: boolean, what: string, target: LinkTarget) => ({
+    why: isNamed ? "Named in the doc." : "Linked as a reference.",
+    unlink: isLinked && !isReadOnly && (
+      <IconButton
+        size="small"
+        className={styles.unlink}
+        label={`Remove the link to ${what}`}
+        title={isNamed ? "Remove the link (the doc still names it)" : "Remove the link"}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => void link(target, false)}
+      >
+        <X size={13} />
+      </IconButton>
+    ),
+  });
+  return (
+    <section
+      className={styles.part}
+      aria-label="Included in this doc"
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (relatedTarget && !currentTarget.contains(relatedTarget)) setAdding(false);
+      }}
+    >
+      <header>
+        <h2>Included</h2>
+        {!isReadOnly && !isAdding && (
+          <QuietButton
+            size="small"
+            onClick={() => {
+              setAdding(true);
+              setError(undefined);
+            }}
+          >
+            <Plus size={13} />
+            Add
+          </QuietButton>
+        )}
+      </header>
+      {isAdding && (
+        <RefFinder
+          excluded={new Set([...all.issues, ...all.sessions.map(sessionRefText)])}
+          onPick={async (target) => {
+            if (await link(target, true)) setAdding(false);
+          }}
+          onCancel={() => setAdding(false)}
+        />
+      )}
+      {error && (
+        <p role="alert" className={styles.error}>
+          {error}
+        </p>
+      )}
+      {shownIssues.length + shownSessions.length === 0 && !isAdding && (
+        <p className={styles.none}>
+          No issues or sessions yet. Type @ in the doc to include one, or add one here as a
+          reference.
+        </p>
+      )}
+      {shownIssues.length > 0 && <h3>Issues {shownIssues.length}</h3>}
+      {shownIssues.map((issue) => {
+        const { ref } = issue;
+        const isLinked = linked.issues.includes(ref);
+        const row = rowOf(named.issues.includes(ref), isLinked, ref, { ref });
+        return <IssueRow key={ref} issue={issue} {...row} />;
+      })}
+      {shownSessions.length > 0 && <h3>Sessions {shownSessions.length}</h3>}
+      {shownSessions.map((sessionId) => {
+        const session = sessions.get(sessionId);
+        const isLinked = linkedSessions.includes(sessionId);
+        const what = session?.title ?? "this session";
+        const row = rowOf(named.sessions.includes(sessionId), isLinked, what, { sessionId });
+        return <SessionRow key={sessionId} session={session} {...row} />;
+      })}
+    </section>
+  );
+}
+
+interface RowProps {
+  why: string;
+  unlink: ReactNode;
+}
+
+function IssueRow({ issue, why, unlink }: RowProps & { issue: RefIssue }) {
+  const { ref, title, status, statusCategory, assignee } = issue;
+  const state = [status, assignee].filter(Boolean).join(", ");
+  return (
+    <div className={styles.row}>
+      <UiLink href={issueHref(issue)} title={`${ref}: ${title} (${state}). ${why}`}>
+        <StatusIcon category={statusCategory} label={status} />
+        <code>{ref}</code>
+        <span>{title}</span>
+      </UiLink>
+      {unlink}
+    </div>
+  );
+}
+
+function SessionRow({ session, why, unlink }: RowProps & { session: RefSession | undefined }) {
+  const now = useNow();
+  return (
+    <div className={styles.row}>
+      {session ? (
+        <UiLink href={sessionHref(session)} title={`${session.title}. ${why}`}>
+          <AgentGlyph agent={session.agent} />
+          <span>{session.title}</span>
+          {isSessionLive(session, now) && <RunDot tone="run" label="Live" />}
+        </UiLink>
+      ) : (
+        <p title={NOT_SHARED}>Session not available</p>
+      )}
+      {unlink}
+    </div>
+  );
+}

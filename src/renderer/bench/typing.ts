@@ -1,0 +1,16 @@
+import { longAgainstShort } from "../kit/measured-page.ts";
+
+export const name = "typing in a doc of 180 KB";
+export const goal = 3;
+
+export const ratio = () =>
+  longAgainstShort({
+    lengths: ["Short doc", "Doc of 180 KB"],
+    prepare: async (page) => {
+      await page.getByLabel("Doc text").locator("p").first().click();
+      // The first key press finds both spellings of the doc compared.
+      await page.keyboard.type("Now: ");
+      await page.waitForTimeout(1_000);
+    },
+    work: (page) => page.keyboard.type("An invoice keeps the rate of its own day. ".repeat(2)),
+  });

@@ -1,0 +1,115 @@
+import { QuietButton } from "@quillmere/ui/controls/button.tsx";
+import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
+import { DocEditor } from "@quillmere/ui/knowledge/docs/editor/doc-editor.tsx";
+import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
+import { desktopDocStreamConnect } from "@quillmere/ui/knowledge/docs/stream.ts";
+import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { AppWindow } from "lucide-react";
+import { useMemo } from "react";
+import { deepLinkFor } from "../../../shared/deep-links.ts";
+import { desktopLinkFor, openHref } from "../../lib/open-entries.ts";
+import { desktopApiErrorCode } from "../../lib/procedures.ts";
+import { quietly } from "../../lib/quietly.ts";
+import {
+  useApi,
+  useBridge,
+  useNavigate,
+  useRoute,
+  useShell,
+  useTabTitle,
+} from "../../shell/shell-context.ts";
+import styles from "./doc-screen.module.css";
+import { type DocScreenData, useDocScreenData } from "./use-doc-screen-data.ts";
+
+/** The doc that the route names. */
+export default function DocScreen() {
+  const route = useRoute();
+  return route.kind === "doc" ? <DocOf key={route.id} id={route.id} /> : null;
+}
+
+function DocOf({ id }: { id: string }) {
+  const navigate = useNavigate();
+  const doc = useDocScreenData(id);
+  return (
+    <div className={styles.screen}>
+      {!doc.data && (
+        <ScreenHeader
+          place="knowledge"
+          title="Knowledge"
+          onTitle={() => navigate({ kind: "knowledge" })}
+        />
+      )}
+      <ScreenData
+        from={doc}
+        testId="doc"
+        what="Could not load this doc."
+        onBack={navigate.back}
+        skeleton={<Skeleton />}
+      >
+        {(loaded) => <LoadedDoc {...loaded} onChanged={doc.reload} />}
+      </ScreenData>
+    </div>
+  );
+}
+
+function LoadedDoc({
+  detail,
+  onChanged,
+  ...data
+}: DocScreenData & { onChanged: () => Promise<void> }) {
+  const { entityId, title } = detail.doc;
+  const bridge = useBridge();
+  useTabTitle({ title: title || "Untitled" });
+  return (
+    <DocsHostProvider host={useDesktopDocsHost(onChanged)}>
+      <DocEditor
+        initial={detail}
+        {...data}
+        actions={
+          <QuietButton
+            title="Open in new window"
+            onClick={() =>
+              quietly(bridge.shell.openWindow(deepLinkFor({ kind: "doc", id: entityId })))
+            }
+          >
+            <AppWindow size={14} />
+            <span>New window</span>
+          </QuietButton>
+        }
+      />
+    </DocsHostProvider>
+  );
+}
+
+function useDesktopDocsHost(reload: () => Promise<void>): DocsHost {
+  const api = useApi();
+  const bridge = useBridge();
+  const navigate = useNavigate();
+  const shell = useShell();
+  const { backend, webUrl } = shell;
+  return useMemo(
+    () => ({
+      api: desktopDocsApi(api, desktopApiErrorCode),
+      connect: desktopDocStreamConnect(api, bridge.api.stream),
+      linkTo: (path) => desktopLinkFor(path, { backend, webUrl }),
+      navigation: {
+        open: (path) => openHref(path, { navigate, bridge }),
+        refresh: () => void reload(),
+      },
+    }),
+    [api, bridge, navigate, backend, webUrl, reload],
+  );
+}
+
+const Skeleton = () => (
+  <div className={styles.skeleton} aria-busy="true" data-testid="doc-skeleton">
+    <div>
+      <i />
+      <i />
+      <i />
+      <i />
+    </div>
+    <aside />
+  </div>
+);
