@@ -10,7 +10,6 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
-  useEffect,
   useId,
   useImperativeHandle,
   useRef,
@@ -24,6 +23,7 @@ import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
 import { filesOf, isLongPaste } from "./transfer.ts";
 import { type AttachTarget, useAttachments } from "./use-attachments.ts";
+import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
 import { useDraft } from "./use-draft.ts";
 import { useFileDrop } from "./use-file-drop.ts";
@@ -195,11 +195,7 @@ export function Composer(props: ComposerProps) {
     attachments.add([new File([pasted], name, { type: "text/plain" })], "paste");
   };
 
-  // The browser puts the caret before the words that are there already.
-  useEffect(() => {
-    const field = textarea.current;
-    if (props.autoFocus) field?.setSelectionRange(field.value.length, field.value.length);
-  }, [props.autoFocus]);
+  useCaretAtEnd(textarea);
 
   useImperativeHandle(props.handleRef, () => ({
     focus: () => textarea.current?.focus(),

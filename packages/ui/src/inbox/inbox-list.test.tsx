@@ -162,7 +162,8 @@ test("keys in a text are letters, and Escape leads back to the row", async () =>
   expect(document.activeElement?.textContent).toContain("one");
   await press("j");
   await press("k");
-  expect(screen.getByDisplayValue("Half a sen")).toBeTruthy();
+  const kept = screen.getByDisplayValue<HTMLTextAreaElement>("Half a sen");
+  expect(kept.selectionStart).toBe("Half a sen".length);
   expect(titles()).toEqual(["one", "two"]);
 });
 

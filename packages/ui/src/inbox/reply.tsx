@@ -1,5 +1,6 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
 import { type RefObject, useId, useState } from "react";
+import { useCaretAtEnd } from "../composer/use-caret-at-end.ts";
 import { useDraft } from "../composer/use-draft.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextArea } from "../controls/field.tsx";
@@ -66,6 +67,7 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
   const [text, setText] = useDraft(`inbox:${rowKey}`);
   const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
   const { error, refuse, clear } = useRefusal(onLateRefusal);
+  useCaretAtEnd(field);
   const isSending = state === "sending";
   const send = async () => {
     const words = text.trim();

@@ -65,11 +65,6 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
   const [isStarting, setStarting] = useState(false);
   const composer = useRef<ComposerHandle>(null);
   const attempt = useAttempt();
-  // Whoever finds words here goes on behind them.
-  useEffect(() => {
-    const end = initial.prompt?.length ?? 0;
-    composer.current?.textarea?.setSelectionRange(end, end);
-  }, []);
 
   const { brief, context } = useIssueFacts(choices.issueEntityId, props);
   const view = newSessionView(facts, choices, context);
