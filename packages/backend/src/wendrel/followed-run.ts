@@ -77,7 +77,9 @@ function detailOf(
   const ended = latestRun(state)?.ended?.value;
   if (status !== "finished") return undefined;
   if (ended?.reason === "error") return `The run stopped: ${ended.detail ?? "it failed"}`;
-  if (ended?.reason === "stopped") return "Somebody stopped the run.";
+  // Who marks a run as done also stops it: its agent had handed the turn back.
+  const wasAtWork = state.transcript.tip?.value.kind !== "answer";
+  if (ended?.reason === "stopped" && wasAtWork) return "Somebody stopped the run.";
   return ended ? undefined : "Its machine does not report on it any more.";
 }
 

@@ -12,6 +12,10 @@ const WORDS = 120;
 const RECENT_MS = 24 * 60 * 60 * 1000;
 const MOST_SESSIONS = 500;
 
+/** A word that has its capital only as the first of a sentence. Names keep theirs. */
+const BEGINNING =
+  /^(?:[A-Z][a-z]+(?:ing|ed)|The|This|That|These|An?|It|There|Here|One|Two|Both|All|No|Now|After|When|With)\b/;
+
 const WAITS_ON = {
   question: "asks a question",
   approval: "asks for a permission",
@@ -57,6 +61,6 @@ function line(
     title: titleOfRow(session),
     href: `/sessions/${entityId}`,
     ...(who && { who }),
-    ...(why && { why: oneLine(why, WORDS) }),
+    ...(why && { why: oneLine(why, WORDS).replace(BEGINNING, (word) => word.toLowerCase()) }),
   };
 }

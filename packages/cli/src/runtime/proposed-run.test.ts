@@ -71,7 +71,7 @@ test("a run that Wendrel proposed begins with a plan, takes changes and words, a
   await client.mutate("wendrel.steer", { sessionId, text: "And the moon?" });
   await reaches({ report: expect.stringContaining("And the moon?") });
   await client.mutate("sessions.stop", { sessionId, idempotencyKey: "enough" });
-  await reaches({ status: "finished", detail: "Somebody stopped the run." });
+  await reaches({ status: "finished" });
   const { sessions } = await client.query("issues.detail", { entityId });
   expect(sessions).toMatchObject([{ sessionId, linkKind: "written" }]);
 });

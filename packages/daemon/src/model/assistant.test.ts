@@ -244,12 +244,16 @@ test("a proposed run starts once, with the person's changes, and is followed to 
     ask: { kind: "permission", requestId: "q1", options: [{ id: "once", label: "Allow once" }] },
   });
   await tell(
-    said(dana, sessionId, "The pier holds.", "10:02"),
     captured(dana, "quillmere.session.run_ended", { sessionId, runId, reason: "stopped" }, "10:03"),
   );
   expect(await status()).toMatchObject({
-    ...{ status: "finished", report: "The pier holds.", detail: "Somebody stopped the run." },
+    ...{ status: "finished", detail: "Somebody stopped the run." },
   });
+  // Its agent was done by then.
+  await tell(said(dana, sessionId, "The pier holds.", "10:02"));
+  const done = await status();
+  expect(done).toMatchObject({ status: "finished", report: "The pier holds." });
+  expect(done).not.toHaveProperty("detail");
   expect(await backend.call("wendrel.runStatus", { sessionId: randomUUID() }, dana)).toEqual({
     ok: false,
   });
