@@ -138,6 +138,9 @@ export function appBridge(scope: BridgeScope, newStreamId: () => string): Bridge
       parked: () => request(IPC.outboxParked),
       sendAsMe: (owner) => request(IPC.outboxSendAsMe, owner),
       discard: (owner) => request(IPC.outboxDiscard, owner),
+      refused: () => request(IPC.outboxRefused),
+      retryRefused: () => request(IPC.outboxRetryRefused),
+      discardRefused: () => request(IPC.outboxDiscardRefused),
     },
     team: {
       keys: () => request(IPC.teamKeys),

@@ -6,7 +6,7 @@ import type {
   RuntimeApproval,
   ThisMachine,
 } from "@quillmere/schema/bridge/machine.ts";
-import type { ParkedGroup } from "@quillmere/schema/bridge/outbox.ts";
+import type { ParkedGroup, RefusedWrites } from "@quillmere/schema/bridge/outbox.ts";
 import type {
   EnabledRepository,
   EnablePlan,
@@ -206,6 +206,10 @@ export interface Bridge {
     parked(): Promise<ParkedGroup[]>;
     sendAsMe(owner: string): Promise<ParkedGroup[]>;
     discard(owner: string): Promise<ParkedGroup[]>;
+    /** Each of these answers what is refused then; null for nothing. */
+    refused(): Promise<RefusedWrites | null>;
+    retryRefused(): Promise<RefusedWrites | null>;
+    discardRefused(): Promise<RefusedWrites | null>;
   };
   readonly team: {
     keys(): Promise<TeamKeysView>;

@@ -103,6 +103,9 @@ export const IPC = {
   outboxParked: "outbox:parked",
   outboxSendAsMe: "outbox:send-as-me",
   outboxDiscard: "outbox:discard",
+  outboxRefused: "outbox:refused",
+  outboxRetryRefused: "outbox:retry-refused",
+  outboxDiscardRefused: "outbox:discard-refused",
 
   teamKeys: "team:keys",
   teamCreateKey: "team:create-key",

@@ -41,3 +41,21 @@ test("another account's writes can be sent as one's own or discarded", async () 
   );
   rmSync(env.HOME, { recursive: true, maxRetries: 10 });
 });
+
+test("what the service refused is sent again or dropped, with its reason told", async () => {
+  const home = { HOME: mkdtempSync("/tmp/qm-refused-") };
+  const outbox = createOutbox({ dir: defaultOutboxDir(home) });
+  const writes = parkedWrites(home);
+  const refuse = () => outbox.flush(async () => ({ status: "reject", reason: "no such doc" }));
+  expect(await writes.refused()).toBeNull();
+  outbox.enqueue("docs.edit", {});
+  outbox.enqueue("docs.edit", {});
+  await refuse();
+  expect(await writes.refused()).toEqual({ count: 2, reasons: ["No such doc."] });
+  expect(await writes.retryRefused()).toBeNull();
+  expect(outbox.pending()).toBe(2);
+  await refuse();
+  expect(await writes.discardRefused()).toBeNull();
+  expect(outbox.pending()).toBe(0);
+  rmSync(home.HOME, { recursive: true, maxRetries: 10 });
+});

@@ -1,10 +1,13 @@
-import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import { createOutbox, defaultOutboxDir, type Outbox } from "@quillmere/api-client/outbox.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import type { ParkedGroup } from "@quillmere/schema/bridge/outbox.ts";
+import type { ParkedGroup, RefusedWrites } from "@quillmere/schema/bridge/outbox.ts";
+
+/** Enough to see what is wrong. */
+const REASONS_TOLD = 3;
 
 /**
- * The queued writes of other accounts, which wait for their owner. Files and sign-in are read anew
+ * The queued writes of other accounts, which wait for their owner, and those that were refused. Files and sign-in are read anew
  * each time: the command-line tool changes both.
  */
 export function parkedWrites(env: Environment) {
@@ -23,5 +26,28 @@ export function parkedWrites(env: Environment) {
       await outbox().discard(owner);
       return parked();
     },
+    refused: () => refusedWrites(outbox()),
+    async retryRefused(): Promise<RefusedWrites | null> {
+      await outbox().retryRefused();
+      return refusedWrites(outbox());
+    },
+    async discardRefused(): Promise<RefusedWrites | null> {
+      await outbox().discardRefused();
+      return refusedWrites(outbox());
+    },
   };
+}
+
+function refusedWrites(outbox: Outbox): RefusedWrites | null {
+  const refused = outbox.quarantined();
+  if (refused.length === 0) return null;
+  const reasons = new Set(refused.map(({ reason }) => sentenceOf(reason)));
+  return { count: refused.length, reasons: [...reasons].slice(0, REASONS_TOLD) };
+}
+
+/** "refused by the server: no such doc" reads "No such doc." */
+function sentenceOf(reason: string): string {
+  const words = reason.replace(/^refused by the server: /, "").trim();
+  const sentence = words.charAt(0).toUpperCase() + words.slice(1);
+  return /[.!?]$/.test(sentence) ? sentence : `${sentence}.`;
 }

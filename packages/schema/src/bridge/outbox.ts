@@ -7,3 +7,10 @@ export interface ParkedGroup {
   /** When the oldest was queued. */
   oldestAt: string;
 }
+
+/** Queued writes that the service refused for good. */
+export interface RefusedWrites {
+  count: number;
+  /** Each once, as sentences; the first few. */
+  reasons: string[];
+}

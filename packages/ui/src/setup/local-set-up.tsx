@@ -7,7 +7,7 @@ import { ProblemBox } from "../screen/problem-box.tsx";
 import type { FirstRunInputs } from "./inputs.ts";
 import styles from "./setup-frame.module.css";
 import { SetupButtons, SetupFrame, SetupNote, SetupRow, SetupRows } from "./setup-frame.tsx";
-import { milestones, setupProgress } from "./setup-progress.ts";
+import { DONE, milestones, setupProgress } from "./setup-progress.ts";
 import { useAttempts } from "./use-attempts.ts";
 
 export interface LocalSetUpProps
@@ -71,10 +71,11 @@ export function LocalSetUp(props: LocalSetUpProps) {
 
 /** Who comes back while one runs joins it. */
 function useSetUp({ backend, localAvailable, machineBackend, onSetUpLocal }: LocalSetUpProps) {
-  const [reached, setReached] = useState(0);
+  const isSetUp = backend === "local" && localAvailable;
+  const [reached, setReached] = useState(isSetUp ? DONE : 0);
   const [problem, setProblem] = useState<string>();
   const setUpAgain = useAttempts(async (isCurrent) => {
-    if (backend === "local" && localAvailable) return;
+    if (isSetUp) return;
     const hear = (line: string) =>
       isCurrent() && setReached((before) => Math.max(before, setupProgress(line)));
     const move = machineBackend === "hosted";

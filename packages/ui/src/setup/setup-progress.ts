@@ -1,6 +1,9 @@
+/** Every milestone is reached. */
+export const DONE = 3;
+
 /** What the set-up says when it gets there, the last milestone first. */
 const SIGNS: readonly [milestone: number, sign: RegExp][] = [
-  [3, /daemon is answering/i],
+  [DONE, /daemon is answering/i],
   [2, /search model/i],
   [1, /quillmere .*~\/\.quillmere\/bin|installed quillmere|already set up|this device is set up/i],
 ];
@@ -15,7 +18,7 @@ interface Milestone {
 }
 
 export function milestones(computer: string, reached: number): Milestone[] {
-  const [installed, searches, runs] = [reached >= 1, reached >= 2, reached >= 3];
+  const [installed, searches, runs] = [reached >= 1, reached >= 2, reached >= DONE];
   return [
     { words: installed ? "Installed the quillmere command" : "Installing the quillmere command" },
     {

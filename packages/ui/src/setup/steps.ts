@@ -57,7 +57,8 @@ export function stepByItself(step: FirstRunStep, facts: StepFacts): FirstRunStep
   if (step === "local-setup" && backend === "local" && facts.localAvailable && harnesses) {
     return facts.canJoinTeam ? "join" : afterBackend(facts);
   }
-  if (step === "join" && facts.hasJoinedTeam && facts.invitations === 0) return afterBackend(facts);
+  const isOnTeam = step === "join" && facts.hasJoinedTeam && facts.invitations === 0;
+  if (isOnTeam && harnesses) return afterBackend(facts);
   const isIn = step === "sign-in" && backend === "hosted" && facts.isSignedIn;
   if (isIn && harnesses && teamSetup !== undefined) return teamSetup ? "team" : afterBackend(facts);
   return undefined;

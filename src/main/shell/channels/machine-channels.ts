@@ -43,6 +43,9 @@ export function wireMachineChannels(
   channels.answer(IPC.outboxDiscard, (owner) =>
     outbox.discard(checked(Owner, owner, "Name the account.")),
   );
+  channels.answer(IPC.outboxRefused, () => outbox.refused());
+  channels.answer(IPC.outboxRetryRefused, () => outbox.retryRefused());
+  channels.answer(IPC.outboxDiscardRefused, () => outbox.discardRefused());
 }
 
 function checked<Schema extends z.ZodType>(

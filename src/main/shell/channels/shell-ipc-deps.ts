@@ -147,6 +147,9 @@ interface OutboxService {
   parked: Served<Bridge["outbox"]["parked"]>;
   sendAsMe: (owner: string) => ReturnType<Served<Bridge["outbox"]["sendAsMe"]>>;
   discard: (owner: string) => ReturnType<Served<Bridge["outbox"]["discard"]>>;
+  refused: Served<Bridge["outbox"]["refused"]>;
+  retryRefused: Served<Bridge["outbox"]["retryRefused"]>;
+  discardRefused: Served<Bridge["outbox"]["discardRefused"]>;
 }
 
 interface TeamService {

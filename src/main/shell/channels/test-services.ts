@@ -54,7 +54,14 @@ export const NO_SERVICES: Omit<
     revoke: absent,
     setMode: absent,
   },
-  outbox: { parked: absent, sendAsMe: absent, discard: absent },
+  outbox: {
+    parked: absent,
+    sendAsMe: absent,
+    discard: absent,
+    refused: absent,
+    retryRefused: absent,
+    discardRefused: absent,
+  },
   team: {
     keys: absent,
     createKey: absent,
