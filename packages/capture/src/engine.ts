@@ -120,7 +120,7 @@ export class CaptureEngine {
     const onLife = () => this.#wakeReports();
     const host = hostname();
     const live = new LiveSessions({ ...shared, env, platform, host, agents, onLife });
-    this.hooks = new Hooks({ ...shared, live, turns });
+    this.hooks = new Hooks({ ...shared, folder, live, turns });
     this.#log = log;
     this.#now = now;
     this.#positions = positions;

@@ -23,6 +23,8 @@ import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
 
 const HEARTBEAT_MS = 5_000;
+/** After these calls an agent may have something to hear. */
+const GIVES_WORDS = /\.(postMessage|attachDoc)\b/;
 /** How soon capture begins after the first repository was enabled. */
 const CAPTURE_LOOK_MS = 2_000;
 /** Agents leave while a message waits for them. */
@@ -96,7 +98,7 @@ export class Daemon {
       procedures: async (request, response) => {
         this.#wasAsked = true;
         await handler(request, response);
-        if (request.url?.includes(".postMessage")) this.#lookForMessages();
+        if (GIVES_WORDS.test(request.url ?? "")) this.#lookForMessages();
       },
       actions: {
         isOurs: (bearer) => this.#doorkeeper.isOurs(bearer),
@@ -173,7 +175,7 @@ export class Daemon {
       perform: async (orgId, path, input, guest) => {
         const admission = this.#doorkeeper.admissionTo(orgId, guest);
         const answer = await this.#backend.performBytes(path, input, admission);
-        if (path.endsWith(".postMessage")) this.#lookForMessages();
+        if (GIVES_WORDS.test(path)) this.#lookForMessages();
         return answer;
       },
       heard: (workspaceId, told) => void this.#teammates.set(workspaceId, told),

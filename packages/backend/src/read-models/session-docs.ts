@@ -3,9 +3,14 @@ import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
+/** A doc that a hook hands to its agent stands among the messages under this id. */
+export const handedDocId = (docId: string) => `${HANDED}${docId}`;
+
+const HANDED = "doc:";
+
 /** Docs as sessions know them: their titles, whose agents work from them, whom they cite. */
 export const sessionDocs: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE doc_titles (
       doc_id TEXT PRIMARY KEY,
@@ -18,6 +23,11 @@ export const sessionDocs: ReadModel = {
       doc_id TEXT NOT NULL,
       mode TEXT,
       changed_at TEXT NOT NULL,
+      PRIMARY KEY (session_id, doc_id)
+    ) STRICT;
+    CREATE TABLE handed_docs (
+      session_id TEXT NOT NULL,
+      doc_id TEXT NOT NULL,
       PRIMARY KEY (session_id, doc_id)
     ) STRICT;
     CREATE TABLE doc_sources (
@@ -49,6 +59,26 @@ export function sessionsWithDoc(sql: Sql, docId: string): string[] {
   );
 }
 
+/** Those that a hook did not hand over yet, with the events that attached them. */
+export function docsToHand(sql: Sql, sessionId: string): (SessionDocRow & { eventId: string })[] {
+  return sql.all<SessionDocRow & { eventId: string }>`
+    SELECT doc_id AS docEntityId, title, mode,
+      substr(changed_at, instr(changed_at, ' ') + 1) AS eventId
+    FROM session_docs JOIN doc_titles USING (doc_id)
+    WHERE session_id = ${sessionId} AND mode IS NOT NULL
+      AND doc_id NOT IN (SELECT doc_id FROM gone_docs)
+      AND doc_id NOT IN (SELECT doc_id FROM handed_docs WHERE session_id = ${sessionId})
+    ORDER BY changed_at, doc_id`;
+}
+
+/** The sessions that run now and have docs. */
+export function liveSessionsWithDocs(sql: Sql, now: number): string[] {
+  const rows = sql.all<{ session_id: string }>`
+    SELECT DISTINCT session_id FROM session_docs JOIN liveness USING (session_id)
+    WHERE mode IS NOT NULL AND live_until > ${now}`;
+  return rows.map((row) => row.session_id);
+}
+
 export function docTitle(sql: Sql, docId: string): string | undefined {
   return sql.get<{ title: string }>`
     SELECT title FROM doc_titles
@@ -76,9 +106,19 @@ function foldDoc(sql: Sql, event: StoredEvent): void {
     case "quillmere.doc.deleted":
       sql.run`INSERT INTO gone_docs VALUES (${event.payload.docId}) ON CONFLICT DO NOTHING`;
       break;
-    case "quillmere.session.doc_attached":
-      saveMode(sql, event, event.payload, event.payload.mode);
+    case "quillmere.session.doc_attached": {
+      const { sessionId, docId, mode } = event.payload;
+      saveMode(sql, event, event.payload, mode);
+      sql.run`DELETE FROM handed_docs WHERE session_id = ${sessionId} AND doc_id = ${docId}`;
       break;
+    }
+    case "quillmere.session.message_delivered": {
+      const { sessionId, messageId } = event.payload;
+      if (!messageId.startsWith(HANDED)) break;
+      const docId = messageId.slice(HANDED.length);
+      sql.run`INSERT INTO handed_docs VALUES (${sessionId}, ${docId}) ON CONFLICT DO NOTHING`;
+      break;
+    }
     case "quillmere.session.doc_detached":
       saveMode(sql, event, event.payload, null);
       break;

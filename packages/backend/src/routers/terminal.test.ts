@@ -173,6 +173,20 @@ test("messages wait for a hook, come once, and wait again when nobody confirms t
     expect.objectContaining({ messageId, via: "stop" }),
   ]);
 
+  const doc = await backend.call("docs.create", { title: "Tides" }, lee);
+  const attachment = { sessionId, docEntityId: doc.entityId, mode: "always" } as const;
+  expect(await backend.call("sessions.attachDoc", attachment, lee)).toMatchObject({
+    delivery: "now",
+  });
+  expect([await take(), await waits()]).toEqual([[], true]);
+  const step = { ...handover, via: "step" } as const;
+  const [handed, ...others] = (await backend.call("capture.takeMessages", step, dana)).messages;
+  expect(others).toEqual([]);
+  expect(handed).toMatchObject({ senderName: "Lee", doc: { title: "Tides", mode: "always" } });
+  const messageIds = [handed?.messageId ?? ""];
+  await backend.call("capture.handed", { ...step, messageIds }, dana);
+  expect(await waits()).toBe(false);
+
   await send("Never mind");
   await append(
     captured(dana, "quillmere.session.steering_revoked", { sessionId, cause: "disabled" }, "10:00"),

@@ -6,10 +6,12 @@ import type {
 import type { ReadContext, WriteContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { savedBody } from "../read-models/docs.ts";
+import { sessionIsLive } from "../read-models/liveness.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { notFound } from "../refusal.ts";
+import { hears } from "./waiting-messages.ts";
 
 interface Attachment {
   sessionId: string;
@@ -27,7 +29,10 @@ export function docTexts(
   });
 }
 
-/** Lets a session's agent work from a doc, from its next start on: nothing hands one to a run. */
+/**
+ * Lets a session's agent work from a doc. The hooks of an agent in its person's terminal hand it over at
+ * once; a run of ours has it from its next start on.
+ */
 export function attachDoc(
   context: WriteContext,
   { sessionId, docEntityId: docId, mode }: Attachment & { mode: SessionDocRow["mode"] },
@@ -35,7 +40,9 @@ export function attachDoc(
   openSession(context, sessionId);
   if (docTitle(context.sql, docId) === undefined) throw notFound();
   context.append("quillmere.session.doc_attached", { sessionId, docId, mode });
-  return { docs: docsOfSession(context.sql, sessionId), delivery: "next_start" };
+  const { sql, now } = context;
+  const isSent = sessionIsLive(sql, sessionId, now) && hears(sql, sessionId);
+  return { docs: docsOfSession(sql, sessionId), delivery: isSent ? "now" : "next_start" };
 }
 
 export function detachDoc(

@@ -4,10 +4,12 @@ import type { WriteContext } from "../context.ts";
 import { messagePlace, undelivered } from "../read-models/messages-to-agents.ts";
 import { namesIn } from "../read-models/names.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
+import { docsToHand, liveSessionsWithDocs } from "../read-models/session-docs.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
-import { eventAt } from "../store/event-log.ts";
+import { eventAt, eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { waitingDocs } from "./waiting-docs.ts";
 
 /** A hook that took a message confirms within this time; else the message waits again. */
 const TAKEN_FOR_MS = 10_000;
@@ -21,13 +23,15 @@ interface Handover {
 /** What a hook may hand its agent now. */
 export function takeMessages(
   context: WriteContext,
-  { sessionId }: Handover,
+  { sessionId, via }: Handover,
 ): { messages: WaitingMessage[] } {
   if (!isOwnSession(context, sessionId)) throw notFound();
   const { sql, now } = context;
   const messages = waitingPlaces(sql, sessionId).flatMap(
     (arrival) => waitingMessage(context, arrival) ?? [],
   );
+  // A finished turn does not go on because of a doc.
+  if (via !== "stop" && hears(sql, sessionId)) messages.push(...waitingDocs(context, sessionId));
   const free = messages.filter(({ eventId }) => !isTaken(context, eventId));
   for (const { eventId } of free) {
     sql.run`INSERT OR REPLACE INTO taken_messages VALUES (${eventId}, ${now + TAKEN_FOR_MS})`;
@@ -41,7 +45,10 @@ export function messagesWait(sql: Sql, now: number): boolean {
   const sessions = sql.all<{ session_id: string }>`
     SELECT DISTINCT session_id FROM messages_to_agents JOIN liveness USING (session_id)
     WHERE delivered = 0 AND arrival IS NOT NULL AND live_until > ${now}`;
-  return sessions.some(({ session_id: sessionId }) => waitingPlaces(sql, sessionId).length > 0);
+  return (
+    sessions.some(({ session_id: sessionId }) => waitingPlaces(sql, sessionId).length > 0) ||
+    liveSessionsWithDocs(sql, now).some((id) => hears(sql, id) && docsToHand(sql, id).length > 0)
+  );
 }
 
 /** Writes the receipts of messages that a hook really printed. */
@@ -50,9 +57,16 @@ export function handedMessages(
   { sessionId, messageIds, via, harness }: Handover & { messageIds: string[] },
 ): null {
   if (!isOwnSession(context, sessionId)) throw notFound();
+  const docs = new Map(
+    waitingDocs(context, sessionId).map(({ messageId, eventId }) => [messageId, eventId]),
+  );
   for (const messageId of messageIds) {
     const place = messagePlace(context.sql, sessionId, messageId);
-    const event = place === undefined ? undefined : eventAt(context.sql, place);
+    const attached = docs.get(messageId);
+    const event =
+      place === undefined
+        ? attached && eventWithId(context.sql, attached)
+        : eventAt(context.sql, place);
     if (!event) continue;
     context.append(
       "quillmere.session.message_delivered",
@@ -64,7 +78,7 @@ export function handedMessages(
         via,
         harness,
       },
-      { key: `${sessionId}:${messageId}:delivered` },
+      { key: `${sessionId}:${attached ?? messageId}:delivered` },
     );
   }
   return null;
@@ -72,9 +86,14 @@ export function handedMessages(
 
 /** Nothing while the owner's consent is withdrawn, and never what was written before. */
 function waitingPlaces(sql: Sql, sessionId: string): number[] {
-  const state = sessionState(sql, sessionId);
-  if (!state?.consent?.value.length) return [];
-  return undelivered(sql, sessionId).filter((arrival) => arrival > (state.revocation ?? 0));
+  if (!hears(sql, sessionId)) return [];
+  const revocation = sessionState(sql, sessionId)?.revocation ?? 0;
+  return undelivered(sql, sessionId).filter((arrival) => arrival > revocation);
+}
+
+/** Whether hooks may hand the session's agent anything. */
+export function hears(sql: Sql, sessionId: string): boolean {
+  return Boolean(sessionState(sql, sessionId)?.consent?.value.length);
 }
 
 function waitingMessage(context: WriteContext, arrival: number): WaitingMessage | undefined {

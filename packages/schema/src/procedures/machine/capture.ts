@@ -3,6 +3,7 @@ import { ActivityPost } from "../../activity.ts";
 import { CaptureMovesReport, SessionsHeartbeatReport } from "../../events/session-moves.ts";
 import { SteeringBoundary } from "../../events/steering.ts";
 import { harmlessTwice, mutation, SessionInput } from "../procedure.ts";
+import type { SessionDocRow } from "../session-records.ts";
 
 /** A message that waits for its agent. */
 export interface WaitingMessage {
@@ -11,6 +12,8 @@ export interface WaitingMessage {
   text: string;
   senderPrincipalId: string;
   senderName: string | null;
+  /** The text is that of a doc which people attached to the session. */
+  doc?: SessionDocRow;
 }
 
 const Handover = SessionInput.extend({
