@@ -90,7 +90,7 @@ function Presence({ view, me, places }: Pick<DocHeaderProps, "view" | "me" | "pl
         const kind = places.people.find(({ id }) => id === principalId)?.kind ?? "human";
         return (
           <li key={principalId} title={label + (line ?? "")}>
-            <PrincipalAvatar kind={kind} name={label} principalId={principalId} />
+            <PrincipalAvatar className={styles.face} name={label} {...{ kind, principalId }} />
           </li>
         );
       })}
