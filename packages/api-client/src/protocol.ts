@@ -40,6 +40,9 @@ const REQUEST_ID_HEADER = "x-quillmere-request";
 const UNBATCHED: Readonly<Record<UnbatchedPath<Contract>, true>> = {
   "attention.queue": true,
   "docs.knowledgeStatus": true,
+  "memory.recall": true,
+  "memory.review": true,
+  "memory.settings": true,
   "people.list": true,
 };
 

@@ -86,7 +86,8 @@ function saysTheSame(one: string, other: string): boolean {
   return words !== "" && words === wordsOf(other);
 }
 
-function wordsOf(statement: string): string {
+/** A statement without its spelling: words in lower case, one space between them. */
+export function wordsOf(statement: string): string {
   return (
     statement
       .normalize("NFKC")

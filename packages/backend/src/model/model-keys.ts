@@ -27,6 +27,10 @@ export interface ModelInUse {
   notesModel?: string;
   /** Whether the person pays for each call. */
   isBilled: boolean;
+  /** A model, or an agent on the person's plan, reads sessions. */
+  writesNotes: boolean;
+  /** The listed price of a note on a session of some length, also while there is no model. */
+  usdPerNote: number;
 }
 
 export interface StoredModelKey {

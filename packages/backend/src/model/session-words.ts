@@ -1,16 +1,14 @@
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { ReadContext } from "../context.ts";
+import { sessionsToRead } from "../memory/sessions-to-read.ts";
+import { memoryInUse } from "../memory/setup.ts";
+import { SUMMARY } from "../memory/versions.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
-import { IS_WORK, sessionState } from "../read-models/session-rows.ts";
+import { sessionState } from "../read-models/session-rows.ts";
 import { titleOf } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
 import { noteSpend } from "./note-spend.ts";
-
-/** After this time without a word a session counts as done for now. */
-const QUIET_MS = 10 * 60_000;
-/** Older sessions are read when the person asks for their history. */
-const RECENT_MS = 7 * 24 * 60 * 60_000;
 
 /** Of one message, and of the beginning and the end of a session: some 30,000 tokens in all. */
 const MOST_OF_MESSAGE = 4_000;
@@ -19,21 +17,15 @@ const MOST_OF_END = 80_000;
 
 /** The caller's own sessions that have rested since an agent said something no note has read. */
 export function unreadSessions(
-  { sql, caller, now }: ReadContext,
-  { harnesses, limit }: { harnesses?: string[]; limit: number },
+  context: ReadContext,
+  wanted: { harnesses?: string[]; limit: number },
 ): UnreadSessions {
-  const recent = new Date(now - RECENT_MS).toISOString();
-  const quiet = new Date(now - QUIET_MS).toISOString();
-  const sessions = sql.all<{ sessionId: string; harness: string | null }>`
-    SELECT session_id AS sessionId, harness FROM session_rows LEFT JOIN conclusions USING (session_id)
-    WHERE listed = 1 AND through_git = 0 AND starter_id = ${caller.principalId}
-      AND ${IS_WORK}
-      AND sort_at > max(${recent}, coalesce(read_until, '')) AND (ended = 1 OR sort_at < ${quiet})
-      AND (${harnesses ? 0 : 1}
-        OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))
-      AND state ->> '$.transcript.answer.id' > coalesce(basis_event_id, '')
-    ORDER BY sort_at DESC LIMIT ${limit}`;
-  return { sessions, isLimitReached: noteSpend({ sql, now }).paused };
+  const used = memoryInUse(context.sql, context.now);
+  const isRead = used.active === SUMMARY || used.shadow === SUMMARY;
+  return {
+    sessions: isRead ? sessionsToRead(context, SUMMARY, used, wanted) : [],
+    isLimitReached: noteSpend(context).paused,
+  };
 }
 
 export function sessionWords(

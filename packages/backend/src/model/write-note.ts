@@ -2,6 +2,8 @@ import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts
 import type { ModelUse, SessionNote } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { WriteContext } from "../context.ts";
 import { tellConclusion } from "../inbox/tell-conclusion.ts";
+import { type Claim, saveNotes } from "../memory/notes.ts";
+import { SUMMARY } from "../memory/versions.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { refreshSessionRow } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
@@ -19,9 +21,24 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
   sql.run`
     INSERT OR REPLACE INTO conclusions VALUES (
       ${sessionId}, ${JSON.stringify(cited)}, ${line}, ${basisEventId}, ${until})`;
+  saveNotes(sql, { sessionId, version: SUMMARY, claims: claimsIn(cited) });
   refreshSessionRow(sql, sessionId);
   if (cited.status === "ok") tellConclusion(context, { sessionId, basisEventId, until });
   return null;
+}
+
+/** What memory keeps of a conclusion. */
+function claimsIn(distillate: Distillate): Claim[] {
+  if (distillate.status === "abstain") return [];
+  const { outcome, decisions, openQuestions, deadEnds } = distillate;
+  const typed = (type: string, claims: DistilledClaim[]) =>
+    claims.map(({ text: statement, citations }) => ({ type, statement, citations }));
+  return [
+    ...typed("Outcome", [outcome]),
+    ...typed("Decision", decisions),
+    ...typed("DeadEnd", deadEnds),
+    ...typed("OpenQuestion", openQuestions),
+  ];
 }
 
 /** Only claims that rest on the session's own messages: without such an outcome it concludes nothing. */
@@ -45,12 +62,15 @@ function citing(distillate: Distillate, isIn: (eventId: string) => boolean): Dis
 }
 
 /** Notes a call of a model, once, with what it was for: the log's record does not say that. */
-export function noteModelUse(context: WriteContext, { purpose, ...usage }: ModelUse): null {
+export function noteModelUse(
+  context: WriteContext,
+  { purpose, version, ...usage }: ModelUse,
+): null {
   const { sql, now } = context;
   const { requestId, costPicoUsd } = usage;
   const known = sql.get`SELECT 1 FROM model_uses WHERE request_id = ${requestId}`;
   if (known) return null;
-  sql.run`INSERT INTO model_uses VALUES (${requestId}, ${purpose}, ${now}, ${costPicoUsd})`;
+  sql.run`INSERT INTO model_uses VALUES (${requestId}, ${purpose}, ${version ?? null}, ${now}, ${costPicoUsd})`;
   const isOwn = context.workspace.side === "hosted" && claudeSource(sql).effective !== "platform";
   context.append("quillmere.model.used", { ...usage, ...(isOwn && { ownKey: true }) });
   return null;

@@ -13,6 +13,7 @@ import { issueComments } from "./issue-comments.ts";
 import { items } from "./items.ts";
 import { machineMail } from "./machine-mail.ts";
 import { memories } from "./memories.ts";
+import { memorySetup } from "./memory-setup.ts";
 import { memoryUses } from "./memory-uses.ts";
 import { messagesToAgents } from "./messages-to-agents.ts";
 import { modelUsage } from "./model-usage.ts";
@@ -49,6 +50,7 @@ const MODELS: Record<string, ReadModel> = {
   items,
   machineMail,
   memories,
+  memorySetup,
   memoryUses,
   messagesToAgents,
   modelUsage,

@@ -1,8 +1,10 @@
+import type { ReadContext } from "../context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { visibleTo } from "./access.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { matchOf } from "./search-index.ts";
-import { sessionRows } from "./session-rows.ts";
+import { IS_WORK, sessionRows } from "./session-rows.ts";
 
 type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
 
@@ -38,6 +40,21 @@ export function* sessionsTelling(sql: Sql, words: readonly string[]): Iterable<s
     SELECT session_id FROM search_texts WHERE search_texts MATCH ${matchOf(words, SHORTEST_BEGINNING)}
     ORDER BY rowid DESC`;
   for (const { session_id } of sessions) yield session_id;
+}
+
+/** Conversations of agents that tell of any of the beginnings of words, the most telling first. */
+export function sessionsOnAny(
+  { sql, caller }: Pick<ReadContext, "sql" | "caller">,
+  beginnings: readonly string[],
+  limit: number,
+): string[] {
+  const match = beginnings.map((word) => `"${word}"*`).join(" OR ");
+  const rows = sql.all<{ id: string }>`
+    SELECT session_id AS id FROM search_texts JOIN session_rows USING (session_id)
+    WHERE search_texts MATCH ${match} AND listed = 1 AND ${IS_WORK}
+      AND ${visibleTo(caller)}
+    ORDER BY rank LIMIT ${limit}`;
+  return rows.map(({ id }) => id);
 }
 
 interface Texts {

@@ -19,9 +19,34 @@ export const KEPT_TABLES = `
     read_until TEXT
   ) STRICT;
 
+  CREATE TABLE detailed_reads (
+    session_id TEXT PRIMARY KEY,
+    basis_event_id TEXT,
+    read_until TEXT
+  ) STRICT;
+
+  CREATE TABLE failed_reads (
+    session_id TEXT NOT NULL,
+    version TEXT NOT NULL,
+    PRIMARY KEY (session_id, version)
+  ) STRICT, WITHOUT ROWID;
+
+  CREATE TABLE memory_notes (
+    note_id TEXT PRIMARY KEY,
+    session_id TEXT NOT NULL,
+    version TEXT NOT NULL,
+    type TEXT NOT NULL,
+    statement TEXT NOT NULL,
+    citations TEXT NOT NULL,
+    last_cited TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX memory_notes_by_session ON memory_notes (session_id, version);
+  CREATE INDEX memory_notes_by_age ON memory_notes (version, last_cited);
+
   CREATE TABLE model_uses (
     request_id TEXT PRIMARY KEY,
     purpose TEXT NOT NULL,
+    version TEXT,
     used_at INTEGER NOT NULL,
     cost_pico_usd INTEGER NOT NULL
   ) STRICT;

@@ -2,8 +2,19 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ModelInUse, ModelKeys, StoredModelKey } from "@quillmere/backend/model/model-keys.ts";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import { forgetKey, keepKey, readKeptKey, readSecretOf } from "./kept-key.ts";
-import { accessInEnvironment, accessWith, type ModelAccess } from "./model-access.ts";
+import { accessInEnvironment, accessWith, MAKERS, type ModelAccess } from "./model-access.ts";
+import { costPicoUsd } from "./model-cost.ts";
+import type { Tokens } from "./model-service.ts";
+import { mayUseSubscription } from "./subscription.ts";
 import { keyHurdle } from "./try-key.ts";
+
+/** A session of some length, with the note on it. */
+const NOTE_TOKENS: Tokens = {
+  inputTokens: 30_000,
+  outputTokens: 0,
+  cacheReadTokens: 0,
+  cacheWriteTokens: 0,
+};
 
 /** A keyring may be locked until its person has signed in to their desktop. */
 const UNREAD_MS = 10 * 60_000;
@@ -46,13 +57,17 @@ export class OwnModel implements ModelKeys {
       kept && ({ provider: kept.provider, hint: kept.hint, source: "settings" } as const);
     const key = given?.shown ?? shown;
     const access = this.access();
+    const isBilled = key !== undefined && key.provider !== "endpoint";
+    const isOnPlan = !key && mayUseSubscription(env);
     const isRejected = this.#rejected && this.#rejected.key === this.#access()?.key;
     return {
       ...(key && { key }),
       ...(kept && { addedAt: kept.addedAt }),
       ...(isRejected && { rejected: this.#rejected?.status }),
       ...(access && { notesModel: access.model }),
-      isBilled: key !== undefined && key.provider !== "endpoint",
+      isBilled,
+      writesNotes: access !== undefined || isOnPlan,
+      usdPerNote: isBilled || !(key || isOnPlan) ? usdPerNote(access?.model) : 0,
     };
   }
 
@@ -91,4 +106,8 @@ export class OwnModel implements ModelKeys {
     this.#read = known;
     return known.key ? accessWith(provider, known.key, env) : undefined;
   }
+}
+
+function usdPerNote(model: string = MAKERS.anthropic.model): number {
+  return costPicoUsd(model, NOTE_TOKENS) / 1e12;
 }

@@ -33,7 +33,7 @@ export class HostedModels implements ModelKeys {
   }
 
   async inUse() {
-    return { isBilled: false };
+    return { isBilled: false, writesNotes: false, usdPerNote: 0 };
   }
 
   async add(

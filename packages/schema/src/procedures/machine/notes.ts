@@ -33,6 +33,8 @@ export type SessionNote = z.infer<typeof Note>;
 /** What a call of a model was for: only notes count towards their daily limit. */
 export const ModelUse = ModelUsagePayload.omit({ workspaceId: true }).extend({
   purpose: z.enum(["notes", "assistant"]),
+  /** Of notes: the version of memory that they are for. */
+  version: z.string().max(60).optional(),
 });
 export type ModelUse = z.infer<typeof ModelUse>;
 

@@ -1,0 +1,76 @@
+import type { ReadContext } from "../context.ts";
+import { entityIdOf } from "../entity-ids.ts";
+import { visibleTo } from "../read-models/access.ts";
+import type { Sql } from "../store/sql.ts";
+import { forgottenIn } from "./forgotten.ts";
+import type { VersionKey } from "./versions.ts";
+
+/** Something that a version of memory wrote from a session. */
+export interface Note {
+  id: string;
+  sessionId: string;
+  type: string;
+  statement: string;
+  /** Event ids, at least one. */
+  citations: string[];
+  starterId: string | null;
+  title: string | null;
+}
+
+export type Claim = Pick<Note, "type" | "statement" | "citations">;
+
+interface NoteRow extends Omit<Note, "citations"> {
+  citations: string;
+}
+
+/** The notes of a version that the caller may read, the newest first. */
+export function* notesOf(
+  { sql, caller }: Pick<ReadContext, "sql" | "caller">,
+  version: string | null,
+): Iterable<Note> {
+  const isForgotten = forgottenIn(sql);
+  const rows = sql.each<NoteRow>`
+    SELECT note_id AS id, session_id AS sessionId, type, statement, citations, starter_id AS starterId,
+      row ->> '$.idle.displayTitle' AS title
+    FROM memory_notes JOIN session_rows USING (session_id)
+    WHERE version = ${version} AND ${visibleTo(caller)}
+    ORDER BY last_cited DESC, note_id`;
+  for (const row of rows) if (!isForgotten(row.statement)) yield noteIn(row);
+}
+
+/** By version: how many notes are kept that the caller may read. */
+export function storedNotes({ sql, caller }: Pick<ReadContext, "sql" | "caller">) {
+  const rows = sql.all<{ version: string; notes: number }>`
+    SELECT version, count(*) AS notes FROM memory_notes JOIN session_rows USING (session_id)
+    WHERE ${visibleTo(caller)} GROUP BY version`;
+  return new Map(rows.map(({ version, notes }) => [version, notes]));
+}
+
+/** A note as it is, whoever may read it. */
+export function noteWithId(sql: Sql, id: string): Note | undefined {
+  const row = sql.get<NoteRow>`
+    SELECT note_id AS id, session_id AS sessionId, type, statement, citations, starter_id AS starterId,
+      row ->> '$.idle.displayTitle' AS title
+    FROM memory_notes JOIN session_rows USING (session_id) WHERE note_id = ${id}`;
+  return row && noteIn(row);
+}
+
+function noteIn({ citations, ...row }: NoteRow): Note {
+  return { ...row, citations: JSON.parse(citations) };
+}
+
+/** Puts what a version wrote from a session in the place of what it wrote from it before. */
+export function saveNotes(
+  sql: Sql,
+  { sessionId, version, claims }: { sessionId: string; version: VersionKey; claims: Claim[] },
+): void {
+  sql.run`DELETE FROM memory_notes WHERE session_id = ${sessionId} AND version = ${version}`;
+  for (const { type, statement, citations } of claims) {
+    // The same claim keeps its id, and with it what its person marked.
+    const id = entityIdOf(version, `${sessionId} ${type} ${statement}`);
+    sql.run`
+      INSERT OR REPLACE INTO memory_notes
+      VALUES (${id}, ${sessionId}, ${version}, ${type}, ${statement}, ${JSON.stringify(citations)},
+        ${citations.toSorted().at(-1) ?? ""})`;
+  }
+}

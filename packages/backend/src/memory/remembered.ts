@@ -1,0 +1,25 @@
+import type { ReadContext } from "../context.ts";
+import { standingMemories } from "../read-models/memories.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
+import { sessionState } from "../read-models/session-rows.ts";
+import { titleOf } from "../read-models/session-state.ts";
+import type { Sql } from "../store/sql.ts";
+
+export interface OpenMemory {
+  id: string;
+  sessionId: string | null;
+  type: string;
+  statement: string;
+}
+
+/** What people and agents remembered, as far as the caller may read it, the newest first. */
+export function* rememberedFor(context: Pick<ReadContext, "sql" | "caller">): Iterable<OpenMemory> {
+  for (const memory of standingMemories(context.sql)) {
+    if (!memory.sessionId || canOpenSession(context, memory.sessionId)) yield memory;
+  }
+}
+
+export function sessionTitle(sql: Sql, sessionId: string): string | null {
+  const state = sessionState(sql, sessionId);
+  return state ? titleOf(state) : null;
+}

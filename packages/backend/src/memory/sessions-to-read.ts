@@ -1,0 +1,76 @@
+import type { ReadContext } from "../context.ts";
+import { visibleTo } from "../read-models/access.ts";
+import { IS_WORK } from "../read-models/session-rows.ts";
+import { part, type SqlPart } from "../store/sql.ts";
+import type { MemoryInUse } from "./setup.ts";
+import { DETAILED, type VersionKey } from "./versions.ts";
+
+/** After this time without a word a session counts as done for now. */
+const QUIET_MS = 10 * 60_000;
+
+export interface SessionToRead {
+  sessionId: string;
+  harness: string | null;
+}
+
+/** What a version has read of each session. */
+const readsOf = (version: VersionKey): SqlPart =>
+  version === DETAILED ? part`detailed_reads` : part`conclusions`;
+
+/**
+ * Sessions that have rested since an agent said something that a version has not read, the newest
+ * first: those from since memory is on, and older ones once somebody asked for them.
+ */
+export function sessionsToRead(
+  context: ReadContext,
+  version: VersionKey,
+  { active, shadow, since }: MemoryInUse,
+  { harnesses, limit }: { harnesses?: string[]; limit: number },
+): SessionToRead[] {
+  const quiet = new Date(context.now - QUIET_MS).toISOString();
+  const readsHistory = version === (active ?? shadow) ? 1 : 0;
+  return context.sql.all<SessionToRead>`
+    SELECT session_id AS sessionId, harness
+    FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
+    WHERE listed = 1 AND through_git = 0 AND ${readFor(context)} AND ${IS_WORK}
+      AND (sort_at > ${since}
+        OR (${readsHistory} AND session_id IN (SELECT session_id FROM history_sessions)))
+      AND sort_at > coalesce(read_until, '') AND (ended = 1 OR sort_at < ${quiet})
+      AND (${harnesses ? 0 : 1}
+        OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))
+      AND state ->> '$.transcript.answer.id' > coalesce(basis_event_id, '')
+    ORDER BY sort_at DESC LIMIT ${limit}`;
+}
+
+/** Sessions from before memory was on that a version has not read and nobody has asked for. */
+export function earlierSessions(
+  context: ReadContext,
+  version: VersionKey,
+  since: string,
+  limit: number,
+): string[] {
+  const rows = context.sql.all<{ id: string }>`
+    SELECT session_id AS id FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
+    WHERE listed = 1 AND through_git = 0 AND ${readFor(context)} AND ${IS_WORK}
+      AND sort_at <= ${since} AND basis_event_id IS NULL
+      AND session_id NOT IN (SELECT session_id FROM history_sessions)
+      AND state ->> '$.transcript.answer.id' IS NOT NULL
+    ORDER BY sort_at DESC LIMIT ${limit}`;
+  return rows.map(({ id }) => id);
+}
+
+/** How many sessions a version has read, and how many notes it keeps, as far as the caller may know. */
+export function readCounts({ sql, caller }: ReadContext, version: VersionKey) {
+  const reads = sql.get<{ read: number }>`
+    SELECT count(*) AS read FROM ${readsOf(version)} JOIN session_rows USING (session_id)
+    WHERE basis_event_id IS NOT NULL AND ${visibleTo(caller)}`;
+  const failures = sql.get<{ failed: number }>`
+    SELECT count(*) AS failed FROM failed_reads JOIN session_rows USING (session_id)
+    WHERE version = ${version} AND ${visibleTo(caller)}`;
+  return { read: reads?.read ?? 0, failed: failures?.failed ?? 0 };
+}
+
+/** A computer reads its own person's sessions; a hosted service those of everybody. */
+function readFor({ workspace, caller }: ReadContext): SqlPart {
+  return workspace.side === "hosted" ? visibleTo(caller) : part`starter_id = ${caller.principalId}`;
+}

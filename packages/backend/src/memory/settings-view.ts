@@ -1,0 +1,121 @@
+import type { MemoryProgress, MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
+import type { MainContext } from "../context.ts";
+import { dailyLimitUsd } from "../model/spend.ts";
+import { lastHistoryRequest } from "../read-models/memory-setup.ts";
+import { namesIn } from "../read-models/names.ts";
+import { Refusal } from "../refusal.ts";
+import { storedNotes } from "./notes.ts";
+import { type MemoryModel, memoryModel } from "./price.ts";
+import { earlierSessions, readCounts, sessionsToRead } from "./sessions-to-read.ts";
+import { type MemoryInUse, memoryInUse } from "./setup.ts";
+import { MEMORY_SETUPS, MEMORY_VERSIONS, VERSION_KEYS, type VersionKey } from "./versions.ts";
+
+/** Counting further would only hold up the other answers. */
+const MOST_COUNTED = 5000;
+
+const AUTHORITY_NOTE =
+  "Notes are written by a model and can be wrong. What a session said stays in its log.";
+const SWITCH_NOTE =
+  "Notes of a setup that is no longer used are kept, and shown again when it is switched back on.";
+
+/** How memory is set up, how far it has come, and what a change would cost. */
+export async function memorySettings(context: MainContext): Promise<MemorySettingsView> {
+  const model = await memoryModel(context);
+  const used = inUse(context, model);
+  const { active, shadow, lastChoice, beganAt } = used;
+  const names = namesIn(context);
+  const changedBy = names.get(lastChoice?.actorId ?? "");
+  const slots = [active, shadow].filter((key) => key !== null);
+  const stored = storedNotes(context);
+  const waiting = new Map(VERSION_KEYS.map((key) => [key, waitingFor(context, key, used)]));
+  return {
+    active,
+    shadow,
+    versions: VERSION_KEYS.map((key) => {
+      const usdPerHundredSessions = model.prices[key] * 100;
+      return { key, label: MEMORY_VERSIONS[key].label, usdPerHundredSessions };
+    }),
+    setups: MEMORY_SETUPS,
+    waitingByVersion: Object.fromEntries(waiting),
+    history: historyOf(context, used, model),
+    progress: slots.map((key): MemoryProgress => {
+      const { sessions = 0, capped = false } = waiting.get(key) ?? {};
+      return {
+        ...{ key, ...readCounts(context, key), waitingSessions: sessions, waitingCapped: capped },
+        ...{ stored: stored.get(key) ?? 0, notSearchable: 0 },
+      };
+    }),
+    kept: VERSION_KEYS.filter((key) => !slots.includes(key) && stored.has(key)).map((key) => {
+      return { key, stored: stored.get(key) ?? 0 };
+    }),
+    // Notes can be found from the moment they are written.
+    search: { pending: 0, pendingCapped: false, lagMs: null },
+    isDefault: !lastChoice,
+    changedAt: lastChoice?.at ?? beganAt,
+    changedBy: changedBy ? { name: changedBy } : null,
+    servedToYou: (active && stored.get(active)) || 0,
+    authorityNote: AUTHORITY_NOTE,
+    switchNote: SWITCH_NOTE,
+    costBasis: costBasis(context, model),
+  };
+}
+
+/** Asks for the sessions from before memory was on. */
+export async function readHistory(context: MainContext): Promise<null> {
+  const model = await memoryModel(context);
+  const used = inUse(context, model);
+  const version = used.active ?? used.shadow;
+  if (!version) {
+    throw new Refusal("PRECONDITION_FAILED", "Memory is off. Turn it on to read earlier sessions.");
+  }
+  const earlier = earlierSessions(context, version, used.since, Number.MAX_SAFE_INTEGER);
+  for (let from = 0; from < earlier.length; from += MOST_COUNTED) {
+    const sessionIds = earlier.slice(from, from + MOST_COUNTED);
+    const estimate = {
+      sessions: sessionIds.length,
+      usd: sessionIds.length * model.prices[version],
+    };
+    await context.append("quillmere.memory.backfill_requested", { sessionIds, estimate });
+  }
+  return null;
+}
+
+/** Without a model memory is off until somebody turns it on, or something was read already. */
+function inUse(context: MainContext, { isThere, isMeasured }: MemoryModel): MemoryInUse {
+  const used = memoryInUse(context.sql, context.now);
+  const isOn = used.lastChoice || isThere || isMeasured || storedNotes(context).size > 0;
+  return isOn ? used : { ...used, active: null };
+}
+
+function waitingFor(context: MainContext, version: VersionKey, used: MemoryInUse) {
+  const found = sessionsToRead(context, version, used, { limit: MOST_COUNTED + 1 }).length;
+  return { sessions: Math.min(found, MOST_COUNTED), capped: found > MOST_COUNTED };
+}
+
+function historyOf(
+  context: MainContext,
+  { active, shadow, since }: MemoryInUse,
+  { prices }: MemoryModel,
+): MemorySettingsView["history"] {
+  const version = active ?? shadow ?? VERSION_KEYS[0];
+  const earlier = earlierSessions(context, version, since, MOST_COUNTED + 1);
+  const unread = earlier.slice(0, MOST_COUNTED);
+  const request = lastHistoryRequest(context.sql);
+  if (unread.length === 0 && !request) return null;
+  const name = namesIn(context).get(request?.actorId ?? "");
+  return {
+    sessions: unread.length,
+    capped: earlier.length > MOST_COUNTED,
+    usd: unread.length * prices[version],
+    unread,
+    requested: request ? { at: request.at, by: name ? { name } : null } : null,
+  };
+}
+
+function costBasis(context: MainContext, { isMeasured }: MemoryModel): string {
+  const basis = isMeasured
+    ? "Measured on the sessions that were read here last."
+    : "An estimate from the model's listed price. It is measured once sessions are read.";
+  if (context.workspace.side === "hosted") return basis;
+  return `${basis} Reading pauses for the day at your limit of $${dailyLimitUsd(context).toFixed(2)}.`;
+}
