@@ -50,10 +50,13 @@ test("a teammate's issues come in once, change with them, and go when they are t
   // The teammate works on it: what they did goes back to whom it came from.
   there.clock.now += 1000;
   await there.backend.call("items.update", { entityId, status: "doing" }, there.dana);
+  await there.backend.call("items.comment", { entityId, text: "Blue?" }, there.dana);
   const answer = await published(there);
   expect(answer.items).toMatchObject([{ origin: { owner: first.owner, repo: REPO } }]);
   await take(here, parcel(answer));
   expect(await refsIn(here)).toContainEqual(["Paint the pier", "In Progress"]);
+  const news = await backend.call("inbox.view", { box: "unread" }, dana);
+  expect(news.map(({ kind }) => kind)).toEqual(["comment", "item_status"]);
 
   expect(await take(there, parcel(first, { items: [] }))).toMatchObject({ retired: [entityId] });
   expect(await refsIn(there)).toEqual([]);
