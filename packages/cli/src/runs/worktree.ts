@@ -50,5 +50,9 @@ async function startingPoint(ref: string | undefined, options: GitOptions): Prom
     const commit = await gitText(options, "rev-parse", "--verify", "--quiet", `${known}^{commit}`);
     if (commit) return commit;
   }
-  throw new Error(`the branch ${name ?? "HEAD"} is not on this computer.`);
+  throw new Error(
+    name
+      ? `the branch ${name} is not on this computer.`
+      : "the repository has no commit yet to begin at.",
+  );
 }
