@@ -26,6 +26,7 @@ test.each<[Partial<StateFacts>, string, string]>([
     "Left open: Codex stopped reporting 10m ago",
   ],
   [{ live: false, concluded: true }, "done", "Concluded 10m ago"],
+  [{ live: false, neverStarted: true }, "never-started", "No agent ever worked in it"],
   [
     { live: false, attributes: { endedAt: "soon" } },
     "left-open",

@@ -83,6 +83,7 @@ export function stateSentence(session: StateFacts & { startedAt: string }, now: 
     case "concluded":
       return lastEventAt ? `Concluded ${timeAgo(lastEventAt, now)}` : "Concluded";
     case "idle":
+      if (session.neverStarted) return "No agent ever worked in it";
       if (end) return `Left open: ${who} stopped reporting ${timeAgo(end.at, now)}`;
       return lastEventAt
         ? `Left open: ${who} last moved ${timeAgo(lastEventAt, now)}`

@@ -139,7 +139,8 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
 
   const agent = state.agent ?? head.agent;
   const isNative = head.kind === "native";
-  const runState = runStateShown(view.status, session && runStateOf(session, now));
+  const record = session && { ...session, neverStarted: facts.neverStarted };
+  const runState = runStateShown(view.status, record && runStateOf(record, now));
   // A run that was asked for takes the messages that wait when it starts.
   const isReached = isNative && (live || view.starting);
   const reach = isReached ? "queue" : (session?.reach ?? head.reach);
@@ -321,7 +322,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 session?.lastEventAt ? duration(session.startedAt, session.lastEventAt) : undefined
               }
               stateLabel={view.starting ? "Starting" : undefined}
-              sentence={session && !view.starting ? stateSentence(session, now) : undefined}
+              sentence={record && !view.starting ? stateSentence(record, now) : undefined}
               live={runState === "running"}
               work={session?.work.primary}
               alsoMentioned={session?.work.alsoMentioned.map(({ ref }) => ref)}
