@@ -20,7 +20,8 @@ export async function attachedSessions(api: Pick<DesktopApi, "query">): Promise<
     cursor = answer.nextCursor;
     if (!cursor) break;
   }
-  return sessions.filter(
-    ({ attributes }) => !CHATS.has(harnessOf(attributes.agent)?.toLowerCase() ?? ""),
-  );
+  return sessions.filter(isOwnWork);
 }
+
+export const isOwnWork = ({ attributes }: SessionRow): boolean =>
+  !CHATS.has(harnessOf(attributes.agent)?.toLowerCase() ?? "");

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceFile } from "@quillmere/auth-client/files/atomic-replace.ts";
+import { TEAM_KEY_MARKER } from "@quillmere/schema/bridge/team-keys.ts";
 
 const KEY_BYTES = 32;
-const MARKER = "quillmere:team-key:1:";
 /** Also the name of a file. */
 const KEY_NAME = /^(?!\.{1,2}$)[A-Za-z0-9._-]{1,64}$/;
 const KEY_TEXT = /^quillmere:team-key:1:([^:]+):([A-Za-z0-9_-]{43}):([A-Za-z0-9_-]{4})$/;
@@ -28,14 +28,14 @@ export function newTeamKey(name: string): TeamKey {
 /** The one line that a person hands to a teammate. */
 export function keyText({ name, secret }: TeamKey): string {
   const body = secret.toString("base64url");
-  return `${MARKER}${name}:${body}:${checkOf(name, body)}`;
+  return `${TEAM_KEY_MARKER}${name}:${body}:${checkOf(name, body)}`;
 }
 
 /** Refuses, without repeating it, a text that is no key or was copied with a mistake. */
 export function parseKeyText(text: string): TeamKey {
   const [, name = "", body = "", check] = KEY_TEXT.exec(text.trim()) ?? [];
   if (!isKeyName(name)) {
-    throw new Error(`That is not a Quillmere team key. A team key starts with ${MARKER}`);
+    throw new Error(`That is not a Quillmere team key. A team key starts with ${TEAM_KEY_MARKER}`);
   }
   if (check !== checkOf(name, body)) {
     throw new Error(

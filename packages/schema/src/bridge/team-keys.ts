@@ -1,5 +1,8 @@
 import type { TeamKeyState } from "../setup-checklist.ts";
 
+/** How the text of every team key begins. */
+export const TEAM_KEY_MARKER = "quillmere:team-key:1:";
+
 /** The team keys of this computer, and what each repository needs. */
 export interface TeamKeysView {
   keys: string[];

@@ -72,7 +72,7 @@ export function dayLabel(instant: string, now: number): string {
   return (isThisYear ? SHORT_DATE : DATE_WITH_YEAR).format(day);
 }
 
-function startOfDay(at: number): number {
+export function startOfDay(at: number): number {
   return new Date(at).setHours(0, 0, 0, 0);
 }
 

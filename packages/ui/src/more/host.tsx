@@ -6,11 +6,9 @@ import type {
 } from "@quillmere/schema/procedures/contract.ts";
 import { createContext, type ReactNode, useContext } from "react";
 import type { MenuEntry } from "../menus/entries.ts";
+import type { SettingsResult } from "../settings/settings-result.ts";
 
 type MorePath = PathOf<Contract, "mutation"> & `${"projects" | "teams"}.${string}`;
-
-/** A refusal says why, for the person. */
-export type Written<Answer> = { ok: true; data: Answer } | { ok: false; error: string };
 
 /** How the pages of projects and teams write and navigate. */
 export interface MoreHost {
@@ -18,7 +16,7 @@ export interface MoreHost {
   write: <Path extends MorePath>(
     path: Path,
     input: PathInput<Contract, Path>,
-  ) => Promise<Written<PathAnswer<Contract, Path>>>;
+  ) => Promise<SettingsResult<PathAnswer<Contract, Path>>>;
   /** Goes to an in-app address. */
   push: (href: string) => void;
   /** Reads again what the page shows. */

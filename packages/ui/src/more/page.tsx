@@ -7,6 +7,16 @@ export const PageColumn = ({ children }: { children: ReactNode }) => (
   <div className={styles.column}>{children}</div>
 );
 
+/** A page to read, whose header stays. */
+export const ReadingPage = ({ header, children }: { header: ReactNode; children: ReactNode }) => (
+  <div className={styles.page}>
+    {header}
+    <div className={styles.scroller}>
+      <PageColumn>{children}</PageColumn>
+    </div>
+  </div>
+);
+
 /** The title of a page that is a preview. */
 export const PreviewTitle = ({ title }: { title: string }) => (
   <span className={styles.preview}>

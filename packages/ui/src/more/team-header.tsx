@@ -7,7 +7,8 @@ import { TextField } from "../controls/field.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Select } from "../controls/select.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
-import { useMoreHost, type Written } from "./host.tsx";
+import type { SettingsResult } from "../settings/settings-result.ts";
+import { useMoreHost } from "./host.tsx";
 import { ObjectBar } from "./object-bar.tsx";
 import styles from "./object-header.module.css";
 import { choiceLabel, peopleToChoose } from "./people.ts";
@@ -29,7 +30,7 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string>();
 
-  const change = async (written: Promise<Written<null>>) => {
+  const change = async (written: Promise<SettingsResult<null>>) => {
     setError(undefined);
     const outcome = await written;
     if (outcome.ok) refresh();

@@ -39,7 +39,7 @@ function waitingWords({ keyMadeBy, devicesOnline, devicesOffline }: RepositoryKe
     return `${waiting} None of your teammates' devices is set up for the team yet.`;
   }
   if (online === 0) {
-    return `waiting for a teammate's computer to come online and send the team key${madeBy}. Your teammates' ${plural(offline, "device")} are offline, and each is asked when it comes online.`;
+    return `waiting for a teammate's computer to come online and send the team key${madeBy}. Your teammates' ${plural(offline, "device")} ${offline === 1 ? "is" : "are"} offline, and each is asked when it comes online.`;
   }
   const more = offline === 1 ? "1 more is" : `${offline} more are`;
   const later = `; ${more} offline and asked when they come online`;
