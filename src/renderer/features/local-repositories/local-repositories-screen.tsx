@@ -1,0 +1,39 @@
+import { LocalChecklist } from "@quillmere/ui/more/local-checklist.tsx";
+import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { SettingsColumn } from "@quillmere/ui/settings/settings-frame.tsx";
+import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
+import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
+import styles from "./local-repositories-screen.module.css";
+import { workspaceIntro } from "./workspace-intro.ts";
+
+const TITLE = "Repositories on this Mac";
+
+/** Gives each repository of this computer its Local workspaces. */
+export default function LocalRepositoriesScreen() {
+  const route = useRoute();
+  const navigate = useNavigate();
+  const checklist = useLocalChecklist();
+  const focus = route.kind === "local-repositories" ? route.workspace : undefined;
+  const intro = workspaceIntro(useShell(), focus);
+  useTabTitle({ title: TITLE });
+  return (
+    <div className={styles.screen}>
+      <ScreenHeader place="machine" title={TITLE} />
+      <SettingsColumn>
+        <div className={styles.words}>
+          {intro && <p>{intro}</p>}
+          <p>
+            Each repository saves to the workspaces ticked for it: <b>Personal</b>, just you, and
+            any of your Local teams. A team sees its own copy of each session; the copy in{" "}
+            <b>Personal</b> is never shared.
+          </p>
+        </div>
+        <LocalChecklist
+          {...checklist}
+          focus={focus}
+          onAddRepository={() => navigate({ kind: "settings", section: "this-mac" })}
+        />
+      </SettingsColumn>
+    </div>
+  );
+}
