@@ -53,6 +53,7 @@ function placesIn(source: string, base: string, edit: TextEdit): Omit<TextEdit, 
  * else some beside the nearest such words, the likeliest first.
  */
 export function placer(base: string, source: string): (offset: number) => number[] {
+  if (source.length > MAX_LENGTH) return (offset) => [Math.min(offset, source.length)];
   const pairs = sharedWords(base, source);
   return (offset) => {
     const index = pairs.findIndex(({ base: start, length }) => start + length > offset);

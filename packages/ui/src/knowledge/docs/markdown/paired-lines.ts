@@ -90,7 +90,7 @@ function dropChancePairs(places: number[], pairs: PairedLines): void {
   const { base, source, links } = pairs;
   for (let line = 0; line <= places.length; line++) {
     if (line > 0 ? isStep(places, line) : places[0] === 0) continue;
-    const gaps = ANCHORS.map((anchors) => widened({ first: line, end: line }, anchors, pairs));
+    const gaps = REACHES.map((reach) => widened({ first: line, end: line }, reach, pairs));
     const gap = gaps.find((range) =>
       readAlike(textOf(base, range), textOf(source, rangeInSource(range, pairs)), links),
     );
@@ -99,19 +99,22 @@ function dropChancePairs(places: number[], pairs: PairedLines): void {
   }
 }
 
-/** How many pairs at the margin a gap may reach over on each side, before it is left as it was. */
-const ANCHORS = [0, 1, 3, 8, 20];
+/** How many blocks a gap may take up on each side before it is left as it was. None: it ends at lines. */
+const REACHES = [0, 1, 2, 4, 10];
 
-/** Up to the next paired lines, but for as many as `anchors` that begin at the margin. */
-function widened({ first, end }: LineRange, anchors: number, pairs: PairedLines): LineRange {
-  const isAnchor = (line: number, left: number) =>
-    (pairs.places[line] ?? -1) >= 0 && (left === 0 || /^\S/.test(pairs.base.lines[line] ?? ""));
+/** Up to the next paired lines, or to so many places where one block ends and another begins. */
+function widened({ first, end }: LineRange, reach: number, pairs: PairedLines): LineRange {
+  const { places, base } = pairs;
+  const isPaired = (line: number) => (places[line] ?? -1) >= 0;
+  const isBorder = (line: number) =>
+    isPaired(line) && isBlank(base.lines[line]) && !/^\s/.test(base.lines[line + 1] ?? "");
+  const isEnd = reach === 0 ? isPaired : isBorder;
   const range = { first, end };
-  for (let left = anchors; range.first > 0; range.first--) {
-    if (isAnchor(range.first - 1, anchors) && left-- <= 1) break;
+  for (let left = reach; range.first > 0; range.first--) {
+    if (isEnd(range.first - 1) && --left <= 0) break;
   }
-  for (let left = anchors; range.end < pairs.places.length; range.end++) {
-    if (isAnchor(range.end, anchors) && left-- <= 1) break;
+  for (let left = reach; range.end < places.length; range.end++) {
+    if (isEnd(range.end) && --left <= 0) break;
   }
   return range;
 }

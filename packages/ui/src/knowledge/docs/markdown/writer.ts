@@ -78,11 +78,11 @@ function itemMarkdown(item: RichNode, mark: string, indent: number): string {
   let body = first ? blockMarkdown(first) : "";
   // Else the item would get a check box.
   if (!mark.includes("[")) body = body.replace(/^\[(?=[ x]\](?:\s|$))/i, "\\[");
-  if (others.length > 0) {
-    const isTight = others[0] && isList(others[0]);
-    body += `${isTight ? "\n" : "\n\n"}${blocksMarkdown(others)}`;
-  }
-  return `${mark}${body.replaceAll(/\n(?!\n)/g, `\n${" ".repeat(indent)}`)}`;
+  const rest = blocksMarkdown(others);
+  const isTight = others[0] && isList(others[0]);
+  // An item must not begin with a blank line: a quote or code in it follows the mark.
+  if (body && rest) body += isTight ? "\n" : "\n\n";
+  return `${mark}${(body + rest).replaceAll(/\n(?!\n)/g, `\n${" ".repeat(indent)}`)}`;
 }
 
 function codeMarkdown(node: RichNode): string {
