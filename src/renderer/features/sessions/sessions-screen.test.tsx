@@ -83,7 +83,8 @@ test("keys walk from row to row and open one in a tab of its own", async () => {
   await waitFor(() => expect(document.activeElement?.textContent).toMatch("Mend the totals"));
   press("Enter");
   const tabs = within(screen.getByRole("navigation", { name: "Open tabs" }));
-  expect(tabs.getAllByRole("button", { name: /^Sessions?$/ })).toHaveLength(2);
+  await tabs.findByRole("button", { name: "Mend the totals" });
+  tabs.getByRole("button", { name: "Sessions" });
 });
 
 test("filters narrow the list, say when nothing is left, and are there on the next visit", async () => {
