@@ -14,6 +14,7 @@ import type { IssuePlaces } from "./property-choices.tsx";
 import { useForgetIssues } from "./use-forget-issues.ts";
 import { useIssueFocus } from "./use-issue-focus.ts";
 import { useIssueSelection } from "./use-issue-selection.ts";
+import { useIssueTabs } from "./use-issue-tabs.ts";
 
 export interface IssuesListData {
   payload: IssuesPayload;
@@ -66,6 +67,7 @@ export function useIssuesList(list: IssuesListData) {
   }, [rows, selection.ids, focused]);
 
   const forgetIssues = useForgetIssues();
+  useIssueTabs(rows);
 
   const change = useCallback(
     (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),
