@@ -58,51 +58,53 @@ export function PersonDesk(props: PersonDeskProps) {
   const role = kind === "agent" ? "Agent" : "Member";
   return (
     <div className={styles.page}>
-      <div className={styles.main}>
-        <div className={styles.column}>
-          <header className={styles.who}>
-            <PrincipalAvatar kind={kind} name={name} size="lg" />
-            <div>
-              <h1>{name}</h1>
-              <p>
-                {role}
-                {isMe && " · You"} ·{" "}
-                {lastActiveAt ? (
-                  <span title={absoluteTime(lastActiveAt)}>
-                    active {timeAgo(lastActiveAt, now)}
-                  </span>
-                ) : (
-                  "no activity yet"
-                )}
-              </p>
-            </div>
-          </header>
-          <p className={styles.summary}>{summarySentence(desk)}</p>
-          <RunningNow desk={desk} name={firstName(name)} now={now} />
-          {desk.attention.length > 0 && (
-            <DeskSection
-              title="Needs a look"
-              count={desk.attention.length}
-              shown={ATTENTION_SHOWN}
-              foot={`Failed or left-open runs from the last ${ATTENTION_DAYS} days, and in-flight issues with no update or session in ${ATTENTION_DAYS}.`}
-            >
-              {desk.attention.map((item) => (
-                <AttentionRow key={item.key} item={item} now={now} />
-              ))}
-            </DeskSection>
-          )}
-          <Assigned desk={desk} name={firstName(name)} sessions={sessions} now={now} />
-          <RecentSessions desk={desk} person={kind === "agent" ? undefined : name} now={now} />
+      <div className={styles.columns}>
+        <div className={styles.main}>
+          <div className={styles.column}>
+            <header className={styles.who}>
+              <PrincipalAvatar kind={kind} name={name} size="lg" />
+              <div>
+                <h1>{name}</h1>
+                <p>
+                  {role}
+                  {isMe && " · You"} ·{" "}
+                  {lastActiveAt ? (
+                    <span title={absoluteTime(lastActiveAt)}>
+                      active {timeAgo(lastActiveAt, now)}
+                    </span>
+                  ) : (
+                    "no activity yet"
+                  )}
+                </p>
+              </div>
+            </header>
+            <p className={styles.summary}>{summarySentence(desk)}</p>
+            <RunningNow desk={desk} name={firstName(name)} now={now} />
+            {desk.attention.length > 0 && (
+              <DeskSection
+                title="Needs a look"
+                count={desk.attention.length}
+                shown={ATTENTION_SHOWN}
+                foot={`Failed or left-open runs from the last ${ATTENTION_DAYS} days, and in-flight issues with no update or session in ${ATTENTION_DAYS}.`}
+              >
+                {desk.attention.map((item) => (
+                  <AttentionRow key={item.key} item={item} now={now} />
+                ))}
+              </DeskSection>
+            )}
+            <Assigned desk={desk} name={firstName(name)} sessions={sessions} now={now} />
+            <RecentSessions desk={desk} person={kind === "agent" ? undefined : name} now={now} />
+          </div>
         </div>
+        <PersonRail
+          desk={desk}
+          role={role}
+          strip={activityStrip(desk.sessions, sessions, hasAllSessions, now)}
+          sessionCount={props.sessionCount ?? desk.sessions.length}
+          lastActiveAt={lastActiveAt}
+          now={now}
+        />
       </div>
-      <PersonRail
-        desk={desk}
-        role={role}
-        strip={activityStrip(desk.sessions, sessions, hasAllSessions, now)}
-        sessionCount={props.sessionCount ?? desk.sessions.length}
-        lastActiveAt={lastActiveAt}
-        now={now}
-      />
     </div>
   );
 }

@@ -36,7 +36,7 @@ export function PersonRail(props: PersonRailProps) {
     .filter(({ category }) => category === "in_progress" || category === "in_review")
     .reduce((sum, { issues }) => sum + issues.length, 0);
   return (
-    <Rail label="About this person" className={styles.rail}>
+    <Rail label="About this person" className={styles.rail} width={280}>
       <Activity strip={strip} />
       <section>
         <h2>Details</h2>
