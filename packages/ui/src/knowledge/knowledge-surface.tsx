@@ -150,7 +150,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
             <p className={styles.none}>{noDocsLine(docs.length, filter, status)}</p>
           )}
         </nav>
-        <main className={styles.main}>
+        <div className={styles.main}>
           {pane.kind === "memory" && memory?.pane}
           {pane.kind === "search" && found && <SearchView {...found} />}
           {log && (
@@ -179,7 +179,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
               emptyLinks={props.emptyLinks}
             />
           )}
-        </main>
+        </div>
       </div>
     </div>
   );

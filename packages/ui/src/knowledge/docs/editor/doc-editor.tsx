@@ -79,7 +79,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
         )}
         {doc.archived && <p className={styles.banner}>{ARCHIVED}</p>}
         <div className={styles.body}>
-          <main className={styles.scroll}>
+          <div className={styles.scroll}>
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>
               <DocTitle
                 title={doc.title}
@@ -118,7 +118,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                 </div>
               )}
             </div>
-          </main>
+          </div>
           {details === "open" && (
             <aside aria-label="Details" className={styles.pane}>
               <DocDetails

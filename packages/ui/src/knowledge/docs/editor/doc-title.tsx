@@ -21,23 +21,25 @@ export function DocTitle({ title, isReadOnly, onEnter, onSave }: DocTitleProps) 
     setWritten((latest) => (latest === written ? undefined : latest));
   };
   return (
-    <input
-      aria-label="Title"
-      className={styles.title}
-      maxLength={MAX_TITLE}
-      spellCheck={false}
-      autoComplete="off"
-      readOnly={isReadOnly}
-      value={written ?? title}
-      onChange={({ target }) => setWritten(target.value)}
-      onBlur={({ target }) => {
-        if (isLeft(target)) void save();
-      }}
-      onKeyDown={(event) => {
-        if (!isEnter(event)) return;
-        event.preventDefault();
-        onEnter();
-      }}
-    />
+    <h1>
+      <input
+        aria-label="Title"
+        className={styles.title}
+        maxLength={MAX_TITLE}
+        spellCheck={false}
+        autoComplete="off"
+        readOnly={isReadOnly}
+        value={written ?? title}
+        onChange={({ target }) => setWritten(target.value)}
+        onBlur={({ target }) => {
+          if (isLeft(target)) void save();
+        }}
+        onKeyDown={(event) => {
+          if (!isEnter(event)) return;
+          event.preventDefault();
+          onEnter();
+        }}
+      />
+    </h1>
   );
 }

@@ -1,0 +1,68 @@
+// @vitest-environment jsdom
+
+import { cleanup, render, screen } from "@testing-library/react";
+import { afterEach, expect, test } from "vitest";
+import { DocMarkdown } from "./doc-markdown.tsx";
+import { DocRefsProvider, type DocRefsState } from "./lookups.ts";
+
+afterEach(cleanup);
+
+const KNOWN = "0b4f6c1e-1111-4222-8333-444455556666";
+const HIDDEN = "0b4f6c1e-1111-4222-8333-444455557777";
+const LATER = "0b4f6c1e-1111-4222-8333-444455558888";
+
+const REFS: DocRefsState = {
+  issues: new Map([
+    [
+      "FER-1",
+      {
+        ...{ ref: "FER-1", entityId: "one", title: "Totals drift", status: "Todo" },
+        ...{ statusCategory: "todo", assignee: null, provider: "github" },
+      },
+    ],
+  ]),
+  sessions: new Map([
+    [
+      KNOWN,
+      {
+        ...{ sessionId: KNOWN, entityId: "two", title: "Mend the totals", agent: "codex" },
+        ...{ endedAt: null, lastEventAt: new Date().toISOString() },
+      },
+    ],
+  ]),
+  looked: new Set([`session:${KNOWN}`, `session:${HIDDEN}`]),
+};
+
+const show = (text: string) =>
+  render(
+    <DocRefsProvider value={REFS}>
+      <DocMarkdown text={text} />
+    </DocRefsProvider>,
+  ).container;
+
+test("a name in a sentence is a chip, and a paragraph that is only a name a card", () => {
+  show(`see FER-1, FER-2 and session:${KNOWN.toUpperCase()}\n\n FER-1 \n\n- FER-1`);
+  const links = screen.getAllByRole("link").map((link) => link.textContent);
+  expect(links).toEqual([
+    "FER-1Totals drift",
+    "Mend the totals",
+    "FER-1Totals driftTodo · Unassigned · Synced from GitHub",
+    "FER-1Totals drift",
+  ]);
+  expect(screen.getByText(/FER-2/)).toBeTruthy();
+  expect(screen.getByRole("img", { name: "Live" })).toBeTruthy();
+});
+
+test("a session that the reader may not see is never told by its id", () => {
+  const page = show(`session:${HIDDEN} and session:${LATER}\n\nsession:${HIDDEN}`);
+  expect(page.textContent).toContain("Session not available and Session");
+  expect(page.textContent).toContain("This session doesn't exist or isn't shared with you.");
+  expect(page.textContent).not.toContain(HIDDEN);
+});
+
+test("names in code, links and underlined words stay as written, and C++ is no underline", () => {
+  const page = show("`FER-1` [FER-1](https://a.example) ++FER-1++ C++ or C++\n\n```\nFER-1\n```");
+  expect(page.querySelector("u")?.textContent).toBe("FER-1");
+  expect(page.querySelectorAll("u")).toHaveLength(1);
+  expect(page.textContent).not.toContain("Totals drift");
+});
