@@ -9,7 +9,7 @@ export type MailKind = "request" | "stop" | "answer" | "message";
  * is only told again, by a copy, a fork or a teammate's shared session, asks nothing of anybody.
  */
 export const machineMail: ReadModel = {
-  version: 3,
+  version: 4,
   tables: `
     CREATE TABLE session_machines (
       session_id TEXT PRIMARY KEY,
@@ -68,6 +68,8 @@ function kindOf(event: StoredEvent): MailKind | undefined {
       return event.from === "capture" ? undefined : "stop";
     case "quillmere.session.permission_resolved":
       return "answer";
+    case "quillmere.session.doc_attached":
+      return "message";
     case "quillmere.session.message_posted":
       return event.payload.origin === "chat" && event.payload.target !== "room"
         ? "message"

@@ -10,6 +10,7 @@ import { sessionIsLive } from "../read-models/liveness.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
+import { isNative } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { hears } from "./waiting-messages.ts";
 
@@ -24,24 +25,21 @@ export function docTexts(
   { sessionId }: { sessionId: string },
 ): SessionDocText[] {
   openSession(context, sessionId);
-  return docsOfSession(context.sql, sessionId).map(({ docEntityId, title, mode }) => {
-    return { title, mode, text: savedBody(context.sql, docEntityId) };
+  return docsOfSession(context.sql, sessionId).map((doc) => {
+    return { ...doc, text: savedBody(context.sql, doc.docEntityId) };
   });
 }
 
-/**
- * Lets a session's agent work from a doc. The hooks of an agent in its person's terminal hand it over at
- * once; a run of ours has it from its next start on.
- */
+/** Lets a session's agent work from a doc: now when a run of ours or its hooks can hand it over. */
 export function attachDoc(
   context: WriteContext,
   { sessionId, docEntityId: docId, mode }: Attachment & { mode: SessionDocRow["mode"] },
 ): { docs: SessionDocRow[]; delivery: "now" | "next_start" } {
-  openSession(context, sessionId);
+  const state = openSession(context, sessionId);
   if (docTitle(context.sql, docId) === undefined) throw notFound();
   context.append("quillmere.session.doc_attached", { sessionId, docId, mode });
   const { sql, now } = context;
-  const isSent = sessionIsLive(sql, sessionId, now) && hears(sql, sessionId);
+  const isSent = sessionIsLive(sql, sessionId, now) && (isNative(state) || hears(sql, sessionId));
   return { docs: docsOfSession(sql, sessionId), delivery: isSent ? "now" : "next_start" };
 }
 

@@ -33,8 +33,8 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const { resume, sessionId } = order.request;
     const resumes = resume !== undefined && (await agentKnows(sessionId, env));
     const earlier = resume && !resumes ? await earlierConversation(order, env) : undefined;
-    const docs = await docsForAgent(order, env, earlier);
-    const carried = new Run({ order, worktree, program, resumes, docs, env, now });
+    const instruction = await docsForAgent(order, env, earlier);
+    const carried = new Run({ order, worktree, program, resumes, instruction, env, now });
     const onSignal = () => {
       void carried.end({ reason: "host_shutdown" });
       // Its log may be away, too. Then `runtime` tells how it ended.

@@ -8,7 +8,8 @@ import type { RunOrder } from "./run-order.ts";
 
 /**
  * Lays out what a run's agent works from: the session's docs and, for one that was not there, what was
- * said before. Answers the folder. A run that cannot hear of its docs goes on without.
+ * said before. Answers
+ * what the agent is told at its start. A run that cannot hear of its docs goes on without.
  */
 export async function docsForAgent(
   { place, request }: RunOrder,
@@ -19,20 +20,21 @@ export async function docsForAgent(
   const docs = await machineAt(place, env)
     .query("runtimes.docs", { sessionId })
     .catch(() => []);
-  if (docs.length === 0 && !earlier) return undefined;
   const folder = docsFolder(requestId, env);
+  // Also without docs: people may attach some while the agent works.
   mkdirSync(folder, { recursive: true, mode: 0o700 });
+  if (docs.length === 0 && !earlier) return undefined;
   const save = (name: string, text: string) => {
     writeFileSync(join(folder, name), text, { mode: 0o600 });
   };
   save(FIRST, firstDoc(docs, earlier));
   for (const [place, { text }] of docs.entries()) save(`${place + 1}.md`, text);
-  return folder;
+  return instruction(join(folder, FIRST));
 }
 
 /** Everybody on the computer can read how a program was started: no doc stands in these words. */
-export function docsInstruction(folder: string): string {
-  return `Read ${join(folder, FIRST)} before you begin: it holds what this session has for you to work from.`;
+function instruction(path: string): string {
+  return `Read ${path} before you begin: it holds what this session has for you to work from.`;
 }
 
 export function removeDocs(requestId: string, env: Environment): void {
@@ -56,6 +58,6 @@ function firstDoc(docs: readonly SessionDocText[], earlier: string | undefined):
   ].join("\n\n");
 }
 
-function docsFolder(requestId: string, env: Environment): string {
+export function docsFolder(requestId: string, env: Environment): string {
   return join(localPaths(env).dir, "runs", `${requestId}-docs`);
 }

@@ -21,7 +21,10 @@ test.skipIf(process.platform === "win32")(
     writeFileSync(program, DEAF, { mode: 0o700 });
     const unheard = () => undefined;
     const agent = new ClaudeAgent(
-      { program, cwd, env: process.env, sessionId: "s", resumes: false, mode: "default" },
+      {
+        ...{ program, cwd, env: process.env, sessionId: "s", resumes: false, mode: "default" },
+        docsFolder: cwd,
+      },
       {
         ...{ onMode: unheard, onAsk: unheard, onCancel: unheard },
         ...{ onCall: unheard, onTurnEnd: unheard },

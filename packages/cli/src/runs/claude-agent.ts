@@ -5,7 +5,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
-import { docsInstruction } from "./agent-docs.ts";
 
 /** How long an agent may take to end by itself, and again when it is told to. */
 const FAREWELL_MS = 1_500;
@@ -75,8 +74,10 @@ export interface AgentStart {
   mode: string;
   model?: string;
   effort?: string;
-  /** A folder with docs to work from. */
-  docs?: string;
+  /** Where docs to work from lie, or will. */
+  docsFolder: string;
+  /** What it is told before it begins. */
+  instruction?: string;
 }
 
 /** Claude Code as our program talks to it: one JSON object per line, both ways. */
@@ -166,7 +167,7 @@ export class ClaudeAgent {
 
 /** What comes from outside stands behind "=": it can never read as an option. */
 function argumentsFor(start: AgentStart): string[] {
-  const { sessionId, resumes, mode, model, effort, docs } = start;
+  const { sessionId, resumes, mode, model, effort, docsFolder, instruction } = start;
   return [
     "--output-format",
     "stream-json",
@@ -179,7 +180,8 @@ function argumentsFor(start: AgentStart): string[] {
     `--permission-mode=${mode}`,
     ...(model ? [`--model=${model}`] : []),
     ...(effort ? [`--effort=${effort}`] : []),
-    ...(docs ? [`--add-dir=${docs}`, `--append-system-prompt=${docsInstruction(docs)}`] : []),
+    `--add-dir=${docsFolder}`,
+    ...(instruction ? [`--append-system-prompt=${instruction}`] : []),
   ];
 }
 

@@ -3,8 +3,10 @@ import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { activityAfter } from "@quillmere/capture/activity.ts";
+import { docWords } from "@quillmere/capture/handed-docs.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import { SessionDocAttached } from "@quillmere/schema/events/docs.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import {
   MessagePostedPayload,
@@ -17,6 +19,7 @@ import {
 import { StopRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { clientAt, machineAt } from "../runtime/run-place.ts";
+import { docsFolder } from "./agent-docs.ts";
 import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
 import { RunLog } from "./run-log.ts";
 import { isOrdered, type RunOrder, saveOrder } from "./run-order.ts";
@@ -36,8 +39,8 @@ export interface RunOptions {
   program: string;
   /** The agent has been in the session, and goes on by itself. */
   resumes: boolean;
-  /** A folder with the docs of the session. */
-  docs?: string;
+  /** What the agent is told before it begins. */
+  instruction?: string;
   env: Environment;
   now: () => number;
 }
@@ -59,6 +62,8 @@ export class Run {
   readonly #log: RunLog;
   readonly #agent: ClaudeAgent;
   readonly #asks = new Map<string, ToolAsk>();
+  /** Words about docs for an agent that waits. */
+  readonly #docs: string[] = [];
   #cursor: string | null = null;
   #hasBegun = false;
   #ending: Ending | undefined;
@@ -70,7 +75,7 @@ export class Run {
   #idleSince: number | undefined;
 
   constructor(options: RunOptions) {
-    const { order, worktree, program, resumes, docs, env, now } = options;
+    const { order, worktree, program, resumes, instruction, env, now } = options;
     const { request, mode } = order;
     this.#options = options;
     this.#log = new RunLog(order, env, now);
@@ -85,7 +90,8 @@ export class Run {
         mode: request.planFirst ? "plan" : mode,
         model: request.model,
         effort: request.effort,
-        docs,
+        docsFolder: docsFolder(request.requestId, env),
+        instruction,
       },
       {
         onMode: (actual) => void this.#noteMode(actual),
@@ -177,6 +183,7 @@ export class Run {
     );
     for (const event of orders) {
       if (event.type === "quillmere.session.message_posted") await this.#deliver(event);
+      else if (event.type === "quillmere.session.doc_attached") await this.#handDoc(event);
       else this.#stop(event);
     }
   }
@@ -227,13 +234,28 @@ export class Run {
     if (!message) return;
     const { messageId } = message;
     const via = this.#idleSince === undefined ? "step" : "stop";
-    this.#say(handedText(message, await this.#nameOf(actor.id)));
+    const words = handedText(message, await this.#nameOf(actor.id));
+    this.#say([words, ...this.#docs.splice(0)].join("\n\n"));
     const receipt = { sessionId, messageId, messageEventId: id, senderPrincipalId: actor.id };
     await this.#log.append(
       "quillmere.session.message_delivered",
       { ...receipt, via, harness },
       `${messageId}:delivered`,
     );
+  }
+
+  /** An agent that waits hears of it with the next message: a doc alone is no reason to begin a turn. */
+  async #handDoc({ payload }: EventEnvelope): Promise<void> {
+    const { place, request } = this.#options.order;
+    const { sessionId, requestId } = request;
+    const attached = SessionDocAttached.safeParse(payload).data;
+    const docs = await machineAt(place, this.#options.env).query("runtimes.docs", { sessionId });
+    const doc = docs.find(({ docEntityId }) => docEntityId === attached?.docId);
+    if (!doc) return;
+    const words = docWords({ text: doc.text, doc }, docsFolder(requestId, this.#options.env));
+    const handed = `[Quillmere message ${doc.docEntityId} from the people of this session]\n${words}`;
+    if (this.#idleSince === undefined) this.#say(handed);
+    else this.#docs.push(handed);
   }
 
   async #nameOf(principalId: string): Promise<string> {

@@ -243,6 +243,16 @@ test("an agent starts with the docs that people attached to its session", async 
     "# Tides\n\nHigh at noon.\n\n# More docs\n\nRead these when they are relevant.\n\n- Ropes: 2.md",
   );
   expect(readFileSync(join(dirname(path), "2.md"), "utf8")).toBe("Keep them dry.");
+
+  const knots = writeDoc("Knots", "Tie them well.");
+  expect(await attach(knots, "always")).toMatchObject({ delivery: "now" });
+  await session.say("And now?");
+  await vi.waitFor(async () => {
+    const said = (await session.tail()).messages.map(({ text }) => text);
+    expect(said).toContainEqual(
+      expect.stringMatching(/^You said: And now\?[\s\S]*Tie them well\./),
+    );
+  }, PATIENCE);
   await session.stop();
   await vi.waitFor(() => expect(existsSync(path)).toBe(false), PATIENCE);
 });

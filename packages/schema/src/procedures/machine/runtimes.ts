@@ -14,7 +14,7 @@ export interface RuntimeWork {
 }
 
 /** A doc that a session's agent works from. */
-export interface SessionDocText extends Pick<SessionDocRow, "title" | "mode"> {
+export interface SessionDocText extends SessionDocRow {
   /** Markdown, as it was saved last. */
   text: string;
 }
