@@ -22,7 +22,7 @@ export interface KnowledgeHost {
   readDecisionLog?: (issueId: string, cursor: string | null) => Promise<LogPage>;
 }
 
-export interface NewDoc {
+interface NewDoc {
   title: string;
   teamEntityId?: string;
   projectEntityId?: string;

@@ -23,7 +23,7 @@ export interface StatusCopy {
 }
 
 /** When writing is tried next, as far as that is known. */
-export function nextTryLine({ next }: KnowledgeStatusView, now: number): string {
+function nextTryLine({ next }: KnowledgeStatusView, now: number): string {
   if (!next) return `${AGAIN} when new sessions are summarized.`;
   switch (next.kind) {
     case "now":

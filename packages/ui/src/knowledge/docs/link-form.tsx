@@ -17,7 +17,7 @@ export function linkAddress(typed: string): string | undefined {
 }
 
 /** Links the selected words, or changes the link that the caret is in. */
-export function applyLink(editor: Editor, typed: string): void {
+function applyLink(editor: Editor, typed: string): void {
   const text = typed.trim();
   const href = linkAddress(text);
   const isNew = editor.state.selection.empty && !editor.isActive("link");

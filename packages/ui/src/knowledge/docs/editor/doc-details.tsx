@@ -60,28 +60,22 @@ export function DocDetails({ view, places, linked, generated, write, onDoc }: Do
           <Chooser
             label="Project"
             disabled={archived}
-            selected={doc.projectEntityId ?? NONE}
-            items={[
-              { key: NONE, label: "No project", icon: <NoProjectSquare /> },
-              ...places.projects.map(({ entityId: key, name, hue }) => ({
-                ...{ key, label: name, icon: <ProjectSquare hue={hue} /> },
-              })),
-            ]}
-            onSelect={(id) => void write(api.update(entityId, { projectEntityId: idOf(id) }))}
+            selected={doc.projectEntityId}
+            none={{ label: "No project", icon: <NoProjectSquare /> }}
+            places={places.projects}
+            iconOf={({ hue }) => <ProjectSquare hue={hue} />}
+            onSelect={(id) => void write(api.update(entityId, { projectEntityId: id }))}
           />
         </Prop>
         <Prop name="Space">
           <Chooser
             label="Team space"
             disabled={archived}
-            selected={doc.teamEntityId ?? NONE}
-            items={[
-              { key: NONE, label: "Workspace", icon: <TeamMark /> },
-              ...places.teams.map(({ entityId: key, name }) => ({
-                ...{ key, label: name, icon: <TeamMark name={name} /> },
-              })),
-            ]}
-            onSelect={(id) => void write(api.update(entityId, { teamEntityId: idOf(id) }))}
+            selected={doc.teamEntityId}
+            none={{ label: "Workspace", icon: <TeamMark /> }}
+            places={places.teams}
+            iconOf={({ name }) => <TeamMark name={name} />}
+            onSelect={(id) => void write(api.update(entityId, { teamEntityId: id }))}
           />
         </Prop>
         <Prop name="Version">{version}</Prop>
@@ -118,12 +112,10 @@ export function DocDetails({ view, places, linked, generated, write, onDoc }: Do
   );
 }
 
-const idOf = (key: string) => (key === NONE ? null : key);
-
-export const wordCount = (text: string): number => text.split(/\s+/).filter(Boolean).length;
+const wordCount = (text: string): number => text.split(/\s+/).filter(Boolean).length;
 
 /** Its creator first, then who wrote in it lately. */
-export function writersOf(
+function writersOf(
   { createdBy, lastContributors }: Pick<DocRecord, "createdBy" | "lastContributors">,
   nameOf: (principalId: string) => string | undefined,
 ): string {
@@ -140,32 +132,42 @@ function Prop({ name, children }: { name: string; children: ReactNode }) {
   );
 }
 
-interface ChooserProps {
+interface ChooserProps<Place> {
   label: string;
-  selected: string;
+  /** Null: none of them. */
+  selected: string | null;
   disabled: boolean;
-  items: readonly Choice[];
-  onSelect: (key: string) => void;
+  none: Pick<Choice, "label" | "icon">;
+  places: readonly Place[];
+  iconOf: (place: Place) => ReactNode;
+  onSelect: (id: string | null) => void;
 }
 
-function Chooser({ label, selected, disabled, items, onSelect }: ChooserProps) {
+function Chooser<Place extends { entityId: string; name: string }>(props: ChooserProps<Place>) {
+  const { label, disabled, none, places, iconOf, onSelect } = props;
+  const selected = props.selected ?? NONE;
+  const items = [
+    { ...none, key: NONE },
+    ...places.map((place) => ({ key: place.entityId, label: place.name, icon: iconOf(place) })),
+  ];
   const chooser = useChooser({
     ...{ label, items, selected, width: 240, align: "right" },
     onSelect: (key) => {
-      if (key !== selected) onSelect(key);
+      if (key !== selected) onSelect(key === NONE ? null : key);
     },
   });
   const current = items.find(({ key }) => key === selected);
+  const name = current?.label ?? "Archived";
   return (
     <>
       <PlainButton
         {...chooser.trigger}
         className={styles.choice}
-        aria-label={`${label}: ${current?.label ?? "Archived"}`}
+        aria-label={`${label}: ${name}`}
         disabled={disabled}
       >
         {current?.icon}
-        <span>{current?.label ?? "Archived"}</span>
+        <span>{name}</span>
         <ChevronDown size={12} />
       </PlainButton>
       {chooser.dropDown}

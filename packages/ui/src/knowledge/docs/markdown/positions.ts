@@ -10,7 +10,7 @@ import { blockAround } from "./rebase-edit.ts";
 import { SENTINEL, SENTINELS } from "./sentinels.ts";
 
 /** The marks that a line begins with: "## ", "- [ ] ", "> 1. ". */
-export const BLOCK_PREFIX =
+const BLOCK_PREFIX =
   /^(?:[ \t]*(?:#{1,6}[ \t]+|[-*+][ \t]+(?:\[[ xX]\][ \t]+)?|\d{1,9}[.)][ \t]+|>[ \t]?))*/;
 const SESSION = /session:[0-9a-f-]{36}/gi;
 const EMPHASIS = "*_~+`";
@@ -94,7 +94,7 @@ export function offsetsOf(doc: RichNode, positions: readonly number[]): number[]
 }
 
 /** The nearest position at which text can stand. */
-export function insidePos(doc: RichNode, position: number): number {
+function insidePos(doc: RichNode, position: number): number {
   const at = doc.resolve(Math.max(0, Math.min(position, doc.content.size)));
   if (at.parent.inlineContent) return at.pos;
   const nearest = Selection.findFrom(at, 1, true) ?? Selection.findFrom(at, -1, true);
