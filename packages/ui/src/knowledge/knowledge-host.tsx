@@ -1,4 +1,5 @@
 import type { DecisionRow } from "@quillmere/schema/procedures/issues.ts";
+import type { MemorySlots } from "@quillmere/schema/procedures/memory.ts";
 import { createContext, type ReactNode, useContext } from "react";
 import { webLink } from "../links/hrefs.ts";
 import type { MenuEntry } from "../menus/entries.ts";
@@ -33,6 +34,9 @@ export interface KnowledgeWrites {
   createDoc: (doc: NewDoc) => Promise<{ entityId: string }>;
   archiveDoc: (entityId: string) => Promise<unknown>;
   deleteDoc: (entityId: string) => Promise<unknown>;
+  /** Asks for the sessions that are older than memory. */
+  readMemoryHistory: () => Promise<unknown>;
+  setUpMemory: (slots: MemorySlots) => Promise<unknown>;
 }
 
 interface Knowledge {
@@ -44,7 +48,13 @@ const nothingHere = () => Promise.reject(new Error("This is not available here."
 
 const KnowledgeContext = createContext<Knowledge>({
   host: { open: () => {}, refresh: () => {}, openEntries: () => [] },
-  writes: { createDoc: nothingHere, archiveDoc: nothingHere, deleteDoc: nothingHere },
+  writes: {
+    createDoc: nothingHere,
+    archiveDoc: nothingHere,
+    deleteDoc: nothingHere,
+    readMemoryHistory: nothingHere,
+    setUpMemory: nothingHere,
+  },
 });
 
 export interface KnowledgeHostProviderProps {

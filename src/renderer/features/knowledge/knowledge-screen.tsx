@@ -6,11 +6,12 @@ import {
 import { KnowledgeSurface } from "@quillmere/ui/knowledge/knowledge-surface.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
-import { useMemo } from "react";
+import { useCallback, useMemo } from "react";
 import { openHref, useDesktopOpenEntries } from "../../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate } from "../../shell/shell-context.ts";
 import styles from "./knowledge-screen.module.css";
 import { useKnowledgeData } from "./use-knowledge-data.ts";
+import { useKnowledgeMemory } from "./use-knowledge-memory.tsx";
 import { useKnowledgeSearch } from "./use-knowledge-search.ts";
 
 const EMPTY_LINKS = [
@@ -22,7 +23,13 @@ const EMPTY_LINKS = [
 export default function KnowledgeScreen() {
   const { screen, ...sides } = useKnowledgeData();
   const { found, search } = useKnowledgeSearch();
-  const { host, writes } = useKnowledgeHost(screen.reload);
+  const { memory, reload: reloadMemory } = useKnowledgeMemory();
+  const { reload: reloadScreen } = screen;
+  const refresh = useCallback(() => {
+    void reloadScreen();
+    void reloadMemory();
+  }, [reloadScreen, reloadMemory]);
+  const { host, writes } = useKnowledgeHost(refresh);
   return (
     <div className={styles.screen}>
       {!screen.data && <ScreenHeader place="knowledge" title="Knowledge" />}
@@ -31,7 +38,7 @@ export default function KnowledgeScreen() {
           <KnowledgeHostProvider host={host} writes={writes}>
             <KnowledgeSurface
               {...loaded}
-              {...sides}
+              {...{ ...sides, memory }}
               found={found}
               onSearch={(query) => void search(query)}
               emptyLinks={EMPTY_LINKS}
@@ -43,7 +50,7 @@ export default function KnowledgeScreen() {
   );
 }
 
-function useKnowledgeHost(reload: () => Promise<void>) {
+function useKnowledgeHost(refresh: () => void) {
   const api = useApi();
   const bridge = useBridge();
   const navigate = useNavigate();
@@ -52,7 +59,7 @@ function useKnowledgeHost(reload: () => Promise<void>) {
     const host = {
       open: (path: string) => openHref(path, { navigate, bridge }),
       openInNewTab: (path: string) => openHref(path, { navigate, bridge }, { newTab: true }),
-      refresh: () => void reload(),
+      refresh,
       openEntries,
       readDecisionLog: (issueEntityId: string, cursor: string | null) =>
         api.query("decisions.log", { issueEntityId, cursor, limit: 50 }),
@@ -61,7 +68,9 @@ function useKnowledgeHost(reload: () => Promise<void>) {
       createDoc: (doc) => api.mutate("docs.create", doc),
       archiveDoc: (entityId) => api.mutate("docs.archive", { entityId, archived: true }),
       deleteDoc: (entityId) => api.mutate("docs.remove", { entityId }),
+      readMemoryHistory: () => api.mutate("memory.readHistory"),
+      setUpMemory: (slots) => api.mutate("memory.setUp", slots),
     };
     return { host, writes };
-  }, [api, bridge, navigate, openEntries, reload]);
+  }, [api, bridge, navigate, openEntries, refresh]);
 }

@@ -15,13 +15,14 @@ export function useKnowledgeSearch() {
     if (!query) return setFound(undefined);
     const isWanted = () => last.current === query;
     const teammates = backend === "local" ? bridge.teammates.memories(query) : undefined;
-    const docs = await api.query("docs.list", { query }).catch(() => []);
-    if (isWanted()) setFound({ query, docs });
+    const [memories, docs] = await Promise.all([
+      api.query("memory.recall", { query, limit: 10 }).catch(() => undefined),
+      api.query("docs.list", { query }).catch(() => []),
+    ]);
+    if (isWanted()) setFound({ query, memories, docs, onRetry: () => void search(query) });
     // The tool behind it may take half a minute.
-    const memories = await teammates?.catch(() => []);
-    if (memories && isWanted()) {
-      setFound((latest) => latest && { ...latest, teammates: memories });
-    }
+    const shared = await teammates?.catch(() => []);
+    if (shared && isWanted()) setFound((latest) => latest && { ...latest, teammates: shared });
   };
   return { found, search };
 }

@@ -1,0 +1,81 @@
+import type { Contract, PathAnswer } from "@quillmere/schema/procedures/contract.ts";
+import type { MemoryReviewRow } from "@quillmere/schema/procedures/memory.ts";
+import { useKnowledge } from "@quillmere/ui/knowledge/knowledge-host.tsx";
+import { isOn } from "@quillmere/ui/knowledge/memory/memory-model.ts";
+import { MemoryPane, MemoryPaneLoading } from "@quillmere/ui/knowledge/memory/memory-pane.tsx";
+import { MemoryReview } from "@quillmere/ui/knowledge/memory/memory-review.tsx";
+import type { MemoryReviewActions } from "@quillmere/ui/knowledge/memory/memory-row.tsx";
+import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { useCallback, useMemo } from "react";
+import type { DesktopApi } from "../../lib/procedures.ts";
+import { useApi, useShell } from "../../shell/shell-context.ts";
+
+/** The workspace's memory. Its reads are slow, and nothing else of the screen waits for them. */
+export function useKnowledgeMemory() {
+  const api = useApi();
+  const isLocal = useShell().backend === "local";
+  const settings = useScreenData(() => api.query("memory.settings"), "memory.settings");
+  const readReview = isLocal ? () => api.query("memory.review") : undefined;
+  const review = useScreenData(readReview, "memory.review");
+  const { reload: reloadSettings } = settings;
+  const { reload: reloadReview } = review;
+  const reload = useCallback(async () => {
+    await Promise.all([reloadSettings(), ...(isLocal ? [reloadReview()] : [])]);
+  }, [reloadSettings, reloadReview, isLocal]);
+  const view = settings.data;
+  const pane = <Memory settings={settings} review={isLocal ? review : undefined} />;
+  return { memory: { isOn: view && isOn(view), pane }, reload };
+}
+
+interface MemoryProps {
+  settings: LiveData<PathAnswer<Contract, "memory.settings">>;
+  /** On this computer alone. */
+  review?: LiveData<PathAnswer<Contract, "memory.review">>;
+}
+
+function Memory({ settings, review }: MemoryProps) {
+  const api = useApi();
+  const { refresh } = useKnowledge().host;
+  const actions = useMemo(() => reviewActions(api), [api]);
+  if (!settings.data && !settings.failure) return <MemoryPaneLoading />;
+  return (
+    <MemoryPane
+      view={settings.data}
+      onRetry={refresh}
+      review={
+        review && (
+          <MemoryReview
+            {...review.data}
+            failed={review.failure !== undefined}
+            actions={actions}
+            onChanged={refresh}
+          />
+        )
+      }
+    />
+  );
+}
+
+function reviewActions(api: DesktopApi): MemoryReviewActions {
+  const isRemembered = ({ kind }: MemoryReviewRow) => kind === "remembered";
+  const invoke = async (name: string, input: object) => {
+    const answer = await api.mutate("tools.invoke", { name, input });
+    if (!answer.ok) throw new Error(answer.error.message);
+  };
+  return {
+    moment: ({ id, kind }) => api.query("memory.moment", { id, kind }),
+    markShareable: ({ id, kind }, shareable) =>
+      api.mutate("memory.markShareable", { id, kind, shareable }),
+    forget: async (memory) => {
+      if (!isRemembered(memory)) throw new Error("A derived memory goes when what it cites does.");
+      await invoke("forget", { eventId: memory.id });
+    },
+    edit: async (memory, statement) => {
+      if (!isRemembered(memory)) {
+        throw new Error("A derived memory is not edited. Remember the correction instead.");
+      }
+      const { id: supersedes, type } = memory;
+      await invoke("remember", { statement, supersedes, ...(type && { type }) });
+    },
+  };
+}
