@@ -1,4 +1,5 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
+import { runOfIssue } from "../live/issue-run.ts";
 import type { RunState } from "../live/run-state.ts";
 import {
   type IssueFilters,
@@ -69,7 +70,7 @@ export function shownIssues(
   me: string,
   runs: ReadonlyMap<string, { state: RunState }>,
 ): readonly IssueRow[] {
-  const runOf = ({ ref }: IssueRow) => runs.get(ref)?.state;
+  const runOf = (issue: IssueRow) => runOfIssue(runs, issue)?.state;
   const inView = applyView(issues, state.show, me, (issue) => runOf(issue) === "running");
   return applyQuery(applyFilters(inView, state, runOf), state.q);
 }

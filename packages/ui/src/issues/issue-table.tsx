@@ -4,7 +4,7 @@ import { useMemo, useRef } from "react";
 import { Virtualizer } from "virtua";
 import { IconButton } from "../controls/icon-button.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
-import type { IssueRun } from "../live/issue-run.ts";
+import { type IssueRuns, runOfIssue } from "../live/issue-run.ts";
 import type { ChangedRows } from "../live/use-local-changes.ts";
 import type { IssueGroup } from "./issue-groups.ts";
 import { IssueListRow, type RowDeeds } from "./issue-list-row.tsx";
@@ -19,7 +19,7 @@ export interface IssueTableProps
     Pick<ChangedRows<object>, "errors" | "settled" | "rolledBack"> {
   groups: readonly IssueGroup[];
   /** By the issues' refs. */
-  runs: ReadonlyMap<string, IssueRun>;
+  runs: IssueRuns;
   /** Those that rows name. Left out where all rows have the same. */
   projects?: readonly Project[];
   now: number;
@@ -69,7 +69,7 @@ export function IssueTable(props: IssueTableProps) {
                   <IssueListRow
                     key={id}
                     issue={issue}
-                    run={runs.get(issue.ref)}
+                    run={runOfIssue(runs, issue)}
                     project={projectsById.get(issue.projectEntityId ?? "")}
                     now={now}
                     focused={id === focusedId}

@@ -2,7 +2,7 @@ import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issue
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { countLabel } from "../format/text.ts";
-import { issueRuns } from "../live/issue-run.ts";
+import { issueRuns, runOfIssue } from "../live/issue-run.ts";
 import { useLocalChanges } from "../live/use-local-changes.ts";
 import { issueChange } from "./issue-change.ts";
 import { applyView, shownIssues } from "./issue-filters.ts";
@@ -81,7 +81,7 @@ export function useIssuesList(list: IssuesListData) {
 
   const countOf = useCallback(
     (view: IssueView) => {
-      const isRunning = ({ ref }: IssueRow) => runs.get(ref)?.state === "running";
+      const isRunning = (issue: IssueRow) => runOfIssue(runs, issue)?.state === "running";
       return countLabel(applyView(rows, view, me, isRunning).length, !payload.truncated);
     },
     [rows, me, runs, payload.truncated],

@@ -29,6 +29,13 @@ test.each([
   expect(issueRuns(SESSIONS, 0).get(ref)).toEqual(run);
 });
 
+test("two issues with one ref, from two computers, have each their own run", () => {
+  const mine = { kind: "item", ref: "W-1", title: null, url: null, entityId: "mine" } as const;
+  const sessions = [listRow({ live: true, work: { primary: mine } })];
+  expect(issueRun({ ref: "W-1", entityId: "mine" }, sessions, 0)?.running).toBe(1);
+  expect(issueRun({ ref: "W-1", entityId: "theirs" }, sessions, 0)).toBeUndefined();
+});
+
 test("an issue without sessions has no run", () => {
   expect(issueRun({ ref: "FER-3" }, SESSIONS, 0)).toBeUndefined();
   expect(issueRuns(SESSIONS, 0).size).toBe(2);

@@ -16,29 +16,49 @@ export interface IssueRun<Session extends WorkingSession = SessionRow> {
   running: number;
 }
 
-/** The runs of all issues that have sessions, by the issues' refs. */
+/** An issue as a session names it. Two computers may have given one ref to two issues. */
+interface NamedIssue {
+  entityId?: string | null;
+  ref: string;
+}
+
+/** The runs of all issues that have sessions: see `runOfIssue`. */
+export type IssueRuns<Session extends WorkingSession = SessionRow> = ReadonlyMap<
+  string,
+  IssueRun<Session>
+>;
+
 export function issueRuns<Session extends WorkingSession>(
   sessions: readonly Session[],
   now: number,
-): ReadonlyMap<string, IssueRun<Session>> {
+): IssueRuns<Session> {
   const runs = new Map<string, IssueRun<Session>>();
-  for (const [ref, working] of Map.groupBy(sessions, ({ work }) => work.primary?.ref)) {
-    const run = ref === undefined ? undefined : runOf(working, now);
-    if (ref !== undefined && run) runs.set(ref, run);
+  const issueOf = ({ work }: Session) => work.primary?.entityId ?? work.primary?.ref;
+  for (const [issue, working] of Map.groupBy(sessions, issueOf)) {
+    const run = issue === undefined ? undefined : runOf(working, now);
+    if (issue !== undefined && run) runs.set(issue, run);
   }
   return runs;
 }
 
+export function runOfIssue<Run>(
+  runs: ReadonlyMap<string, Run>,
+  { entityId, ref }: NamedIssue,
+): Run | undefined {
+  return runs.get(entityId ?? ref) ?? runs.get(ref);
+}
+
 /** The run of one issue; undefined when no session works on it. */
 export function issueRun<Session extends WorkingSession>(
-  { ref }: { ref: string },
+  issue: NamedIssue,
   sessions: readonly Session[],
   now: number,
 ): IssueRun<Session> | undefined {
-  return runOf(
-    sessions.filter(({ work }) => work.primary?.ref === ref),
-    now,
-  );
+  const isOnIt = ({ work }: Session) =>
+    work.primary?.entityId && issue.entityId
+      ? work.primary.entityId === issue.entityId
+      : work.primary?.ref === issue.ref;
+  return runOf(sessions.filter(isOnIt), now);
 }
 
 function runOf<Session extends WorkingSession>(
