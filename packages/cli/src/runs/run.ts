@@ -161,7 +161,8 @@ export class Run {
   #say(text: string): void {
     this.#idleSince = undefined;
     this.#agent.say(text);
-    void this.#tell({ state: "thinking" });
+    // What it asked before still waits for its answer.
+    void this.#tell({ state: this.#asks.size > 0 ? "waiting" : "thinking" });
   }
 
   /** Renews the lease, and hears what people want of this run. */
