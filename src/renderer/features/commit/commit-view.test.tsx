@@ -85,3 +85,16 @@ test("a target that nobody knows is answered with the reason alone", async () =>
   openView({ resolve: () => Promise.reject(new Error("No commit is called that.")) });
   expect((await screen.findByRole("alert")).textContent).toBe("No commit is called that.");
 });
+
+test("what was found before is no answer once it cannot be read any more", async () => {
+  const resolve = vi.fn<Bridge["why"]["resolve"]>(async () => found);
+  const background = openView({ resolve });
+  await row("Move to cents");
+  resolve.mockRejectedValue(new Error("The repository is not saved any more."));
+  act(() => background.sendRoute({ kind: "commit", target: "#7" }));
+  expect((await screen.findByRole("alert")).textContent).toMatch(/not saved any more/);
+  act(() => background.sendRoute({ kind: "commit", target: "src/totals.ts:18", root: "/code" }));
+  await vi.waitFor(() => expect(resolve).toHaveBeenCalledTimes(3));
+  expect((await screen.findByRole("alert")).textContent).toMatch(/not saved any more/);
+  expect(screen.queryByRole("heading", { name: "Move to cents" })).toBeNull();
+});
