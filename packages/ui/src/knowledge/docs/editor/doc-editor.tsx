@@ -13,6 +13,10 @@ import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
 import { DocRefsProvider, useDocRefs } from "../references/lookups.ts";
 import { DocWrittenNote } from "../references/sources.tsx";
+import { useVersionHistory } from "../versions/use-version-history.ts";
+import { DocVersions } from "../versions/version-list.tsx";
+import { DocVersionView } from "../versions/version-view.tsx";
+import { ConflictReview } from "./conflict-review.tsx";
 import { DocDetails } from "./doc-details.tsx";
 import styles from "./doc-editor.module.css";
 import { DocHeader, type DocMode } from "./doc-header.tsx";
@@ -46,7 +50,9 @@ const ARCHIVED = "This doc is archived. Restore it to edit.";
 /** One doc, open to write in. Another doc needs another place in the tree. */
 export function DocEditor({ initial, me, places, parent, generated, actions }: DocEditorProps) {
   const { api, connect, navigation } = useDocsHost();
-  const { engine, view } = useDocEngine({ api, connect, initial, me });
+  const history = useVersionHistory();
+  const onKeySave = () => history.askName();
+  const { engine, view } = useDocEngine({ api, connect, initial, me, onKeySave });
   const { doc, text, isReadOnly, stale, error } = view;
   const { entityId } = doc;
   const linked = { issues: doc.linkedIssues, sessions: doc.linkedSessions };
@@ -56,6 +62,14 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
   const rich = useRef<RichDocHandle>(null);
   const box = useRef<MarkdownBoxHandle>(null);
   const problem = stale ?? error;
+  const hasPane = details === "open" || history.isOpen;
+  const nameOf = (id: string) =>
+    places.people.find((person) => person.id === id)?.displayName ?? undefined;
+  const nameCurrent = async (name: string) => {
+    const refusal = await engine.nameCurrent(name);
+    if (!refusal) history.renamed();
+    return refusal;
+  };
 
   return (
     <DocRefsProvider value={refs}>
@@ -64,12 +78,23 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
           {...{ view, me, places, parent, mode, actions }}
           onMode={setMode}
           onInclude={() => box.current?.include()}
-          hasDetails={details === "open"}
-          onDetails={() => setDetails(details === "open" ? "closed" : "open")}
+          hasHistory={history.isOpen}
+          onHistory={() => history.show(!history.isOpen)}
+          hasDetails={hasPane}
+          onDetails={() => {
+            // A pane that only the history opened leaves the choice as it was.
+            if (details === "open" || !hasPane) setDetails(hasPane ? "closed" : "open");
+            history.show(false);
+          }}
         />
         {problem && (
           <div role="alert" className={styles.banner} data-tone="fail">
             <p>{problem}</p>
+            {view.hasConflict && !view.review && (
+              <SecondaryButton size="small" onClick={() => void engine.reviewTheirs()}>
+                Review theirs
+              </SecondaryButton>
+            )}
             {stale && (
               <SecondaryButton size="small" onClick={() => void engine.reload()}>
                 Reload
@@ -90,8 +115,20 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   if (saved) navigation.refresh();
                 }}
               />
-              {generated && <DocWrittenNote generated={generated} />}
-              {mode === "document" ? (
+              {generated && !history.choice && <DocWrittenNote generated={generated} />}
+              {view.review ? (
+                <ConflictReview {...view.review} onUseTheirs={() => void engine.useTheirs()} />
+              ) : history.choice ? (
+                <DocVersionView
+                  entityId={entityId}
+                  choice={history.choice}
+                  isCurrent={history.choice.version === view.version}
+                  readOnly={isReadOnly}
+                  onBack={() => history.choose(undefined)}
+                  onRestored={() => history.show(false)}
+                  onNamed={history.renamed}
+                />
+              ) : mode === "document" ? (
                 <RichDocEditor
                   ref={rich}
                   text={text}
@@ -119,13 +156,24 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
               )}
             </div>
           </div>
-          {details === "open" && (
+          {hasPane && (
             <aside aria-label="Details" className={styles.pane}>
-              <DocDetails
-                {...{ view, places, generated, linked }}
-                write={(answer) => engine.write(answer)}
-                onDoc={(changed) => engine.setDoc(changed)}
-              />
+              {history.isOpen ? (
+                <DocVersions
+                  {...{ entityId, nameOf, ask: history.ask, refreshKey: history.refreshKey }}
+                  current={view.version}
+                  selected={history.choice?.version}
+                  onSelect={history.choose}
+                  onClose={() => history.show(false)}
+                  onNameCurrent={isReadOnly ? undefined : nameCurrent}
+                />
+              ) : (
+                <DocDetails
+                  {...{ view, places, generated, linked }}
+                  write={(answer) => engine.write(answer)}
+                  onDoc={(changed) => engine.setDoc(changed)}
+                />
+              )}
             </aside>
           )}
         </div>

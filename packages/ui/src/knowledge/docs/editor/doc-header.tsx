@@ -1,5 +1,5 @@
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
-import { AtSign, ChevronRight, PanelRight } from "lucide-react";
+import { AtSign, ChevronRight, History, PanelRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { QuietButton } from "../../../controls/button.tsx";
 import { IconButton } from "../../../controls/icon-button.tsx";
@@ -12,6 +12,7 @@ import { lineOf } from "../session.ts";
 import type { DocPlaces } from "./doc-editor.tsx";
 import type { DocView } from "./doc-engine.ts";
 import styles from "./doc-header.module.css";
+import { SaveStatus } from "./save-status.tsx";
 
 export type DocMode = "document" | "markdown";
 
@@ -29,6 +30,8 @@ export interface DocHeaderProps {
   onMode: (mode: DocMode) => void;
   /** Begins a mention in the text box. */
   onInclude: () => void;
+  hasHistory: boolean;
+  onHistory: () => void;
   hasDetails: boolean;
   onDetails: () => void;
   actions?: ReactNode;
@@ -57,6 +60,7 @@ export function DocHeader(props: DocHeaderProps) {
         )}
       </nav>
       <Presence {...{ view, me, places }} />
+      <SaveStatus {...view} />
       <div className={styles.tools}>
         {mode === "markdown" && !view.isReadOnly && (
           <QuietButton title="Include an issue or a session (type @)" onClick={onInclude}>
@@ -67,6 +71,10 @@ export function DocHeader(props: DocHeaderProps) {
         <Segmented label="Editor" value={mode} options={MODES} onChange={onMode} />
         <DocExport title={doc.title} text={text} />
         {props.actions}
+        <QuietButton pressed={props.hasHistory} onClick={props.onHistory}>
+          <History size={14} />
+          <span>Versions</span>
+        </QuietButton>
         <IconButton
           label={hasDetails ? "Hide details" : "Show details"}
           pressed={hasDetails}
