@@ -66,6 +66,7 @@ export function saveNotes(
 ): void {
   sql.run`DELETE FROM memory_notes WHERE session_id = ${sessionId} AND version = ${version}`;
   for (const { type, statement, citations } of claims) {
+    if (citations.length === 0) continue;
     // The same claim keeps its id, and with it what its person marked.
     const id = entityIdOf(version, `${sessionId} ${type} ${statement}`);
     sql.run`

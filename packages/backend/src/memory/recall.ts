@@ -3,10 +3,10 @@ import type { ReadContext } from "../context.ts";
 import { sessionsOnAny } from "../read-models/search-texts.ts";
 import { eventAt, messagePlaces, type StoredEvent } from "../store/event-log.ts";
 import { forgottenIn } from "./forgotten.ts";
+import { memoryInUse } from "./memory-in-use.ts";
 import { notesOf } from "./notes.ts";
 import { relevance, stemOf, tellingWords } from "./relevance.ts";
 import { rememberedFor, sessionTitle } from "./remembered.ts";
-import { memoryInUse } from "./setup.ts";
 
 /** What somebody chose to remember counts more than a note of a model, and that more than talk. */
 const WEIGHTS = { remembered: 1.2, note: 1, said: 0.6 };

@@ -5,8 +5,8 @@ const FILLERS = new Set(
   us was we were what when where which who whom whose why will with would you your`.split(/\s+/),
 );
 
-/** At least so much of a question must be answered: a guess is worse than nothing. */
-const LEAST_SHARE = 0.5;
+/** More than this much of a question must be answered: a guess is worse than nothing. */
+const GUESS = 0.5;
 
 const STEM_SHARE = 0.7;
 const SHORTEST_STEM = 4;
@@ -29,7 +29,7 @@ export function relevance(asked: readonly string[], text: string): number {
   const told = wordsIn(text);
   const found = asked.filter((word) => told.some((other) => isLike(word, other))).length;
   const share = found / asked.length;
-  return share >= LEAST_SHARE ? share : 0;
+  return share > GUESS ? share : 0;
 }
 
 /** The same word, or another form of it: "rounded" answers "rounding". */

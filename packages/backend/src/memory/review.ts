@@ -5,9 +5,9 @@ import { namesIn } from "../read-models/names.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
+import { memoryInUse } from "./memory-in-use.ts";
 import { type Note, notesOf, noteWithId } from "./notes.ts";
 import { type OpenMemory, rememberedFor, sessionTitle } from "./remembered.ts";
-import { memoryInUse } from "./setup.ts";
 
 const MOST = 200;
 

@@ -2,7 +2,7 @@ import type { ReadContext } from "../context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
 import { part, type SqlPart } from "../store/sql.ts";
-import type { MemoryInUse } from "./setup.ts";
+import type { MemoryInUse } from "./memory-in-use.ts";
 import { DETAILED, type VersionKey } from "./versions.ts";
 
 /** After this time without a word a session counts as done for now. */

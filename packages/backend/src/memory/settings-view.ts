@@ -3,11 +3,11 @@ import type { MainContext } from "../context.ts";
 import { dailyLimitUsd } from "../model/spend.ts";
 import { lastHistoryRequest } from "../read-models/memory-setup.ts";
 import { namesIn } from "../read-models/names.ts";
-import { Refusal } from "../refusal.ts";
+import type { MemoryInUse } from "./memory-in-use.ts";
 import { storedNotes } from "./notes.ts";
 import { type MemoryModel, memoryModel } from "./price.ts";
 import { earlierSessions, readCounts, sessionsToRead } from "./sessions-to-read.ts";
-import { type MemoryInUse, memoryInUse } from "./setup.ts";
+import { memoryFor } from "./set-up.ts";
 import { MEMORY_SETUPS, MEMORY_VERSIONS, VERSION_KEYS, type VersionKey } from "./versions.ts";
 
 /** Counting further would only hold up the other answers. */
@@ -21,7 +21,7 @@ const SWITCH_NOTE =
 /** How memory is set up, how far it has come, and what a change would cost. */
 export async function memorySettings(context: MainContext): Promise<MemorySettingsView> {
   const model = await memoryModel(context);
-  const used = inUse(context, model);
+  const used = memoryFor(context, model);
   const { active, shadow, lastChoice, beganAt } = used;
   const names = namesIn(context);
   const changedBy = names.get(lastChoice?.actorId ?? "");
@@ -58,33 +58,6 @@ export async function memorySettings(context: MainContext): Promise<MemorySettin
     switchNote: SWITCH_NOTE,
     costBasis: costBasis(context, model),
   };
-}
-
-/** Asks for the sessions from before memory was on. */
-export async function readHistory(context: MainContext): Promise<null> {
-  const model = await memoryModel(context);
-  const used = inUse(context, model);
-  const version = used.active ?? used.shadow;
-  if (!version) {
-    throw new Refusal("PRECONDITION_FAILED", "Memory is off. Turn it on to read earlier sessions.");
-  }
-  const earlier = earlierSessions(context, version, used.since, Number.MAX_SAFE_INTEGER);
-  for (let from = 0; from < earlier.length; from += MOST_COUNTED) {
-    const sessionIds = earlier.slice(from, from + MOST_COUNTED);
-    const estimate = {
-      sessions: sessionIds.length,
-      usd: sessionIds.length * model.prices[version],
-    };
-    await context.append("quillmere.memory.backfill_requested", { sessionIds, estimate });
-  }
-  return null;
-}
-
-/** Without a model memory is off until somebody turns it on, or something was read already. */
-function inUse(context: MainContext, { isThere, isMeasured }: MemoryModel): MemoryInUse {
-  const used = memoryInUse(context.sql, context.now);
-  const isOn = used.lastChoice || isThere || isMeasured || storedNotes(context).size > 0;
-  return isOn ? used : { ...used, active: null };
 }
 
 function waitingFor(context: MainContext, version: VersionKey, used: MemoryInUse) {

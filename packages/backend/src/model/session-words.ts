@@ -1,8 +1,7 @@
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { ReadContext } from "../context.ts";
+import { memoryInUse } from "../memory/memory-in-use.ts";
 import { sessionsToRead } from "../memory/sessions-to-read.ts";
-import { memoryInUse } from "../memory/setup.ts";
-import { SUMMARY } from "../memory/versions.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { titleOf } from "../read-models/session-state.ts";
@@ -15,17 +14,18 @@ const MOST_OF_MESSAGE = 4_000;
 const MOST_OF_START = 20_000;
 const MOST_OF_END = 80_000;
 
-/** The caller's own sessions that have rested since an agent said something no note has read. */
+/** The caller's own sessions that memory has to read, those for everybody's notes first. */
 export function unreadSessions(
   context: ReadContext,
   wanted: { harnesses?: string[]; limit: number },
 ): UnreadSessions {
   const used = memoryInUse(context.sql, context.now);
-  const isRead = used.active === SUMMARY || used.shadow === SUMMARY;
-  return {
-    sessions: isRead ? sessionsToRead(context, SUMMARY, used, wanted) : [],
-    isLimitReached: noteSpend(context).paused,
-  };
+  const versions = [used.active, used.shadow].filter((version) => version !== null);
+  const sessions = versions.flatMap((version) =>
+    sessionsToRead(context, version, used, wanted).map((session) => ({ ...session, version })),
+  );
+  const { limitUsd, todayUsd } = noteSpend(context);
+  return { sessions: sessions.slice(0, wanted.limit), leftUsd: Math.max(0, limitUsd - todayUsd) };
 }
 
 export function sessionWords(

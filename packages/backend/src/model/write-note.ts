@@ -2,8 +2,9 @@ import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts
 import type { ModelUse, SessionNote } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { WriteContext } from "../context.ts";
 import { tellConclusion } from "../inbox/tell-conclusion.ts";
+import { memoryInUse } from "../memory/memory-in-use.ts";
 import { type Claim, saveNotes } from "../memory/notes.ts";
-import { SUMMARY } from "../memory/versions.ts";
+import { DETAILED, SUMMARY } from "../memory/versions.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { refreshSessionRow } from "../read-models/session-rows.ts";
 import { notFound } from "../refusal.ts";
@@ -13,9 +14,20 @@ import { claudeSource } from "./claude-source.ts";
 /** Keeps what a model wrote about a session of the caller, for all who may read that session. */
 export function writeNote(context: WriteContext, note: SessionNote): null {
   const { sql } = context;
-  const { sessionId, distillate, update, basisEventId, until } = note;
+  const { sessionId, version, distillate, update, basisEventId, until } = note;
   if (!startedByCaller(context, sessionId)) throw notFound();
   const isIn = (eventId: string) => eventWithId(sql, eventId)?.sessionId === sessionId;
+  sql.run`DELETE FROM failed_reads WHERE session_id = ${sessionId} AND version = ${version}`;
+  if (version === DETAILED) {
+    const claims = note.claims.map(({ text: statement, citations, type }) => {
+      return { type, statement, citations: citations.filter(isIn) };
+    });
+    saveNotes(sql, { sessionId, version, claims });
+    sql.run`INSERT OR REPLACE INTO detailed_reads VALUES (${sessionId}, ${basisEventId}, ${until})`;
+    const { active, shadow } = memoryInUse(sql, context.now);
+    // Then a summary of its own concludes the session.
+    if (active === SUMMARY || shadow === SUMMARY) return null;
+  }
   const line = update && isIn(update.eventId) ? JSON.stringify(update) : null;
   const cited = citing(distillate, isIn);
   sql.run`
@@ -24,6 +36,16 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
   saveNotes(sql, { sessionId, version: SUMMARY, claims: claimsIn(cited) });
   refreshSessionRow(sql, sessionId);
   if (cited.status === "ok") tellConclusion(context, { sessionId, basisEventId, until });
+  return null;
+}
+
+/** A session that could not be read is counted until it was. */
+export function noteFailure(
+  { sql, ...context }: WriteContext,
+  { sessionId, version }: { sessionId: string; version: string },
+): null {
+  if (!startedByCaller({ sql, ...context }, sessionId)) throw notFound();
+  sql.run`INSERT INTO failed_reads VALUES (${sessionId}, ${version}) ON CONFLICT DO NOTHING`;
   return null;
 }
 

@@ -27,8 +27,8 @@ async function concludedSession(entityId: string, ...decisions: string[]): Promi
     ...{ openQuestions: [], deadEnds: [] },
   };
   const until = "2026-11-04T08:30:00.000Z";
-  const note = { sessionId, distillate, update: null, basisEventId: words.id, until };
-  await backend.call("notes.write", note, dana);
+  const read = { version: "summary@1", basisEventId: words.id, until };
+  await backend.call("notes.write", { sessionId, distillate, update: null, ...read }, dana);
   return sessionId;
 }
 

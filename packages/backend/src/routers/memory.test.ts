@@ -45,7 +45,15 @@ async function workspace({ price = 0, hasModel = true } = {}) {
     const lists = { decisions: claims, openQuestions: [], deadEnds: [] };
     const distillate = { status: "ok", outcome: { text: outcome, citations }, ...lists } as const;
     const until = new Date(clock.now).toISOString();
-    const note = { sessionId, distillate, update: null, basisEventId: citations[0] ?? "", until };
+    const version = "summary@1";
+    const note = {
+      sessionId,
+      version,
+      distillate,
+      update: null,
+      basisEventId: citations[0] ?? "",
+      until,
+    };
     return backend.call("notes.write", note, dana);
   };
   const use = async (name: string, input: object, who = dana) => {

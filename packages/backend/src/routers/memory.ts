@@ -2,14 +2,15 @@ import { memoryMoment } from "../memory/moment.ts";
 import { recall } from "../memory/recall.ts";
 import { weekRecap } from "../memory/recap.ts";
 import { markShareable, reviewMemories } from "../memory/review.ts";
-import { memorySettings, readHistory } from "../memory/settings-view.ts";
-import { setUpMemory } from "../memory/setup.ts";
+import { readHistory, setUpMemory } from "../memory/set-up.ts";
+import { memorySettings } from "../memory/settings-view.ts";
 import type { Router } from "./router.ts";
 
 export const memoryRouter: Router = {
   main: {
     "memory.readHistory": readHistory,
     "memory.settings": memorySettings,
+    "memory.setUp": setUpMemory,
   },
   reader: {
     "memory.moment": memoryMoment,
@@ -19,6 +20,5 @@ export const memoryRouter: Router = {
   },
   writer: {
     "memory.markShareable": markShareable,
-    "memory.setUp": setUpMemory,
   },
 };

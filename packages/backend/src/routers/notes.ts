@@ -1,5 +1,5 @@
 import { sessionWords, unreadSessions } from "../model/session-words.ts";
-import { noteModelUse, writeNote } from "../model/write-note.ts";
+import { noteFailure, noteModelUse, writeNote } from "../model/write-note.ts";
 import type { Router } from "./router.ts";
 
 export const notesRouter: Router = {
@@ -11,6 +11,7 @@ export const notesRouter: Router = {
   },
   writer: {
     "notes.write": writeNote,
+    "notes.failed": noteFailure,
     "notes.modelUsed": noteModelUse,
   },
 };

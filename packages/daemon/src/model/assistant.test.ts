@@ -350,7 +350,7 @@ test("today's limit holds for questions too, and they leave the limit of notes a
     "Wendrel has used up today's limit on your model key. Ask again tomorrow, or raise the limit in Settings.",
   ]);
   expect(model.requests).toHaveLength(1);
-  expect((await backend.call("notes.unread", { limit: 1 }, dana)).isLimitReached).toBe(false);
+  expect((await backend.call("notes.unread", { limit: 1 }, dana)).leftUsd).toBe(0.5);
   clock.now += 24 * 60 * 60_000;
   expect((await ask("Two?")).text).toBe("New day.");
 });

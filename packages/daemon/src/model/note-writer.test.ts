@@ -139,14 +139,47 @@ test("today's limit holds, and notes go on the day after", async () => {
   expect(model.requests).toHaveLength(1);
 });
 
+test("notes on trial are written beside the summary, and only the active ones are recalled", async () => {
+  const detailed = (text: string, type = "Fact") => ({ text, type, messages: [2] });
+  const outcome = { text: "The totals are right.", messages: [2] };
+  const notes = [detailed("Lines are rounded by the importer."), detailed("Who?", "Guess")];
+  const script = [note(outcome), note({ text: "Else.", messages: [2] }, { notes })];
+  const { writer, model, calls, detail } = await computer({ script, env: KEYED });
+  const setUp = (active: string, shadow: string | null) =>
+    calls.mutate("memory.setUp", { active, shadow });
+  const recalled = async () =>
+    (await calls.query("memory.recall", { query: "importer lines" })).map(({ content }) => content);
+  await setUp("summary@1", "detailed@1");
+  await writer.write();
+  expect(model.requests).toHaveLength(2);
+  expect((await detail()).distillate).toMatchObject({ outcome: { text: outcome.text } });
+  expect(await recalled()).toEqual([]);
+  await setUp("detailed@1", null);
+  expect(await recalled()).toEqual(["Lines are rounded by the importer."]);
+  const settings = await calls.query("memory.settings");
+  expect(settings.progress).toMatchObject([{ read: 1, waitingSessions: 0, stored: 1, failed: 0 }]);
+  expect(settings.costBasis).toMatch(/^Measured/);
+});
+
+test("a note that could pass today's limit is not begun", async () => {
+  const { writer, model, calls } = await computer({ script: [note(null)], env: KEYED });
+  await calls.mutate("modelKeys.setMemoryDailyLimit", { usd: 0.001 });
+  await writer.write();
+  expect(model.requests).toHaveLength(0);
+  await calls.mutate("modelKeys.setMemoryDailyLimit", { usd: 0.02 });
+  await writer.write();
+  expect(model.requests).toHaveLength(1);
+});
+
 test("a refused key is told, and not used again", async () => {
   const env = { QUILLMERE_ANTHROPIC_API_KEY: "sk-wrong" };
-  const { writer, own, clock, detail } = await computer({ env });
+  const { writer, own, clock, detail, calls } = await computer({ env });
   await expect(writer.write()).rejects.toThrow("does not accept this key");
   expect(await own.inUse()).toMatchObject({ rejected: 401, key: { hint: "rong" } });
   clock.now += 20 * MINUTE;
   await writer.write();
   expect((await detail()).distillate).toBeNull();
+  expect((await calls.query("memory.settings")).progress).toMatchObject([{ read: 0, failed: 1 }]);
 });
 
 test("an agent that cannot write notes is asked again a day later", async () => {

@@ -66,7 +66,7 @@ export class OwnModel implements ModelKeys {
       ...(isRejected && { rejected: this.#rejected?.status }),
       ...(access && { notesModel: access.model }),
       isBilled,
-      writesNotes: access !== undefined || isOnPlan,
+      writesNotes: key !== undefined || isOnPlan,
       usdPerNote: isBilled || !(key || isOnPlan) ? usdPerNote(access?.model) : 0,
     };
   }

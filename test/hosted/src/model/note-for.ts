@@ -16,7 +16,8 @@ export function noteFor(request: unknown): ScriptedAnswer | undefined {
   const outcome = { text: last.text.slice(0, 200), messages: [last.message] };
   const goal = first?.text && { text: first.text.slice(0, 200), messages: [first.message] };
   const nothing = { label: null, decisions: [], openQuestions: [], deadEnds: [] };
-  const note = { ...nothing, goal: goal || null, outcome, update: outcome.text };
+  const notes = [{ ...outcome, type: "Outcome" }, ...(goal ? [{ ...goal, type: "Fact" }] : [])];
+  const note = { ...nothing, goal: goal || null, outcome, update: outcome.text, notes };
   return { text: [JSON.stringify(note)] };
 }
 

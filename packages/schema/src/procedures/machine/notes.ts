@@ -1,16 +1,20 @@
 import { z } from "zod";
-import { Distillate } from "../../distillate.ts";
+import { Distillate, DistilledClaim } from "../../distillate.ts";
 import { IsoDateTime } from "../../events/envelope.ts";
 import { ModelUsagePayload } from "../../events/models.ts";
+import { ClaimTypeName } from "../../memory-claims.ts";
 import { SessionUpdate } from "../../session-status.ts";
 import { harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
 
-/** Sessions whose newest words no note has read. */
+/** Sessions whose newest words a version of memory has not read. */
 export interface UnreadSessions {
-  sessions: { sessionId: string; harness: string | null }[];
-  /** Today's limit for what notes may cost is reached. */
-  isLimitReached: boolean;
+  sessions: { sessionId: string; harness: string | null; version: string }[];
+  /** What notes may still cost today, in US dollars. */
+  leftUsd: number;
 }
+
+/** One thing that a session tells, and the messages that state it. */
+const NotedClaim = DistilledClaim.extend({ type: ClaimTypeName });
 
 /** What was said in a session, as far as a model needs it. */
 export interface SessionWords {
@@ -21,12 +25,18 @@ export interface SessionWords {
   messages: { eventId: string; at: string; role: "person" | "agent"; text: string }[];
 }
 
+const version = z.string().min(1).max(60);
+
 const Note = SessionInput.extend({
+  /** The version of memory that it was written for. */
+  version,
   distillate: Distillate,
   update: SessionUpdate.nullable(),
   /** The newest message that was read, and when something had happened last. */
   basisEventId: z.string().min(1).max(64),
   until: IsoDateTime,
+  /** What detailed notes hold besides. */
+  claims: z.array(NotedClaim).max(100).default([]),
 });
 export type SessionNote = z.infer<typeof Note>;
 
@@ -34,7 +44,7 @@ export type SessionNote = z.infer<typeof Note>;
 export const ModelUse = ModelUsagePayload.omit({ workspaceId: true }).extend({
   purpose: z.enum(["notes", "assistant"]),
   /** Of notes: the version of memory that they are for. */
-  version: z.string().max(60).optional(),
+  version: version.optional(),
 });
 export type ModelUse = z.infer<typeof ModelUse>;
 
@@ -50,5 +60,7 @@ export const noteProcedures = {
   ).answers<UnreadSessions>(),
   "notes.words": query(SessionInput).answers<SessionWords>(),
   "notes.write": harmlessTwice(mutation(Note).answers<null>()),
+  /** It is tried again. */
+  "notes.failed": harmlessTwice(mutation(SessionInput.extend({ version })).answers<null>()),
   "notes.modelUsed": harmlessTwice(mutation(ModelUse).answers<null>()),
 };
