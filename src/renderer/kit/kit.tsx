@@ -8,6 +8,7 @@ import { Cards, Lists } from "./lists.tsx";
 import { Marks } from "./marks.tsx";
 import { Frames, Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
+import { Setup } from "./setup.tsx";
 import { Bubbles, Chips, Texts } from "./texts.tsx";
 import { Thread } from "./thread.tsx";
 import { WindowParts } from "./window.tsx";
@@ -31,6 +32,7 @@ export function Kit() {
       <States />
       <Cards />
       <Settings />
+      <Setup />
       <Edits />
       <Copying />
       <Thread />

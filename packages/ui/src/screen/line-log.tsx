@@ -11,7 +11,8 @@ export interface LineLogProps {
 export function LineLog({ lines, working }: LineLogProps) {
   const list = useRef<HTMLOListElement>(null);
   useEffect(() => {
-    list.current?.lastElementChild?.scrollIntoView({ block: "nearest" });
+    // Only the list scrolls, never the screen around it.
+    if (list.current) list.current.scrollTop = list.current.scrollHeight;
   }, [lines]);
   return (
     <ol ref={list} className={styles.log} aria-live="polite">
