@@ -99,6 +99,10 @@ export function sessionFromListRow(
   };
 }
 
+/** An agent took it up: it neither waits for its machine nor was declined there. */
+export const wasTakenUp = ({ state, background }: SidebarSession): boolean =>
+  state !== "never-started" && background !== SENT;
+
 /** When something last happened in it. */
 export const movedAt = ({
   activityAt,

@@ -199,6 +199,12 @@ test("after setting up, Home waits for the first session until it is dismissed",
   const backend = new Backend();
   openHome(backend);
   expect(await main().findByText("Waiting for your first session")).toBeTruthy();
+  backend.rows = [
+    listRow({ sessionId: "s", displayTitle: "On its way", live: false, sent: true }),
+    listRow({ sessionId: "d", displayTitle: "Declined", live: false, neverStarted: true }),
+  ];
+  expect(await main().findByText("On its way")).toBeTruthy();
+  expect(main().getByText("Waiting for your first session")).toBeTruthy();
   backend.rows = [listRow()];
   expect(await main().findByText("Your first session is saved")).toBeTruthy();
   expect(main().getByText(/^2 earlier sessions are in Sessions\./)).toBeTruthy();

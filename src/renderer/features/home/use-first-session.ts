@@ -1,5 +1,9 @@
 import { newestFirst } from "@quillmere/ui/sessions/session-order.ts";
-import { movedAt, type SidebarSession } from "@quillmere/ui/sessions/sidebar-session.ts";
+import {
+  movedAt,
+  type SidebarSession,
+  wasTakenUp,
+} from "@quillmere/ui/sessions/sidebar-session.ts";
 import { useEffect, useState } from "react";
 import {
   clearFirstRunOutcome,
@@ -21,7 +25,8 @@ export function useFirstSession(): FirstSessionState | undefined {
   const [outcome, setOutcome] = useState(readFirstRunOutcome);
   const { refresh } = useSharedSessionsController();
   const { sessions, status } = useSessions();
-  const session = status === "loading" ? undefined : newestFirst(sessions, movedAt)[0];
+  const saved = status === "loading" ? [] : sessions.filter(wasTakenUp);
+  const session = newestFirst(saved, movedAt)[0];
   const isAwaited = outcome !== undefined && status !== "loading" && !session;
   useEffect(() => {
     if (!isAwaited) return;
