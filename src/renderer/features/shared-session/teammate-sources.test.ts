@@ -14,7 +14,8 @@ const tail: TeammateTail = {
   deliveries: [],
   runEvents: Array.from({ length: 149 }, (_, place) => ({
     ...event(place + Math.floor(place / 3) + 1),
-    ...{ type: "quillmere.session.run_notice", actorPrincipalId: "p", payload: { text: "…" } },
+    ...{ type: `quillmere.session.${place === 148 ? "interrupted" : "run_notice"}` },
+    ...{ actorPrincipalId: "p", payload: { text: "…" } },
   })),
   ended: { occurredAt: "2026-01-01T00:00:00.000Z", reason: null },
   cursor: "200",
@@ -30,7 +31,7 @@ test("a joined session opens with what happened last, and goes back page by page
   const newest = await source.readPage?.({});
   expect(newest?.inputs).toHaveLength(80);
   expect(newest?.inputs.filter(({ kind }) => kind === "message")).toHaveLength(20);
-  expect(newest?.inputs.at(-1)?.kind).toBe("ended");
+  expect(newest?.inputs.slice(-2).map(({ kind }) => kind)).toEqual(["interrupted", "ended"]);
   expect(newest).toMatchObject({ cursor: "200", live: true, olderCursor: "120" });
 
   const sizes = [];

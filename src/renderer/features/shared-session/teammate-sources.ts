@@ -1,10 +1,16 @@
-import type { SharedSessionCopy, TeammateStateView } from "@quillmere/schema/bridge/teammates.ts";
+import type {
+  SharedSessionCopy,
+  TeammateStateView,
+  TeammateTail,
+} from "@quillmere/schema/bridge/teammates.ts";
+import type { TailInterrupt } from "@quillmere/schema/procedures/terminal.ts";
 import {
   type ConversationSource,
   fromTail,
   type TailBatch,
   tailSource,
 } from "@quillmere/ui/conversation/source.ts";
+import { fieldsOf } from "@quillmere/ui/session/fields.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 
 /** So many inputs of a joined session make a page. */
@@ -15,6 +21,15 @@ export function publishedSource({ tail }: SharedSessionCopy): ConversationSource
   return tailSource({
     tail: async (since) =>
       since === null ? tail : { messages: [], cursor: since, reach: { live: false } },
+  });
+}
+
+/** A joined session tells of them among its other events. */
+function interruptsIn(events: TeammateTail["runEvents"]): TailInterrupt[] {
+  return events.flatMap(({ type, payload, ...event }) => {
+    if (type !== "quillmere.session.interrupted") return [];
+    const { turnRequestEventId: asked } = fieldsOf(payload);
+    return [{ ...event, ...(typeof asked === "string" && { turnRequestEventId: asked }) }];
   });
 }
 
@@ -33,7 +48,7 @@ export function watchSource(options: WatchOptions): ConversationSource {
   const read = async (cursor?: string): Promise<TailBatch> => {
     const { state, ...tail } = await teammatesLive.tail(handle, cursor ?? null, heard());
     onState(state);
-    return fromTail(tail);
+    return fromTail({ ...tail, interrupts: interruptsIn(tail.runEvents) });
   };
   const pageBefore = (end: number) => {
     const start = Math.max(0, end - JOINED_PAGE);
