@@ -4,6 +4,7 @@ import { oneLine } from "@quillmere/schema/words.ts";
 import { isMine, reasonOf } from "../attention/candidate.ts";
 import type { MainContext } from "../context.ts";
 import { isOfHarness } from "../read-models/rosters.ts";
+import { startedByCaller } from "../read-models/session-access.ts";
 import { activeSessions } from "../read-models/session-list.ts";
 import { titleOfRow } from "./refs.ts";
 
@@ -55,7 +56,7 @@ function line(
   why: string | null | undefined,
 ): TeamStateLine {
   const { sessionId, entityId, humanName } = session;
-  const who = isMine(context, session) ? undefined : humanName;
+  const who = startedByCaller(context, sessionId) ? undefined : humanName;
   return {
     sessionId,
     title: titleOfRow(session),
