@@ -24,6 +24,8 @@ const PICO = 1e12;
 
 const STRONGER =
   "Hands the question to a stronger model, which costs more. Only for a question that needs long thought over many sessions or docs; call it first, before you read.";
+const NOTHING_ALLOWED =
+  "The daily limit on your model key is $0, so Wendrel cannot ask a model. Raise it in Settings.";
 const TOO_WIDE = "This answer has used up what one question may cost. Ask for a part of it.";
 
 const newId = eventIdMaker();
@@ -59,6 +61,7 @@ export class Turn {
     if (!model || !(await model.name())) throw noModel(workspace.side);
     const limitUsd = workspace.side === "local" ? dailyLimitUsd(context) : Infinity;
     const leftUsd = limitUsd - spentTodayUsd(context, "assistant");
+    if (limitUsd === 0) throw new Refusal("TOO_MANY_REQUESTS", NOTHING_ALLOWED);
     if (leftUsd <= 0) throw limitReached();
     const { threadId, question } = request;
     const before = threadId ? recordedMessages(context, { sessionId: threadId }) : [];
@@ -85,9 +88,9 @@ export class Turn {
         await this.#askStronger(reply, signal);
       }
     } finally {
-      await Promise.all(this.#bills);
       const answer: Answer = { threadId, ...reply.finished() };
-      await this.#write(LOG_ANSWER, answer);
+      // Ahead of the next question, which its person may have ready, and whatever comes of the bills.
+      await Promise.all([this.#write(LOG_ANSWER, answer), ...this.#bills]);
     }
     if (!signal.aborted) tell({ type: "done", usage: { costUsd: this.#costUsd } });
   }

@@ -353,6 +353,8 @@ test("today's limit holds for questions too, and they leave the limit of notes a
   expect((await backend.call("notes.unread", { limit: 1 }, dana)).leftUsd).toBe(0.5);
   clock.now += 24 * 60 * 60_000;
   expect((await ask("Two?")).text).toBe("New day.");
+  await backend.call("modelKeys.setMemoryDailyLimit", { usd: 0 }, dana);
+  expect((await ask("Three?")).refusal).toContain("limit on your model key is $0");
 });
 
 test.each([
