@@ -83,6 +83,10 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
     if (available) void conversation.ask(question);
     return available;
   };
+  const stop = () => {
+    conversation.stop();
+    composer.current?.focus();
+  };
   return (
     <div className={styles.surface}>
       <WendrelHeader hint={props.hint} detail={props.detail}>
@@ -138,7 +142,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
           dictation={props.dictation}
           sendLabel="Ask"
           hideSend={busy}
-          trailing={busy && <SecondaryButton onClick={conversation.stop}>Stop</SecondaryButton>}
+          trailing={busy && <SecondaryButton onClick={stop}>Stop</SecondaryButton>}
           onSend={async ({ text }) => (ask(text) ? undefined : "refused")}
         />
       </div>
