@@ -45,6 +45,7 @@ test.each<Route>([
   { kind: "make-team", team: "org_A1" },
   { kind: "settings", section: "usage" },
   { kind: "doc", id: "d" },
+  { kind: "wendrel", conversation: ISSUE },
   { kind: "views" },
   { kind: "setup" },
 ])("the path of $kind reads back as the same screen", (route) => {

@@ -9,7 +9,8 @@ import { isWhyTarget } from "./why.ts";
 export type Route =
   | { kind: "home" | "inbox" | "issues" | "sessions" | "knowledge" | "projects" | "teams" }
   | { kind: "people" | "views" | "agents" | "setup" }
-  | { kind: "wendrel"; question?: string }
+  /** With `conversation`, a past one opens. */
+  | { kind: "wendrel"; question?: string; conversation?: string }
   | { kind: "person" | "doc" | "project" | "team" | "view"; id: string }
   | { kind: "session" | "issue"; id: string; event?: string }
   | { kind: "shared-session"; owner: string; id: string; event?: string }
@@ -92,6 +93,7 @@ const id = { required: true, inPath: matching(OBJECT_ID), inLink: matching(OBJEC
 const event = optional("event", matching(EVENT_ID));
 const section = { required: false, inPath: settingsSection, inLink: settingsSection } as const;
 const question = optional("q", anyWords, (text) => anyWords(text)?.slice(0, MAX_QUESTION));
+const conversation = optional("conversation", matching(UUID));
 const target = { ...optional("target", whyTarget, whyTarget), required: true } as const;
 const root = optional("root", folder);
 const newSession = {
@@ -111,7 +113,7 @@ function optional(param: string, inPath: Read<string>, inLink?: Read<string>) {
 // biome-ignore format: a table
 export const PLACES = {
   home:      { title: "Home", icon: "home", path: "home", links: ["home", "open"], fields: {} },
-  wendrel:   { title: "Wendrel", icon: "wendrel", path: "wendrel", links: ["wendrel"], fields: { question } },
+  wendrel:   { title: "Wendrel", icon: "wendrel", path: "wendrel", links: ["wendrel"], fields: { question, conversation } },
   inbox:     { title: "Inbox", icon: "inbox", path: "inbox", links: ["inbox"], fields: {} },
   issues:    { title: "Issues", icon: "issues", path: "issues", links: ["issues"], fields: {} },
   sessions:  { title: "Sessions", icon: "sessions", path: "sessions", links: ["sessions"], fields: {} },

@@ -1,3 +1,4 @@
+import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { sessionRepository } from "@quillmere/schema/repository.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
@@ -23,7 +24,7 @@ import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
 import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
-import { useCallback, useMemo, useState } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import { useSharedSessionsController } from "../../lib/sessions.ts";
 import { useWhyHost } from "../../lib/why-host.ts";
@@ -52,7 +53,7 @@ const RUNNING_PACE_MS = 30_000;
 const RETRY_MS = 1_000;
 const QUIET_FAILURES = 4;
 
-/** A session's page, found by the id in its address. */
+/** A session's page, found by the id in its address. The assistant shows its conversations itself. */
 export default function ConversationScreen() {
   const route = useRoute();
   const api = useApi();
@@ -63,7 +64,13 @@ export default function ConversationScreen() {
     { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : undefined) },
   );
   const openWhy = useWhyHost();
-  if (head.data) {
+  const navigate = useNavigate();
+  const isWithAssistant = head.data?.agent === ASSISTANT_AGENT;
+  const conversation = isWithAssistant ? head.data?.sessionId : undefined;
+  useEffect(() => {
+    if (conversation) navigate({ kind: "wendrel", conversation }, { replace: true });
+  }, [conversation, navigate]);
+  if (head.data && !isWithAssistant) {
     return (
       <WhyOpener onOpen={openWhy}>
         <OpenSession key={head.data.sessionId} head={head.data} reloadHead={head.reload} />

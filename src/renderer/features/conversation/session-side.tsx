@@ -8,6 +8,7 @@ import type { SessionDetailsRailProps } from "@quillmere/ui/session/details-rail
 import { SessionDocs } from "@quillmere/ui/session/session-docs.tsx";
 import { SessionSharing } from "@quillmere/ui/session/session-sharing.tsx";
 import { type ReactNode, useCallback, useMemo } from "react";
+import { hrefFor } from "../../../shared/routes.ts";
 import { useApi, useNavigate, useShell } from "../../shell/shell-context.ts";
 import {
   knowledgeLine,
@@ -92,7 +93,7 @@ export function useSessionSide(
       knowledge: knowledgeLine(extras?.knowledge ?? null),
       neighbors: extras?.neighbors,
       startedFrom: extras?.origin && {
-        href: "/wendrel",
+        href: hrefFor({ kind: "wendrel", conversation: extras.origin.sessionId }),
         title: extras.origin.title ?? undefined,
       },
       writtenUp: extras?.writtenUp,

@@ -2,8 +2,8 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { WendrelConversation } from "@quillmere/ui/wendrel/conversation.ts";
 import { HistoryList, HistoryPopover } from "@quillmere/ui/wendrel/history.tsx";
 import { conversationFrom } from "@quillmere/ui/wendrel/recorded-conversation.ts";
-import { useState, useSyncExternalStore } from "react";
-import { useApi } from "../../shell/shell-context.ts";
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { useApi, useNavigate, useRoute } from "../../shell/shell-context.ts";
 import { pastConversations } from "./conversation-rows.ts";
 
 const MOST_SESSIONS = 200;
@@ -24,6 +24,17 @@ export function PastConversations({ conversation }: { conversation: WendrelConve
       setOpen(true);
     }
   };
+  const route = useRoute();
+  const navigate = useNavigate();
+  const wanted = route.kind === "wendrel" ? route.conversation : undefined;
+  const arrive = useEffectEvent((sessionId: string) => {
+    navigate({ kind: "wendrel" }, { replace: true });
+    // An answer that is being written is never cut off by a link.
+    if (!busy && sessionId !== threadId) void open(sessionId);
+  });
+  useEffect(() => {
+    if (wanted) arrive(wanted);
+  }, [wanted]);
   return (
     <HistoryPopover
       disabled={busy}
