@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { apply, type TextOp } from "@quillmere/changes/text-operations.ts";
+import type { TextOp } from "@quillmere/changes/text-operations.ts";
 import type { DocDetail, DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Admission } from "../backend.ts";
@@ -38,16 +38,16 @@ function edit(
 
 /** What a window hears that has the doc open. */
 async function listen(entityId: string, since: number, by = lee) {
-  const heard: { [Event in keyof DocStreamFrames]: DocStreamFrames[Event][] } = {
-    ...{ op: [], saved: [], presence: [], reload: [] },
-  };
+  const told: { event: keyof DocStreamFrames; frame: object }[] = [];
   let hasEnded = false;
   const leave = followDoc(await home.backend.contextFor(by), entityId, since, {
-    tell: (event, frame) => void heard[event].push(frame as never),
+    tell: (event, frame) => void told.push({ event, frame }),
     end: () => {
       hasEnded = true;
     },
   });
+  const heard = (event: keyof DocStreamFrames) =>
+    told.flatMap((one) => (one.event === event ? one.frame : []));
   return { heard, leave, hasEnded: () => hasEnded };
 }
 
@@ -87,24 +87,24 @@ test("a window hears every edit after its own revision, in order, and then the s
   await edit(entityId, 2, [7, " three"]);
   await call("docs.save", { entityId }, dana);
   await call("docs.select", { entityId, anchor: 1, head: 4, revision: 3 }, lee);
-  expect(heard.op.map(({ revision, op }) => [revision, op])).toEqual([
-    [2, [3, " two"]],
-    [3, [7, " three"]],
+  expect(heard("op")).toMatchObject([
+    { revision: 2, op: [3, " two"] },
+    { revision: 3, op: [7, " three"] },
   ]);
-  expect(heard.saved.at(-1)).toEqual({ version: 2, revision: 3 });
+  expect(heard("saved").at(-1)).toEqual({ version: 2, revision: 3 });
   const selection = { anchor: 1, head: 4, revision: 3 };
   const { principalId } = lee.caller;
-  expect(heard.presence.at(-1)).toEqual({ people: [{ principalId, label: "Lee", selection }] });
+  expect(heard("presence").at(-1)).toEqual({ people: [{ principalId, label: "Lee", selection }] });
   leave();
 });
 
 test("a window that is ahead of the doc, or has it open when it is archived, starts over", async () => {
   const entityId = await newDoc();
   const ahead = await listen(entityId, 7);
-  expect([ahead.heard.reload.length, ahead.hasEnded()]).toEqual([1, true]);
+  expect([ahead.heard("reload").length, ahead.hasEnded()]).toEqual([1, true]);
   const open = await listen(entityId, 0);
   await call("docs.archive", { entityId }, dana);
-  expect([open.heard.reload.length, open.hasEnded()]).toEqual([1, true]);
+  expect([open.heard("reload").length, open.hasEnded()]).toEqual([1, true]);
   await expect(edit(entityId, 0, ["x"])).rejects.toMatchObject({ code: "BAD_REQUEST" });
   await call("docs.archive", { entityId, archived: false }, dana);
   expect(await edit(entityId, 0, ["x"])).toEqual({ revision: 1 });
@@ -121,7 +121,7 @@ test("an earlier version comes back as an edit, and what was unsaved stays a ver
   await call("docs.restore", { entityId, version: 2 }, dana);
   leave();
 
-  expect(apply("second", heard.op[0]?.op ?? [])).toBe("first");
+  expect(heard("op")).toMatchObject([{ revision: 3, op: ["first", { d: 6 }] }]);
   expect(await detail(entityId)).toMatchObject({ body: "first", version: 4, unsaved: false });
   const [me, other] = [dana.caller.principalId, lee.caller.principalId];
   expect(await call("docs.versions", { entityId }, dana)).toMatchObject([

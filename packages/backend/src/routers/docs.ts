@@ -23,6 +23,7 @@ import type { Router } from "./router.ts";
 
 export const docsRouter: Router = {
   main: {
+    "docs.detail": docDetail,
     "docs.knowledgeStatus": () => null,
     "docs.select": ({ sql, caller, openDocs }, { entityId, ...selection }) => {
       needDoc(sql, entityId);
@@ -31,7 +32,6 @@ export const docsRouter: Router = {
     },
   },
   reader: {
-    "docs.detail": docDetail,
     "docs.list": listDocs,
     "docs.provenance": docProvenance,
     "docs.references": docReferences,

@@ -79,7 +79,7 @@ export interface DocView extends DocStreamView {
 }
 
 export interface DocEngineOptions {
-  api: DocsApi;
+  api: Pick<DocsApi, "detail" | "edit" | "nameVersion" | "save" | "saveOnLeave" | "select">;
   connect: DocStreamConnect;
   initial: DocDetail;
   /** The person's principal id; "" when it is not known. */
