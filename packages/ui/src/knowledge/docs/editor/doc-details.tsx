@@ -1,6 +1,6 @@
 import type { DocRecord, GeneratedProvenance } from "@quillmere/schema/procedures/docs.ts";
 import { ChevronDown } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { QuietButton } from "../../../controls/button.tsx";
 import { PlainButton } from "../../../controls/plain-button.tsx";
 import { ConfirmDialog } from "../../../dialogs/confirm.tsx";
@@ -19,6 +19,8 @@ import type { DocView } from "./doc-engine.ts";
 
 export interface DocDetailsProps {
   view: DocView;
+  /** The doc's text, a moment behind what is being typed. */
+  text: string;
   places: DocPlaces;
   linked: DocNames;
   generated?: GeneratedProvenance;
@@ -32,10 +34,19 @@ export interface DocDetailsProps {
 const NONE = "none";
 
 /** What is known of a doc, beside its text. */
-export function DocDetails({ view, places, linked, generated, write, onDoc }: DocDetailsProps) {
+export function DocDetails({
+  view,
+  text,
+  places,
+  linked,
+  generated,
+  write,
+  onDoc,
+}: DocDetailsProps) {
   const { api, navigation } = useDocsHost();
-  const { doc, text, version, isReadOnly } = view;
+  const { doc, version, isReadOnly } = view;
   const { entityId, archived } = doc;
+  const words = useMemo(() => text.split(/\s+/).filter(Boolean).length, [text]);
   const [isDeleting, setDeleting] = useState(false);
   const nameOf = (id: string) =>
     places.people.find((person) => person.id === id)?.displayName ?? undefined;
@@ -79,7 +90,7 @@ export function DocDetails({ view, places, linked, generated, write, onDoc }: Do
           />
         </Prop>
         <Prop name="Version">{version}</Prop>
-        <Prop name="Words">{wordCount(text)}</Prop>
+        <Prop name="Words">{words}</Prop>
         <Prop name="Written by">{writersOf(doc, nameOf)}</Prop>
       </dl>
       <DocIncluded
@@ -111,8 +122,6 @@ export function DocDetails({ view, places, linked, generated, write, onDoc }: Do
     </>
   );
 }
-
-const wordCount = (text: string): number => text.split(/\s+/).filter(Boolean).length;
 
 /** Its creator first, then who wrote in it lately. */
 function writersOf(

@@ -8,6 +8,7 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import { type ReactNode, useRef } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
+import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
 import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
@@ -45,6 +46,9 @@ export interface DocEditorProps {
   actions?: ReactNode;
 }
 
+/** In characters. */
+const LONG = 10_000;
+const SETTLE_MS = 300;
 const ARCHIVED = "This doc is archived. Restore it to edit.";
 
 /** One doc, open to write in. Another doc needs another place in the tree. */
@@ -57,6 +61,8 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
   const { entityId } = doc;
   const linked = { issues: doc.linkedIssues, sessions: doc.linkedSessions };
   const refs = useDocRefs(text, linked);
+  // What only reads the text waits for a pause in typing where the text is long.
+  const settled = useSettled(text, text.length > LONG ? SETTLE_MS : 0);
   const [mode, setMode] = useStoredChoice<DocMode>("quillmere.doc.mode", ["document", "markdown"]);
   const [details, setDetails] = useStoredChoice("quillmere.doc.details.v1", ["open", "closed"]);
   const rich = useRef<RichDocHandle>(null);
@@ -150,7 +156,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                     onStep={(direction) => engine.step(direction)}
                   />
                   <section aria-label="Preview" className={styles.preview}>
-                    {text.trim() ? <DocMarkdown text={text} /> : <p>Nothing written yet.</p>}
+                    {settled.trim() ? <DocMarkdown text={settled} /> : <p>Nothing written yet.</p>}
                   </section>
                 </div>
               )}
@@ -170,6 +176,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
               ) : (
                 <DocDetails
                   {...{ view, places, generated, linked }}
+                  text={settled}
                   write={(answer) => engine.write(answer)}
                   onDoc={(changed) => engine.setDoc(changed)}
                 />

@@ -158,7 +158,9 @@ export function MarkdownBox(props: MarkdownBoxProps) {
         onKeyDown={keyDown}
         onBlur={close}
       />
-      <TextOverlay text={text} carets={carets} className={styles.text} anchor={anchor} />
+      {(carets.length > 0 || anchor) && (
+        <TextOverlay text={text} carets={carets} className={styles.text} anchor={anchor} />
+      )}
     </div>
   );
 }

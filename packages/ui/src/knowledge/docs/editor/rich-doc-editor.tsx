@@ -108,6 +108,7 @@ export function RichDocEditor({ text, isReadOnly, carets, ref, ...events }: Rich
     onBlur: mention.close,
   });
 
+  useLayoutEffect(() => keepOwnSelection(editor.view.dom), [editor]);
   useLayoutEffect(() => {
     if (text === source.current) return;
     source.current = text;
@@ -187,6 +188,18 @@ function selectionIn({ state }: Editor, source: string): TextSelection {
   const canonical = serializeDoc(state.doc);
   const [from = 0, to = 0] = offsetsOf(state.doc, [anchor, head]);
   return { anchor: mapOffset(canonical, source, from), head: mapOffset(canonical, source, to) };
+}
+
+/**
+ * With everything that it draws, React looks up the selection in the element that it takes for editable,
+ * which means a walk through the whole text. This one keeps its selection itself.
+ */
+function keepOwnSelection(text: HTMLElement): void {
+  Object.defineProperty(text, "contentEditable", {
+    configurable: true,
+    get: () => "inherit",
+    set: (value: string) => text.setAttribute("contenteditable", value),
+  });
 }
 
 /** The same key as the toolbar's button. */

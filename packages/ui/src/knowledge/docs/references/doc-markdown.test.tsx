@@ -2,7 +2,9 @@
 
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { HAND_WRITTEN } from "../markdown/test-doc.ts";
 import { DocMarkdown } from "./doc-markdown.tsx";
+import { docSections } from "./doc-sections.ts";
 import { DocRefsProvider, type DocRefsState } from "./lookups.ts";
 
 afterEach(cleanup);
@@ -65,4 +67,12 @@ test("names in code, links and underlined words stay as written, and C++ is no u
   expect(page.querySelector("u")?.textContent).toBe("FER-1");
   expect(page.querySelectorAll("u")).toHaveLength(1);
   expect(page.textContent).not.toContain("Totals drift");
+});
+
+test("a long doc is read in sections, which no code or definition is cut by", () => {
+  const section = `## Rounding\n\n${"Each line is rounded once. ".repeat(200)}\n\n`;
+  const code = `\`\`\`sh\n# no heading\n${"npm test\n".repeat(600)}# neither\n\`\`\`\n\n`;
+  const sections = docSections(section + code + section);
+  expect(sections).toEqual([section + code, section]);
+  expect(docSections(section + section + HAND_WRITTEN)).toHaveLength(1);
 });

@@ -11,6 +11,7 @@ import { agentIdentity } from "../../../marks/agents.ts";
 import { IssueChip, MissingChip, SessionChip } from "../../../marks/object-chips.tsx";
 import { RunDot } from "../../../marks/run-dot.tsx";
 import styles from "./doc-markdown.module.css";
+import { docSections } from "./doc-sections.ts";
 import { useDocRefsState } from "./lookups.ts";
 import { docRefsTreePlugin } from "./refs-plugin.ts";
 import { isSessionLive, NOT_SHARED, unknownSession } from "./session-words.ts";
@@ -19,8 +20,16 @@ const PLUGINS = [...GFM, docRefsTreePlugin];
 const COMPONENTS = { "doc-ref": RefChip, "doc-embed": RefCard };
 
 /** A doc's text to read, with the issues and sessions that it names as they are now. */
-export function DocMarkdown({ text, className }: { text: string; className?: string }) {
-  return <Markdown text={text} className={className} plugins={PLUGINS} components={COMPONENTS} />;
+export function DocMarkdown({ text }: { text: string }) {
+  const sections = docSections(text);
+  return (
+    <div className={styles.doc}>
+      {sections.map((section, index) => (
+        // A change in a long doc parses its own section alone.
+        <Markdown key={index} text={section} plugins={PLUGINS} components={COMPONENTS} />
+      ))}
+    </div>
+  );
 }
 
 interface RefProps {

@@ -1,7 +1,7 @@
-import { sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { docRefs, sessionRefText } from "@quillmere/changes/doc-refs.ts";
 import type { RefIssue, RefSession } from "@quillmere/schema/procedures/docs.ts";
 import { Plus, X } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import { QuietButton } from "../../../controls/button.tsx";
 import { IconButton } from "../../../controls/icon-button.tsx";
 import { StatusIcon } from "../../../controls/status-icon.tsx";
@@ -12,7 +12,7 @@ import { AgentGlyph } from "../../../marks/agent.tsx";
 import { RunDot } from "../../../marks/run-dot.tsx";
 import { RefFinder } from "./finder.tsx";
 import styles from "./included.module.css";
-import { type DocNames, namesOf, useDocRefsState } from "./lookups.ts";
+import { type DocNames, useDocRefsState, withLinked } from "./lookups.ts";
 import type { LinkTarget } from "./ref-search.ts";
 import { isSessionLive, NOT_SHARED } from "./session-words.ts";
 
@@ -30,8 +30,8 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
   const { issues, sessions, looked } = useDocRefsState();
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string>();
-  const named = namesOf(text, { issues: [], sessions: [] });
-  const all = namesOf(text, linked);
+  const named = useMemo(() => docRefs(text), [text]);
+  const all = withLinked(named, linked);
   const shownIssues = all.issues.flatMap((ref) => issues.get(ref) ?? []);
   const shownSessions = all.sessions.filter(
     (id) => sessions.has(id) || looked.has(sessionRefText(id)),

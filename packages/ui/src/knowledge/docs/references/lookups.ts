@@ -35,9 +35,8 @@ export const useDocRefsState = () => useContext(DocRefsContext);
 
 const issueKey = (ref: string) => `issue:${ref}`;
 
-/** Everything that the text names, and what is linked to the doc besides. */
-export function namesOf(text: string, linked: DocNames): DocNames {
-  const named = docRefs(text);
+/** Everything that a text names, and what is linked to the doc besides. */
+export function withLinked(named: DocNames, linked: DocNames): DocNames {
   const sessions = linked.sessions.map((id) => id.toLowerCase());
   return {
     issues: [...new Set([...named.issues, ...linked.issues])],
@@ -73,7 +72,7 @@ export function useDocRefs(text: string, linked: DocNames): DocRefsState {
   const { api } = useDocsHost();
   const [state, setState] = useState(EMPTY);
   const lookUp = useEffectEvent(async (isNew: boolean) => {
-    const names = namesOf(text, linked);
+    const names = withLinked(docRefs(text), linked);
     const asked = isNew ? notLooked(names, state) : names;
     if (asked.issues.length + asked.sessions.length === 0) return;
     const answer = await api.references({
