@@ -117,7 +117,13 @@ function VersionText({ body, parts }: { body: string; parts?: readonly WordPart[
   if (parts ? parts.length === 0 : body.trim() === "") {
     return <p className={styles.quiet}>This version was empty.</p>;
   }
-  if (!parts) return <DocMarkdown className={styles.rendered} text={body} />;
+  if (!parts) {
+    return (
+      <div className={styles.rendered}>
+        <DocMarkdown text={body} />
+      </div>
+    );
+  }
   return (
     <div className={styles.changes}>
       {parts.map(({ kind, text }, place) => {
