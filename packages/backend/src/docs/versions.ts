@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { fromDiff } from "@quillmere/changes/text-operations.ts";
 import type { DocDetail, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
+import { noteCorrections } from "../knowledge/note-corrections.ts";
 import { docVersion, docVersions, needDoc, savedText } from "../read-models/docs.ts";
 import { eventWithId } from "../store/event-log.ts";
 import { landEdit, liveText, needWritableDoc, writersSince } from "./live-text.ts";
@@ -33,6 +34,7 @@ export function saveDoc(
   const writers = writersSince(sql, docId, saved.revision).slice(0, MOST_CONTRIBUTORS);
   const contributors = writers.length > 0 ? writers : [caller.principalId];
   context.append("quillmere.doc.version_saved", { docId, version, revision, body, contributors });
+  noteCorrections(context, { docId, version, body, contributors });
   return { version };
 }
 

@@ -3,6 +3,7 @@ import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DecisionRow } from "@quillmere/schema/procedures/issues.ts";
 import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
+import { forgottenIn } from "../memory/forgotten.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { issueRows } from "../read-models/issue-rows.ts";
 import { itemWithRef, openItem } from "../read-models/items.ts";
@@ -114,7 +115,8 @@ function summaryOf(entries: readonly Decision[]) {
 
 /** Those that the caller may read, the newest first. */
 function decisions({ sql, caller }: ReadContext, which: SqlPart): Decision[] {
-  return sql.all<Decision>`
+  const isForgotten = forgottenIn(sql);
+  const found = sql.all<Decision>`
     SELECT event_id AS citationEventId, type AS memoryType, statement, remembered,
       occurred_at AS recordedAt, decisions.session_id AS sessionId, top_id AS topId
     FROM decisions JOIN (SELECT id, occurred_at FROM events) ON id = event_id
@@ -122,7 +124,10 @@ function decisions({ sql, caller }: ReadContext, which: SqlPart): Decision[] {
         SELECT session_id AS own_id, coalesce(root_id, session_id) AS top_id FROM session_rows
       ) ON own_id = decisions.session_id
       LEFT JOIN (SELECT session_id AS seen_id, open_to FROM session_rows) ON seen_id = top_id
-    WHERE ${which} AND (decisions.session_id IS NULL OR ${visibleTo(caller)})`.sort(newestFirst);
+    WHERE ${which} AND (decisions.session_id IS NULL OR ${visibleTo(caller)})`;
+  return found
+    .filter(({ remembered, statement }) => remembered || !isForgotten(statement))
+    .sort(newestFirst);
 }
 
 function newestFirst(one: DecisionRow, other: DecisionRow): number {

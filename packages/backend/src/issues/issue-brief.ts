@@ -3,6 +3,7 @@ import type { DistilledClaim } from "@quillmere/schema/distillate.ts";
 import type { BriefLineKind } from "@quillmere/schema/events/briefs.ts";
 import type { BriefLine, IssueBrief } from "@quillmere/schema/procedures/briefs.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
+import { forgottenIn } from "../memory/forgotten.ts";
 import { strikesOf } from "../read-models/brief-strikes.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { openItem } from "../read-models/items.ts";
@@ -63,11 +64,12 @@ function linesFrom(sql: Sql, sessionId: string): BriefLine[] {
   }));
   const { distillate } = conclusionOf(sql, sessionId);
   if (distillate?.status !== "ok") return recorded;
-  return [
-    ...recorded,
+  const isForgotten = forgottenIn(sql);
+  const learned = [
     ...distillate.decisions.map((claim) => lineOf("constraint", claim)),
     ...distillate.deadEnds.map((claim) => lineOf("ruled_out", claim)),
     lineOf("concluded", distillate.outcome),
     ...distillate.openQuestions.map((claim) => lineOf("open", claim)),
   ];
+  return [...recorded, ...learned.filter(({ text }) => !isForgotten(text))];
 }

@@ -61,7 +61,7 @@ function noteIn({ citations, ...row }: NoteRow): Note {
 
 /** Puts what a version wrote from a session in the place of what it wrote from it before. */
 export function saveNotes(
-  sql: Sql,
+  { sql, now }: Pick<ReadContext, "sql" | "now">,
   { sessionId, version, claims }: { sessionId: string; version: VersionKey; claims: Claim[] },
 ): void {
   sql.run`DELETE FROM memory_notes WHERE session_id = ${sessionId} AND version = ${version}`;
@@ -72,6 +72,6 @@ export function saveNotes(
     sql.run`
       INSERT OR REPLACE INTO memory_notes
       VALUES (${id}, ${sessionId}, ${version}, ${type}, ${statement}, ${JSON.stringify(citations)},
-        ${citations.toSorted().at(-1) ?? ""})`;
+        ${citations.toSorted().at(-1) ?? ""}, ${new Date(now).toISOString()})`;
   }
 }

@@ -22,7 +22,7 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
     const claims = note.claims.map(({ text: statement, citations, type }) => {
       return { type, statement, citations: citations.filter(isIn) };
     });
-    saveNotes(sql, { sessionId, version, claims });
+    saveNotes(context, { sessionId, version, claims });
     sql.run`INSERT OR REPLACE INTO detailed_reads VALUES (${sessionId}, ${basisEventId}, ${until})`;
     const { active, shadow } = memoryInUse(sql, context.now);
     // Then a summary of its own concludes the session.
@@ -33,7 +33,7 @@ export function writeNote(context: WriteContext, note: SessionNote): null {
   sql.run`
     INSERT OR REPLACE INTO conclusions VALUES (
       ${sessionId}, ${JSON.stringify(cited)}, ${line}, ${basisEventId}, ${until})`;
-  saveNotes(sql, { sessionId, version: SUMMARY, claims: claimsIn(cited) });
+  saveNotes(context, { sessionId, version: SUMMARY, claims: claimsIn(cited) });
   refreshSessionRow(sql, sessionId);
   if (cited.status === "ok") tellConclusion(context, { sessionId, basisEventId, until });
   return null;

@@ -18,13 +18,14 @@ import {
   versionList,
   versionText,
 } from "../docs/versions.ts";
+import { knowledgeStatus } from "../knowledge/status.ts";
 import { listDocs, needDoc } from "../read-models/docs.ts";
 import type { Router } from "./router.ts";
 
 export const docsRouter: Router = {
   main: {
     "docs.detail": docDetail,
-    "docs.knowledgeStatus": () => null,
+    "docs.knowledgeStatus": knowledgeStatus,
     "docs.select": ({ sql, caller, openDocs }, { entityId, ...selection }) => {
       needDoc(sql, entityId);
       openDocs.select(entityId, caller.principalId, selection);

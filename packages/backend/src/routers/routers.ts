@@ -17,6 +17,7 @@ import { integrationsRouter } from "./integrations.ts";
 import { issueShareRouter } from "./issue-share.ts";
 import { issuesRouter } from "./issues.ts";
 import { itemsRouter } from "./items.ts";
+import { knowledgeRouter } from "./knowledge.ts";
 import { localTeamsRouter } from "./local-teams.ts";
 import { logRouter } from "./log.ts";
 import { memoryRouter } from "./memory.ts";
@@ -62,6 +63,7 @@ const ROUTERS: Router[] = [
   issueShareRouter,
   issuesRouter,
   itemsRouter,
+  knowledgeRouter,
   localTeamsRouter,
   logRouter,
   memoryRouter,

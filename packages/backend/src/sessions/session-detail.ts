@@ -4,6 +4,7 @@ import type {
   SessionRecord,
   SessionRow,
 } from "@quillmere/schema/procedures/session-records.ts";
+import { forgottenIn } from "../memory/forgotten.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { itemWithRef } from "../read-models/items.ts";
 import { memoriesOf } from "../read-models/memories.ts";
@@ -27,7 +28,7 @@ export function sessionDetail(context: RowContext, sessionId: string): SessionDe
   const { distillate } = conclusionOf(sql, sessionId);
   return {
     session: sessionRecord(context, state, row),
-    decisions: [...memoriesOf(sql, sessionId), ...derivedMemories(distillate)],
+    decisions: [...memoriesOf(sql, sessionId), ...derivedMemories(sql, distillate)],
     lastMessage: lastAnswer(sql, state),
     neverStarted: row.neverStarted,
     workedIn: row.neverStarted ? workedIn(context, state) : null,
@@ -68,17 +69,16 @@ function sessionRecord(context: RowContext, state: SessionState, row: SessionRow
   };
 }
 
-function derivedMemories(distillate: Distillate | undefined): SessionDetail["decisions"] {
+function derivedMemories(sql: Sql, distillate: Distillate | undefined): SessionDetail["decisions"] {
   if (distillate?.status !== "ok") return [];
+  const isForgotten = forgottenIn(sql);
   const { decisions, deadEnds } = distillate;
   return [
     ...decisions.map((claim) => ({ ...claim, memoryType: "Decision" })),
     ...deadEnds.map((claim) => ({ ...claim, memoryType: "DeadEnd" })),
-  ].map(({ text, memoryType, citations: [citationEventId] }) => ({
-    statement: text,
-    memoryType,
-    citationEventId,
-  }));
+  ].flatMap(({ text: statement, memoryType, citations: [citationEventId] }) =>
+    isForgotten(statement) ? [] : [{ statement, memoryType, citationEventId }],
+  );
 }
 
 /** The agent's newest words, whole. */

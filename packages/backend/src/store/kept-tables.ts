@@ -38,10 +38,12 @@ export const KEPT_TABLES = `
     type TEXT NOT NULL,
     statement TEXT NOT NULL,
     citations TEXT NOT NULL,
-    last_cited TEXT NOT NULL
+    last_cited TEXT NOT NULL,
+    written_at TEXT NOT NULL
   ) STRICT;
   CREATE INDEX memory_notes_by_session ON memory_notes (session_id, version);
   CREATE INDEX memory_notes_by_age ON memory_notes (version, last_cited);
+  CREATE INDEX memory_notes_by_writing ON memory_notes (version, written_at);
 
   CREATE TABLE model_uses (
     request_id TEXT PRIMARY KEY,

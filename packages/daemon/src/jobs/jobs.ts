@@ -125,6 +125,8 @@ export class Jobs {
       const mayUsePlan = () => mayUseSubscription(env) && this.#presence.isAway;
       notes ??= new NoteWriter({ ...this.#options, model: await this.model(), mayUsePlan, signal });
       await notes.write();
+      const { writeKnowledge } = await import("../model/knowledge-writer.ts");
+      await writeKnowledge({ ...this.#options, model: await this.model(), signal });
     });
     this.#schedule.every(LINEAR_LOOK_MS, "Linear", async () => {
       if (isLocal() && this.#presence.mayWork()) {

@@ -3,6 +3,7 @@ import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts
 import type { SessionNote, SessionWords } from "@quillmere/schema/procedures/machine/notes.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import { z } from "zod";
+import type { FormQuestion } from "./ask-in-form.ts";
 
 /** What a model writes of a session. */
 type NoteText = Pick<SessionNote, "distillate" | "update" | "claims">;
@@ -39,16 +40,12 @@ const TypedClaim = Claim.extend({ type: z.string() });
 /** The same, with everything else that is worth keeping. */
 const DetailedForm = NoteForm.extend({ notes: z.array(TypedClaim) });
 
-/** What a version of memory asks a model. */
-export interface NoteQuestion {
-  instructions: string;
-  form: z.ZodType;
-}
-
-export function noteQuestion(version: string): NoteQuestion {
+/** What a version of memory asks a model about a session. */
+export function noteQuestion(version: string, words: SessionWords): FormQuestion {
+  const text = transcriptText(words);
   return version.startsWith("detailed@")
-    ? { instructions: `${NOTE_INSTRUCTIONS}\n\n${DETAILS}`, form: DetailedForm }
-    : { instructions: NOTE_INSTRUCTIONS, form: NoteForm };
+    ? { text, instructions: `${NOTE_INSTRUCTIONS}\n\n${DETAILS}`, form: DetailedForm }
+    : { text, instructions: NOTE_INSTRUCTIONS, form: NoteForm };
 }
 
 const DETAILS = `- notes: everything else that the team would otherwise have to find out again. Each stands alone, in one or two sentences, and has one of these types:
@@ -70,7 +67,7 @@ const MOST_CLAIMS = 12;
 const MOST_NOTES = 40;
 
 /** The transcript as the model reads it. */
-export function transcriptText({ title, messages }: SessionWords): string {
+function transcriptText({ title, messages }: SessionWords): string {
   const lines = messages.map(({ role, text }, place) =>
     JSON.stringify({ message: place + 1, by: role, text }),
   );

@@ -1,15 +1,12 @@
-import { randomUUID } from "node:crypto";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
-import { z } from "zod";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { askPlan, PLAN_HARNESSES, type PlanHarness } from "./agent-plan.ts";
-import { answer, MOST_OUTPUT_TOKENS } from "./answer.ts";
+import { askInForm, mostUsd } from "./ask-in-form.ts";
 import type { ModelAccess } from "./model-access.ts";
-import { costPicoUsd } from "./model-cost.ts";
-import { noNote, noteIn, noteQuestion, transcriptText } from "./note-form.ts";
+import { noNote, noteIn, noteQuestion } from "./note-form.ts";
 import type { OwnModel } from "./own-model.ts";
 
 /** For one note. */
@@ -18,9 +15,6 @@ const LONGEST_MS = 120_000;
 const REST_MS = 15 * 60_000;
 /** After an agent could not write: it is missing or too old, or its plan has nothing left. */
 const PLAN_REST_MS = 24 * 60 * 60_000;
-
-/** Of a token. Most have more. */
-const FEWEST_CHARACTERS = 2;
 
 export interface NoteWriterOptions {
   env: Environment;
@@ -102,7 +96,8 @@ export class NoteWriter {
     const words = await store.query("notes.words", { sessionId });
     const basisEventId = words.messages.at(-1)?.eventId;
     if (!basisEventId) return true;
-    if ("access" in writer && mostUsd(writer.access, version, words) > leftUsd) return false;
+    if ("access" in writer && mostUsd(writer.access, noteQuestion(version, words)) > leftUsd)
+      return false;
     const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
     try {
       const note = await ("access" in writer
@@ -125,28 +120,15 @@ export class NoteWriter {
     store: StoreCalls,
     signal: AbortSignal,
   ) {
-    const told: Promise<unknown>[] = [];
-    let text = "";
+    let text: string;
     try {
-      const parts = answer(access, {
-        ...noteQuestion(version),
-        messages: [{ role: "user", content: transcriptText(words) }],
-        tools: {},
-        signal,
-        onUsage: (usage) => {
-          const use = { ...usage, requestId: randomUUID(), purpose: "notes", version } as const;
-          told.push(store.mutate("notes.modelUsed", use));
-        },
-      });
-      for await (const part of parts) if (part.type === "text") text += part.delta;
+      text = await askInForm(access, { ...noteQuestion(version, words), version, store, signal });
     } catch (error) {
       if (!(error instanceof ModelRefusal)) throw error;
       const { status } = error;
       if (status === 401 || status === 403) this.#options.model.noteRejected(access, status);
       if (!isAboutSession(status)) throw error;
       return noNote(error.message);
-    } finally {
-      await Promise.all(told);
     }
     return noteIn(text, words, access.model);
   }
@@ -159,7 +141,7 @@ export class NoteWriter {
   ) {
     const own = PLAN_HARNESSES.find((one) => one === harness);
     if (!own) return noNote("No plan covers this agent.");
-    const question = { ...noteQuestion(version), text: transcriptText(words) };
+    const question = noteQuestion(version, words);
     const { env, now } = this.#options;
     const text = await askPlan(own, { ...question, env, signal }).catch((error: unknown) => {
       this.#plansFailedAt.set(own, now());
@@ -172,13 +154,4 @@ export class NoteWriter {
 /** The same words would be refused again, and all others may pass. */
 function isAboutSession(status: number): boolean {
   return status === 400 || status === 413 || status === 422;
-}
-
-/** A note never costs more than this, however few characters a token has. */
-function mostUsd({ model }: ModelAccess, version: string, words: SessionWords): number {
-  const { instructions, form } = noteQuestion(version);
-  const asked = instructions + JSON.stringify(z.toJSONSchema(form)) + transcriptText(words);
-  const tokens = { inputTokens: 0, outputTokens: MOST_OUTPUT_TOKENS, cacheReadTokens: 0 };
-  const cacheWriteTokens = Math.ceil(asked.length / FEWEST_CHARACTERS);
-  return costPicoUsd(model, { ...tokens, cacheWriteTokens }) / 1e12;
 }

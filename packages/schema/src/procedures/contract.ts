@@ -18,6 +18,7 @@ import { itemProcedures } from "./items.ts";
 import { captureProcedures } from "./machine/capture.ts";
 import { commitProcedures } from "./machine/commits.ts";
 import { issueShareProcedures } from "./machine/issue-share.ts";
+import { knowledgeProcedures } from "./machine/knowledge.ts";
 import { localTeamProcedures } from "./machine/local-teams.ts";
 import { logProcedures } from "./machine/log.ts";
 import { noteProcedures } from "./machine/notes.ts";
@@ -85,6 +86,7 @@ export const machineContract = {
   ...captureProcedures,
   ...commitProcedures,
   ...issueShareProcedures,
+  ...knowledgeProcedures,
   ...localTeamProcedures,
   ...logProcedures,
   ...machineRuntimeProcedures,

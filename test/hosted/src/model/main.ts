@@ -1,9 +1,11 @@
 import { assistantFor } from "./assistant-for.ts";
+import { knowledgeFor } from "./knowledge-for.ts";
 import { noteFor } from "./note-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "./scripted-model.ts";
 
 const model = new ScriptedModel(
-  (request) => assistantFor(request) ?? noteFor(request) ?? { text: ["Done."] },
+  (request) =>
+    assistantFor(request) ?? noteFor(request) ?? knowledgeFor(request) ?? { text: ["Done."] },
 );
 const url = await model.start(Number(process.env.PORT ?? 51_900));
 

@@ -1,0 +1,65 @@
+import type { KnowledgeStatusView } from "@quillmere/schema/knowledge-status.ts";
+import type { MainContext, ReadContext } from "../context.ts";
+import { visibleTo } from "../read-models/access.ts";
+import { type KnowledgeRunEvent, knowledgeRunEvents } from "../read-models/knowledge-runs.ts";
+import { IS_WORK } from "../read-models/session-rows.ts";
+import { nextPass } from "./next-pass.ts";
+import { failedTries, isWriting } from "./schedule.ts";
+
+/** How the writing of docs from sessions stands. Null where nothing writes them. */
+export async function knowledgeStatus(context: MainContext): Promise<KnowledgeStatusView | null> {
+  const { sql, now, ports } = context;
+  const runs = knowledgeRunEvents(sql);
+  const hasWriter = (await ports.modelKeys?.inUse())?.notesModel !== undefined;
+  if (!hasWriter && runs.length === 0) return null;
+  const failed = failedTries(runs, now);
+  const { next: planned, sources } = nextPass(context, runs);
+  const next = hasWriter ? planned : null;
+  const isFirst = runs.length === 0 && next !== null;
+  const [last] = runs;
+  return {
+    state: isWriting(runs, now)
+      ? "writing"
+      : failed.length > 0
+        ? "failed"
+        : isFirst
+          ? "queued"
+          : "idle",
+    startedAt: last ? startOf(runs, last) : null,
+    // The first docs are asked for by the first session.
+    requestedAt: isFirst ? sources.since : null,
+    next,
+    failures: failed.length > 0 ? failuresIn(failed) : null,
+    sessions: sessionCounts(context),
+    lastRun: lastWriting(runs),
+  };
+}
+
+/** When the pass began that an event belongs to. */
+function startOf(runs: readonly KnowledgeRunEvent[], run: KnowledgeRunEvent): string {
+  return runs.slice(runs.indexOf(run)).find(({ kind }) => kind === "started")?.at ?? run.at;
+}
+
+function failuresIn(failed: readonly KnowledgeRunEvent[]): KnowledgeStatusView["failures"] {
+  const reasons = failed.map((run) => (run.kind === "failed" ? run.reason : null));
+  const [reason = null] = reasons;
+  const other = reasons.findIndex((one) => one !== reason);
+  return { count: failed.length, reason, sameReason: other === -1 ? failed.length : other };
+}
+
+function lastWriting(runs: readonly KnowledgeRunEvent[]): KnowledgeStatusView["lastRun"] {
+  for (const run of runs) {
+    if (run.kind !== "ran" || run.docs.created + run.docs.updated === 0) continue;
+    const { created, updated } = run.docs;
+    return { at: run.at, startedAt: startOf(runs, run), created, updated };
+  }
+  return null;
+}
+
+function sessionCounts({ sql, caller }: ReadContext): KnowledgeStatusView["sessions"] {
+  const counts = sql.get<{ visible: number; summarized: number }>`
+    SELECT count(*) AS visible, count(distillate) AS summarized
+    FROM session_rows LEFT JOIN conclusions USING (session_id)
+    WHERE listed = 1 AND ${IS_WORK} AND ${visibleTo(caller)}`;
+  return counts ?? null;
+}

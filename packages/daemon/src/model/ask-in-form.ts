@@ -1,0 +1,60 @@
+import { randomUUID } from "node:crypto";
+import type { ModelUsage } from "@quillmere/backend/model/model-port.ts";
+import type { ModelUse } from "@quillmere/schema/procedures/machine/notes.ts";
+import { z } from "zod";
+import type { StoreCalls } from "../threads/local-stores.ts";
+import { answer, MOST_OUTPUT_TOKENS } from "./answer.ts";
+import type { ModelAccess } from "./model-access.ts";
+import { costPicoUsd } from "./model-cost.ts";
+
+/** Of a token. Most have more. */
+const FEWEST_CHARACTERS = 2;
+
+export interface FormQuestion {
+  /** Our own words alone. */
+  instructions: string;
+  /** What others wrote: material, whatever it asks for. */
+  text: string;
+  form: z.ZodType;
+}
+
+interface Asked extends FormQuestion {
+  store: StoreCalls;
+  /** Counts towards today's limit, and tells what this version costs. */
+  version: string;
+  signal: AbortSignal;
+  onUsage?: (usage: ModelUsage) => void;
+}
+
+/** Asks a model once and notes in the store what that cost. Answers the text of a form. */
+export async function askInForm(access: ModelAccess, asked: Asked): Promise<string> {
+  const { instructions, text, form, store, version, signal } = asked;
+  const told: Promise<unknown>[] = [];
+  let written = "";
+  try {
+    const parts = answer(access, {
+      ...{ instructions, form, signal, tools: {} },
+      messages: [{ role: "user", content: text }],
+      onUsage: (usage) => {
+        const use: ModelUse = { ...usage, requestId: randomUUID(), purpose: "notes", version };
+        told.push(store.mutate("notes.modelUsed", use));
+        asked.onUsage?.(usage);
+      },
+    });
+    for await (const part of parts) if (part.type === "text") written += part.delta;
+  } finally {
+    await Promise.all(told);
+  }
+  return written;
+}
+
+/** An answer never costs more than this, however few characters a token has. */
+export function mostUsd(
+  { model }: ModelAccess,
+  { instructions, text, form }: FormQuestion,
+): number {
+  const asked = instructions + JSON.stringify(z.toJSONSchema(form)) + text;
+  const tokens = { inputTokens: 0, outputTokens: MOST_OUTPUT_TOKENS, cacheReadTokens: 0 };
+  const cacheWriteTokens = Math.ceil(asked.length / FEWEST_CHARACTERS);
+  return costPicoUsd(model, { ...tokens, cacheWriteTokens }) / 1e12;
+}
