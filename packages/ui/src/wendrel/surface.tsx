@@ -164,7 +164,9 @@ function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
     const left = places.get(conversation);
     return left?.firstId === firstId ? left?.top : undefined;
   });
-  const { scrollRef, following, follow } = useFollow({ contentVersion: sizeOf(replies), start });
+  // A card that is decided has another height, and a run that it started stands at its foot.
+  const contentVersion = sizeOf(replies) + decisions.size;
+  const { scrollRef, following, follow } = useFollow({ contentVersion, start });
   const leave = useEffectEvent(() => {
     const top = following ? undefined : scrollRef.current?.scrollTop;
     places.set(conversation, { firstId, top });

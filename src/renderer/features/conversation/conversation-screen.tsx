@@ -24,7 +24,7 @@ import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
 import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import { useSharedSessionsController } from "../../lib/sessions.ts";
 import { useWhyHost } from "../../lib/why-host.ts";
@@ -39,6 +39,7 @@ import {
 import { useSessionActivity } from "./activity-stream.ts";
 import { changesClient } from "./changes-client.ts";
 import styles from "./conversation-screen.module.css";
+import { LeadToAssistant } from "./lead-to-assistant.tsx";
 import { SessionMoreMenu } from "./session-more-menu.tsx";
 import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource, steer, steerError } from "./steering.ts";
@@ -53,7 +54,7 @@ const RUNNING_PACE_MS = 30_000;
 const RETRY_MS = 1_000;
 const QUIET_FAILURES = 4;
 
-/** A session's page, found by the id in its address. The assistant shows its conversations itself. */
+/** A session's page, found by the id in its address. */
 export default function ConversationScreen() {
   const route = useRoute();
   const api = useApi();
@@ -64,13 +65,10 @@ export default function ConversationScreen() {
     { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : undefined) },
   );
   const openWhy = useWhyHost();
-  const navigate = useNavigate();
-  const isWithAssistant = head.data?.agent === ASSISTANT_AGENT;
-  const conversation = isWithAssistant ? head.data?.sessionId : undefined;
-  useEffect(() => {
-    if (conversation) navigate({ kind: "wendrel", conversation }, { replace: true });
-  }, [conversation, navigate]);
-  if (head.data && !isWithAssistant) {
+  if (head.data?.agent === ASSISTANT_AGENT) {
+    return <LeadToAssistant conversation={head.data.sessionId} />;
+  }
+  if (head.data) {
     return (
       <WhyOpener onOpen={openWhy}>
         <OpenSession key={head.data.sessionId} head={head.data} reloadHead={head.reload} />
