@@ -19,6 +19,17 @@ export function readDraft(key: string, now: number): string {
   return "";
 }
 
+/** The keys of all drafts that begin like this. */
+export function draftKeys(start: string): string[] {
+  try {
+    return Object.keys(localStorage)
+      .filter((key) => key.startsWith(PREFIX + start))
+      .map((key) => key.slice(PREFIX.length));
+  } catch {
+    return [];
+  }
+}
+
 /** A text of white space alone is no draft. */
 export function writeDraft(key: string, text: string, now: number): void {
   const draft = { text: text.trim() === "" ? "" : text, at: now };

@@ -1,5 +1,6 @@
 import { defineFeature } from "../../shell/feature.ts";
 import { lazy } from "../../shell/lazy.tsx";
+import { LeftDocEdits } from "./left-edits.tsx";
 
 export default [
   defineFeature({
@@ -13,5 +14,12 @@ export default [
     slot: "main",
     routes: ["doc"],
     Component: lazy(() => import("./doc-screen.tsx")),
+  }),
+  // The one slot that stands whatever is open.
+  defineFeature({
+    id: "left-doc-edits",
+    slot: "topBarActions",
+    order: 1001,
+    Component: LeftDocEdits,
   }),
 ];

@@ -1,4 +1,4 @@
-import { readDraft, writeDraft } from "../../../composer/drafts.ts";
+import { draftKeys, readDraft, writeDraft } from "../../../composer/drafts.ts";
 import type { UnsentEdits } from "../session.ts";
 
 /** More windows than anybody has one doc open in. */
@@ -37,6 +37,12 @@ export async function openUnsentPlace(
     release();
   }
   return undefined;
+}
+
+/** The docs in which a person's windows have kept something. */
+export function docsWithUnsent(me: string): string[] {
+  const start = `doc.${me}.`;
+  return [...new Set(draftKeys(start).map((key) => key.slice(start.length).split(".")[0] ?? ""))];
 }
 
 function parsed(draft: string): UnsentEdits | undefined {
