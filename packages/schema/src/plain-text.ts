@@ -23,3 +23,8 @@ const MARKS: readonly (readonly [RegExp, string])[] = [
 export function stripMarkdown(text: string): string {
   return MARKS.reduce((prose, [mark, kept]) => prose.replace(mark, kept), text).trim();
 }
+
+/** How many words a text has. Marks that stand alone, as a list's or a table's, are none. */
+export function wordCount(text: string): number {
+  return text.match(/\S*[\p{L}\p{N}]\S*/gu)?.length ?? 0;
+}

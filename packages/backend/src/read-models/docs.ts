@@ -1,5 +1,5 @@
 import { docRefs } from "@quillmere/changes/doc-refs.ts";
-import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
+import { stripMarkdown, wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext } from "../context.ts";
 import { notFound } from "../refusal.ts";
@@ -240,7 +240,7 @@ function foldDoc(sql: Sql, event: StoredEvent, docId: string): void {
 
 function wordsOf(body: string): Pick<DocState, "wordCount" | "excerpt"> {
   return {
-    wordCount: body.match(/\S*[\p{L}\p{N}]\S*/gu)?.length ?? 0,
+    wordCount: wordCount(body),
     excerpt: stripMarkdown(body.slice(0, EXCERPT_LENGTH * 4)).slice(0, EXCERPT_LENGTH),
   };
 }

@@ -1,3 +1,4 @@
+import { wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 
 /** Saves at most this far apart are one sitting. */
@@ -179,8 +180,6 @@ export function changeSize(parts: readonly WordPart[]): { added: number; removed
     parts.reduce((sum, one) => sum + (one.kind === kind ? wordCount(one.text) : 0), 0);
   return { added: count("add"), removed: count("del") };
 }
-
-const wordCount = (text: string) => text.match(/\S+/g)?.length ?? 0;
 
 /** What changed, in one line. */
 export function changeWords(parts: readonly WordPart[]): string {

@@ -1,3 +1,4 @@
+import { wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord, GeneratedProvenance } from "@quillmere/schema/procedures/docs.ts";
 import { ChevronDown } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
@@ -46,7 +47,7 @@ export function DocDetails({
   const { api, navigation } = useDocsHost();
   const { doc, version, isReadOnly } = view;
   const { entityId, archived } = doc;
-  const words = useMemo(() => text.split(/\s+/).filter(Boolean).length, [text]);
+  const words = useMemo(() => wordCount(text), [text]);
   const [isDeleting, setDeleting] = useState(false);
   const nameOf = (id: string) =>
     places.people.find((person) => person.id === id)?.displayName ?? undefined;
