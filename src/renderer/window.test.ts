@@ -32,7 +32,8 @@ function openApp() {
 
 test("tabs are opened, pinned, moved and closed, and come back with the next start", async () => {
   const session = ada.newSession();
-  session.says("Store the prices of the lighthouse shop in cents");
+  const title = "Store the prices of the lighthouse shop in cents";
+  session.says(title);
   session.answers("Done.");
   expect((await ada.run(["enable", "--local"])).status).toBe(0);
 
@@ -49,7 +50,7 @@ test("tabs are opened, pinned, moved and closed, and come back with the next sta
 
   await eventually(async () => expect(await window.finds("lighthouse")).toBe(true));
   await window.openTab("lighthouse", "lighthouse shop");
-  await shows("!Knowledge, Issues, Session*, Inbox");
+  await shows(`!Knowledge, Issues, ${title}*, Inbox`);
   await window.press("KeyW");
   await shows("!Knowledge, Issues, Inbox*");
 
