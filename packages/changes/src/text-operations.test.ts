@@ -4,6 +4,8 @@ import {
   apply,
   compose,
   fromDiff,
+  fromLineDiff,
+  invert,
   isTextOp,
   OtClient,
   OtError,
@@ -52,6 +54,37 @@ test("a joined operation does what its two did", () => {
     const input = JSON.stringify({ text, a, b });
     expect(apply(text, compose(a, b)), input).toBe(apply(between, b));
   }
+});
+
+test("a text becomes another one by its lines or as one stretch, and comes back", () => {
+  const random = chance(33);
+  for (let run = 0; run < 1000; run++) {
+    const before = someOf(random, PIECES, 12).join("");
+    const after = someOf(random, PIECES, 12).join("");
+    const caret = Math.floor(random() * (after.length + 1));
+    const ops = [
+      fromDiff(before, after),
+      fromDiff(before, after, caret),
+      fromLineDiff(before, after),
+    ];
+    for (const op of ops) {
+      const input = JSON.stringify({ before, after, caret, op });
+      expect(apply(before, op), input).toBe(after);
+      expect(apply(after, invert(before, op)), input).toBe(before);
+    }
+  }
+});
+
+test("what somebody types in a line that stays, stays there when the lines around it are rewritten", () => {
+  const before = "One\nTwo\nThree\n";
+  const rewrite = fromLineDiff(before, "First\nTwo\nThird\n");
+  const [, typed] = transform(rewrite, fromDiff(before, "One\nTwo and a half\nThree\n"));
+  expect(apply(apply(before, rewrite), typed)).toBe("First\nTwo and a half\nThird\n");
+});
+
+test("a letter typed beside the same letter stands where the caret says", () => {
+  expect(fromDiff("aa", "aaa", 1)).toEqual(["a"]);
+  expect(fromDiff("aa", "aaa", 3)).toEqual([2, "a"]);
 });
 
 /** The server's side: one order for all, each operation carried past what landed before it. */

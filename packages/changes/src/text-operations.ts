@@ -1,3 +1,5 @@
+import { lcsSteps } from "./lcs.ts";
+
 /**
  * One edit of a shared text: a number keeps that many characters, a text is inserted, `d` deletes.
  * What follows the last part is kept. Characters are UTF-16 units.
@@ -130,6 +132,42 @@ export function fromDiff(before: string, after: string, caret?: number): TextOp 
   op.push({ d: before.length - end - start });
   op.push(after.slice(start, after.length - end));
   return op.finish();
+}
+
+/**
+ * The same for a text that was written anew: only lines that differ are replaced. What others type in
+ * the lines between stays at its place, and so do their carets.
+ */
+export function fromLineDiff(before: string, after: string): TextOp {
+  const [old, fresh] = [linesOf(before), linesOf(after)];
+  const op = new Composition();
+  let [gone, come] = ["", ""];
+  const replace = () => {
+    let kept = gone.length;
+    for (const part of fromDiff(gone, come)) {
+      op.push(part);
+      if (typeof part !== "string") kept -= lengthOf(part);
+    }
+    op.push(kept);
+    [gone, come] = ["", ""];
+  };
+  let [i, j] = [0, 0];
+  for (const step of lcsSteps(old, fresh)) {
+    const line = step === "new" ? fresh[j] : old[i];
+    if (step !== "new") i += 1;
+    if (step !== "old") j += 1;
+    if (step === "both") replace();
+    if (step === "both") op.push(line?.length ?? 0);
+    if (step === "old") gone += line;
+    if (step === "new") come += line;
+  }
+  replace();
+  return op.finish();
+}
+
+/** Each with its line break. */
+function linesOf(text: string): string[] {
+  return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 }
 
 /** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */

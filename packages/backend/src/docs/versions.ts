@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { fromDiff } from "@quillmere/changes/text-operations.ts";
+import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
 import type { DocDetail, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { noteCorrections } from "../knowledge/note-corrections.ts";
@@ -48,7 +48,7 @@ export function restoreVersion(
   const { body } = versionText(context, { entityId: docId, version: restoredFrom });
   saveDoc(context, { entityId: docId });
   const live = liveText(sql, docId);
-  const op = fromDiff(live.body, body);
+  const op = fromLineDiff(live.body, body);
   const revision = landEdit(context, docId, live, {
     op,
     clientOpId: `restore-${randomUUID()}`,

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { fromDiff } from "@quillmere/changes/text-operations.ts";
+import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { DocText } from "@quillmere/schema/procedures/machine/knowledge.ts";
 import type { WriteContext } from "../context.ts";
@@ -56,7 +56,7 @@ function rewrite(
   let { version } = savedText(sql, docId);
   const isChanged = body !== live.body;
   if (isChanged) {
-    const op = fromDiff(live.body, body);
+    const op = fromLineDiff(live.body, body);
     const revision = landEdit(context, docId, live, { op, clientOpId: `pass-${randomUUID()}` });
     version += 1;
     const saved = { docId, version, revision, body, contributors: [] };
