@@ -8,6 +8,11 @@ import { sessionRows } from "./session-rows.ts";
 
 type IndexedKind = "session" | "issue" | "decision";
 
+interface Indexed {
+  kind: IndexedKind;
+  id: string;
+}
+
 /**
  * Common beginnings match nearly every row, which is slow to rank: the newest come first, and older
  * ones only for a reader who may open too few of those.
@@ -32,7 +37,13 @@ export const searchIndex: ReadModel = {
   `,
   reads: [items, memories, sessionRows],
   fold(sql, events) {
-    for (const event of events) foldTitle(sql, event);
+    // Several events tell of a new session, and writing its words costs more than all else of them.
+    const renamed = new Map<string, Indexed & { arrival: number }>();
+    for (const event of events) {
+      const found = renamedBy(sql, event);
+      if (found) renamed.set(`${found.kind} ${found.id}`, { ...found, arrival: event.arrival });
+    }
+    for (const { kind, id, arrival } of renamed.values()) INDEXED_BY[kind](sql, id, arrival);
   },
 };
 
@@ -69,32 +80,31 @@ export function* searchMatches(sql: Sql, words: readonly string[]): Iterable<Ind
   }
 }
 
-/** Most events of a session leave its title alone. */
-function foldTitle(sql: Sql, event: StoredEvent): void {
+/** What is found by other words since an event. Most events of a session leave its title alone. */
+function renamedBy(sql: Sql, event: StoredEvent): Indexed | undefined {
   switch (event.type) {
     case "quillmere.session.created":
     case "quillmere.session.titled":
     case "quillmere.session.named":
     case "quillmere.session.repository_observed":
-      indexSession(sql, event.payload.sessionId, event.arrival);
-      break;
+      return { kind: "session", id: event.payload.sessionId };
     case "quillmere.item.created":
     case "quillmere.item.updated":
     case "quillmere.item.deleted":
-      indexItem(sql, event.payload.itemId, event.arrival);
-      break;
+      return { kind: "issue", id: event.payload.itemId };
     case "quillmere.tracker.issue_synced": {
       const { provider, externalId } = event.payload;
       const itemId = itemOfTicket(sql, provider, externalId);
-      if (itemId) indexItem(sql, itemId, event.arrival);
-      break;
+      return itemId ? { kind: "issue", id: itemId } : undefined;
     }
     case "quillmere.memory.remembered":
-      indexMemory(sql, event.id, event.arrival);
-      break;
+      return { kind: "decision", id: event.id };
     default:
+      return undefined;
   }
 }
+
+const INDEXED_BY = { session: indexSession, issue: indexItem, decision: indexMemory };
 
 /** A subagent's session is no find of its own: it shows inside its parent. */
 function indexSession(sql: Sql, sessionId: string, arrival: number): void {

@@ -96,8 +96,8 @@ function namesCounted(sql: Sql, sessionId: string): Named[] {
 function namesIn(sql: Sql, sessionId: string): Named[] {
   return sql.all<Named>`
     WITH session AS (
-      SELECT * FROM session_rows
-      WHERE session_id = ${sessionId} AND listed = 1 AND ${IS_WORK}
+      SELECT session_id, starter_id, open_to, sort_at, through_git, harness, repository, item_id
+      FROM session_rows WHERE session_id = ${sessionId} AND listed = 1 AND ${IS_WORK}
     )
     SELECT 'starter' AS kind, starter_id AS name, open_to, sort_at AS last_at FROM session
     WHERE starter_id IS NOT NULL

@@ -105,8 +105,14 @@ function isPart(value: SqlValue): value is SqlPart {
   return typeof value === "object" && value !== null && "words" in value;
 }
 
+/**
+ * SQLite looks at bare parameters when it plans how to sort, and then plans anew at each call, which
+ * takes longer than most answers. With a sign before them they are the same values, but not looked at.
+ */
+const PARAMETER = "+?";
+
 function textWithParts(text: TemplateStringsArray, values: readonly SqlValue[]): string {
-  const between = values.map((value) => (isPart(value) ? value.words.join("?") : "?"));
+  const between = values.map((value) => (isPart(value) ? value.words.join(PARAMETER) : PARAMETER));
   return text.map((words, place) => words + (between[place] ?? "")).join("");
 }
 
