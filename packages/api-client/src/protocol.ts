@@ -28,10 +28,7 @@ import type {
   ProcedureRouter,
   QueryOptions,
 } from "./procedure-calls.ts";
-import type { Fetch } from "./socket-fetch.ts";
-
-/** Carries one value through all repeats of a write, so that the backend does it once. */
-const REQUEST_ID_HEADER = "x-quillmere-request";
+import { type Fetch, REQUEST_ID_HEADER } from "./socket-fetch.ts";
 
 /**
  * What the contract says never to batch: without one of these this does not compile. The contract

@@ -55,20 +55,28 @@ test.each([
   expect(answer.body === null ? null : await answer.text()).toBe(body);
 });
 
-test("a question whose kept connection ends is asked again, and a write has a connection of its own", async () => {
+test("a call whose kept connection ends is sent again, but for a write that nobody would know again", async () => {
   const asked: string[] = [];
   const fetch = await daemon((request, response) => {
-    asked.push(`${request.method} ${request.url}`);
+    const call = `${request.method} ${request.url}`;
+    const isRepeat = asked.includes(call);
+    asked.push(call);
     // As a daemon that just let go of an idle connection.
-    if (asked.length === 2) request.socket.destroy();
+    if (request.url === "/lost" && !isRepeat) request.socket.destroy();
     else response.end("here");
   });
-  await fetch("http://any/first");
-  expect(await (await fetch("http://any/second")).text()).toBe("here");
-  await fetch("http://any/third", { method: "POST" });
-  expect(asked).toEqual(["GET /first", "GET /second", "GET /second", "POST /third"]);
+  const known = { method: "POST", headers: { "x-quillmere-request": "1" } };
+  for (const init of [{ method: "GET" }, known]) {
+    await fetch("http://any/kept", init);
+    expect(await (await fetch("http://any/lost", init)).text()).toBe("here");
+    await fetch("http://any/alone", { method: "PUT" });
+  }
+  expect(asked).toEqual([
+    ...["GET /kept", "GET /lost", "GET /lost", "PUT /alone"],
+    ...["POST /kept", "POST /lost", "POST /lost", "PUT /alone"],
+  ]);
   server?.close();
-  await expect(fetch("http://any/fourth")).rejects.toThrow("ENOENT");
+  await expect(fetch("http://any/late")).rejects.toThrow("ENOENT");
 });
 
 test("an answer that never comes ends with the caller's signal", async () => {

@@ -5,6 +5,9 @@ import { parseReadFrontHeader, READ_FRONT_HEADER, readAgeScope } from "./read-fr
 /** An HTTP operation of the platform's shape. */
 export type Fetch = typeof globalThis.fetch;
 
+/** Carries one value through all repeats of a write, so that the backend does it once. */
+export const REQUEST_ID_HEADER = "x-quillmere-request";
+
 /** These answers never have a body, and a `Response` refuses to be made with one. */
 const WITHOUT_BODY = new Set([204, 304]);
 
@@ -14,17 +17,21 @@ export function socketFetch(socket: string): Fetch {
   return async (input, init) => {
     const request = await readRequest(input, init);
     const scope = readAgeScope.getStore();
-    const answer = await exchange(socketPath, request, request.method === "GET");
+    const mayRepeat = request.method === "GET" || REQUEST_ID_HEADER in request.headers;
+    const answer = await exchange(socketPath, request, mayRepeat);
     const read = parseReadFrontHeader(answer.headers.get(READ_FRONT_HEADER) ?? "");
     if (scope && read) scope.read = read;
     return answer;
   };
 }
 
-/** Questions come every few seconds, and a connection costs more than most of them. */
+/** Calls come every few seconds, and a connection costs more than most of them. */
 const keptConnections = new Agent({ keepAlive: true });
 
-/** A kept connection may end just when it is used. The request is then sent again: only reads may be. */
+/**
+ * A kept connection may end just when it is used. The request is then sent again, which only reads and
+ * writes with an id may be.
+ */
 function exchange(socketPath: string, asked: Asked, mayRepeat: boolean): Promise<Response> {
   const { signal, body, ...rest } = asked;
   return new Promise((resolve, reject) => {

@@ -22,7 +22,10 @@ import { threadEntry } from "./threads/entries.ts";
 import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
 
-const HEARTBEAT_MS = 5_000;
+/** How often it looks whether it can still be found. */
+const LOOK_MS = 5_000;
+/** Others doubt a heartbeat that is twice as old. */
+const HEARTBEAT_MS = 15_000;
 /** After these calls an agent may have something to hear. */
 const GIVES_WORDS = /\.(postMessage|attachDoc)\b/;
 /** How soon capture begins after the first repository was enabled. */
@@ -57,7 +60,8 @@ export class Daemon {
   #captureThread: ServiceThread | undefined;
   /** It starts once the socket answers. */
   #jobs: ServiceThread | undefined;
-  #heartbeat: NodeJS.Timeout | undefined;
+  #look: NodeJS.Timeout | undefined;
+  #beatAt = 0;
   #captureLook: NodeJS.Timeout | undefined;
   /** Somebody asked something since the last heartbeat. */
   #wasAsked = false;
@@ -139,7 +143,7 @@ export class Daemon {
     process.on("uncaughtExceptionMonitor", this.#log.fault);
     this.#beat();
     await this.#server.listen();
-    this.#heartbeat = setInterval(() => this.#lookAfterItself(), HEARTBEAT_MS);
+    this.#look = setInterval(() => this.#lookAfterItself(), LOOK_MS);
     this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
     await this.#jobs.call("isReady");
     this.#openStores();
@@ -226,7 +230,8 @@ export class Daemon {
   #lookAfterItself(): void {
     if (this.#lock.isInPlace() && this.#server.isInPlace()) {
       // At rest nothing is written. Whoever doubts a silent daemon asks it first.
-      if (this.#wasAsked) this.#beat();
+      if (!this.#wasAsked || this.#now() < this.#beatAt + HEARTBEAT_MS) return;
+      this.#beat();
       this.#wasAsked = false;
     } else {
       this.#log.line("Quillmere Local ends: its folder or its socket was removed.");
@@ -236,7 +241,8 @@ export class Daemon {
 
   /** From the main event loop, so that a stuck one shows. */
   #beat(): void {
-    const heartbeatAt = new Date(this.#now()).toISOString();
+    this.#beatAt = this.#now();
+    const heartbeatAt = new Date(this.#beatAt).toISOString();
     try {
       writeRunningCopy({ ...this.#copy, heartbeatAt }, this.#env);
     } catch (error) {
@@ -245,7 +251,7 @@ export class Daemon {
   }
 
   async #stop(): Promise<void> {
-    clearInterval(this.#heartbeat);
+    clearInterval(this.#look);
     clearInterval(this.#messageLook);
     clearInterval(this.#captureLook);
     const isInPlace = this.#lock.isInPlace();

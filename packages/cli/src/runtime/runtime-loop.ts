@@ -23,7 +23,7 @@ import { declineRun } from "./decline-run.ts";
 import { checkoutOf, machineFacts } from "./machine.ts";
 import { machineAt, type RunPlace, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
-import { type HeldRun, writeStatus } from "./status-file.ts";
+import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
 
 /** How often agents and repositories are looked at anew. */
 const LOOK_MS = 60_000;
@@ -48,6 +48,9 @@ export class RuntimeLoop {
   #lastPollAt: string | undefined;
   #lastError: string | null = null;
   #conflict: MachineConflict | null = null;
+  /** What the status file says, and since when. */
+  #told = "";
+  #toldAt = 0;
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
@@ -79,20 +82,27 @@ export class RuntimeLoop {
     this.#lastError = lastError;
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
     const { runtimeId, name, accepting } = config;
-    writeStatus(
-      {
-        runtimeId,
-        name,
-        accepting,
-        lastError,
-        lastPollAt: this.#lastPollAt,
-        started: started.map(({ sessionId }) => ({ sessionId })),
-        awaiting,
-        harnesses: detectedHarnesses(this.#agents),
-        conflict: this.#conflict,
-      },
-      env,
-    );
+    this.#tell({
+      runtimeId,
+      name,
+      accepting,
+      lastError,
+      started: started.map(({ sessionId }) => ({ sessionId })),
+      awaiting,
+      harnesses: detectedHarnesses(this.#agents),
+      conflict: this.#conflict,
+    });
+  }
+
+  /** At rest there is nothing new to write, but for the time of the last turn now and then. */
+  #tell(status: Omit<RuntimeStatus, "lastPollAt">): void {
+    const { env, now } = this.#options;
+    const words = JSON.stringify(status);
+    const isRecent = Math.abs(now() - this.#toldAt) < LOOK_MS;
+    if (words === this.#told && isRecent) return;
+    writeStatus({ ...status, lastPollAt: this.#lastPollAt }, env);
+    this.#told = words;
+    this.#toldAt = now();
   }
 
   /** Asked anew when the sign-in or the list of workspaces may be another one. */

@@ -16,7 +16,7 @@ export type RuntimeStatus = Omit<RuntimeStatusRecord, "awaiting"> & { awaiting: 
 
 const Held = z.object({ awaiting: understoodList(HeldRun) });
 
-/** Every few seconds: that must not keep a disk awake. */
+/** Whenever something changes, and every minute: that must not keep a disk awake. */
 export function writeStatus(status: RuntimeStatus, env: Environment): void {
   replaceJsonFile(statusPath(env), status, { isLasting: false });
 }
