@@ -28,7 +28,11 @@ const background = defineConfig({
     target: "node24",
     sourcemap: true,
     rolldownOptions: {
-      input: { main: here("src/main/main.ts"), "test-app": here("src/main/test-app/main.ts") },
+      input: {
+        main: here("src/main/main.ts"),
+        "test-app": here("src/main/test-app/main.ts"),
+        "fast-test-app": here("src/main/test-app/fast/main.ts"),
+      },
       // Side by side, as deep in the project as their sources: `src/main/desktop.ts` counts on it.
       output: { chunkFileNames: "[name]-[hash].js" },
     },

@@ -117,7 +117,10 @@ test("a new person's computer saves two repositories, and goes on through crashe
 
   const killed = daemonPid();
   process.kill(killed, "SIGKILL");
-  await eventually(() => expect(daemonPid()).not.toBe(killed));
+  await eventually(() => {
+    expect(daemonPid()).toBeGreaterThan(0);
+    expect(daemonPid()).not.toBe(killed);
+  });
   home.run(["local", "stop"]);
   await eventually(() => expect(daemonPid()).toBeGreaterThan(0));
   await eventually(async () => {

@@ -16,14 +16,21 @@ const COUNT_SESSIONS = `async () => {
   return count;
 }`;
 
-/** For measures: the app with so many sessions in Local, and its window open. */
+/** Seen from `TestApp`. */
+const BUILT = "../../../dist/main";
+
+/**
+ * For measures: the built app, as people run it, with so many sessions in Local and its window open.
+ * `program` is one of the test apps in `vite.config.ts`.
+ */
 export async function openWithSessions(
   count: number,
-  { env = {}, program }: { env?: NodeJS.ProcessEnv; program?: string } = {},
+  { env = {}, program = "test-app" }: { env?: NodeJS.ProcessEnv; program?: string } = {},
 ): Promise<{ home: TestHome; app: TestApp; close: () => Promise<void> }> {
   const home = new TestHome();
   const [tool = ""] = home.tool.args;
-  const app = new TestApp({ ...env, ...home.env, QUILLMERE_CLI_PATH: tool }, [], program);
+  const surroundings = { ...env, ...home.env, QUILLMERE_CLI_PATH: tool };
+  const app = new TestApp(surroundings, [], `${BUILT}/${program}.js`);
   const harbor = home.repository("harbor");
   const repositories = [{ path: harbor, share: null }];
   const plan = JSON.stringify({ backend: "local", repositories, subscription: null });

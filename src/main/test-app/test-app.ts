@@ -11,7 +11,7 @@ export interface PageCall {
 
 type PageAnswer = { n: number; value: unknown } | { n: number; failure: string };
 
-/** How long a minute is for `fast/main.ts`. */
+/** How long a minute is for the fast test app. */
 export const FAST_MINUTE_MS = 200;
 
 /** The app as a process of its own. Without a display its windows stay unseen. */
