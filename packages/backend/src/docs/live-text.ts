@@ -102,7 +102,10 @@ export function landEdit(
   const body = textAfter(live.body, op);
   const revision = live.revision + 1;
   if (body.length > Math.max(LONGEST_TEXT, live.body.length)) {
-    throw new Refusal("BAD_REQUEST", "This doc is full. Move a part of it into another doc.");
+    throw new Refusal(
+      "BAD_REQUEST",
+      "A doc holds 200,000 characters. Put a part of yours into another doc.",
+    );
   }
   sql.run`
     INSERT INTO doc_operations

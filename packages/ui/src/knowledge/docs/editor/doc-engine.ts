@@ -440,8 +440,8 @@ export class DocEngine {
 
   #show(change: Partial<DocView> = {}): void {
     const next = { ...this.#view, ...this.#shown(), ...change };
-    const isReadOnly = next.stale !== undefined || next.doc.archived;
-    this.#view = { ...next, isReadOnly };
+    const isHeld = next.stale !== undefined || next.review !== undefined;
+    this.#view = { ...next, isReadOnly: isHeld || next.doc.archived };
     for (const listener of this.#listeners) listener();
     if (this.#session.pending) this.#keepSoon();
   }
