@@ -4,7 +4,6 @@ import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { RunStateDot } from "../session/run-state-dot.tsx";
 import { movedAt, type SidebarSession } from "../sessions/sidebar-session.ts";
 import { stateSentence } from "../sessions/state-words.ts";
-import { SessionStatusLine } from "../sessions/status-line.tsx";
 import styles from "./activity-row.module.css";
 import { HomeRow } from "./home-row.tsx";
 import type { Place } from "./places.ts";
@@ -26,7 +25,7 @@ export function ActivityRow({ place, session, now, withStarter, onOpen }: Activi
       place={place}
       icon={<AgentGlyph agent={agent} />}
       title={title}
-      detail={status && <SessionStatusLine status={status} />}
+      status={status}
       repo={repo}
       state={
         <>

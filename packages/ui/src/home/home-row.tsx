@@ -1,6 +1,8 @@
+import type { SessionStatus } from "@quillmere/schema/session-status.ts";
 import { createContext, type ReactNode, useContext } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
+import { SessionStatusLine } from "../sessions/status-line.tsx";
 import styles from "./home-row.module.css";
 import type { Place } from "./places.ts";
 
@@ -15,6 +17,8 @@ export interface HomeRowProps {
   title: ReactNode;
   /** The quiet line under the title. */
   detail?: ReactNode;
+  /** Stands there instead, where there is no other detail. */
+  status?: SessionStatus | null;
   /** "owner/name" */
   repo?: string | null;
   /** The last words before the time. */
@@ -31,8 +35,10 @@ export interface HomeRowProps {
 
 /** One thing on Home: a press opens it. */
 export function HomeRow(props: HomeRowProps) {
-  const { place, isShort, icon, title, detail, repo, state, actions } = props;
+  const { place, isShort, icon, title, status, repo, state, actions } = props;
   const { at, now, onOpen, children } = props;
+  const detail =
+    props.detail || (status && <SessionStatusLine className={styles.now} status={status} />);
   const isFocused = useContext(FocusedRowContext) === place.id;
   const time = (
     <time className={styles.time} title={at ? absoluteTime(at) : undefined}>
@@ -54,7 +60,7 @@ export function HomeRow(props: HomeRowProps) {
             {detail && <span className={styles.detail}>{detail}</span>}
           </span>
           {repo && <span className={styles.repo}>{repo.slice(repo.lastIndexOf("/") + 1)}</span>}
-          {state}
+          <span className={`${styles.now} ${styles.state}`}>{state}</span>
           {!actions && time}
         </PlainButton>
         {actions}

@@ -4,7 +4,6 @@ import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { useSend } from "../conversation/use-send.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { stateSentence } from "../sessions/state-words.ts";
-import { SessionStatusLine } from "../sessions/status-line.tsx";
 import type { WaitingRow } from "./home-model.ts";
 import { HomeRow } from "./home-row.tsx";
 import type { Place } from "./places.ts";
@@ -47,11 +46,8 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
       place={place}
       icon={<AgentGlyph agent={session.agent} />}
       title={session.title}
-      detail={
-        asked
-          ? askedLine(permission)
-          : session.status && <SessionStatusLine status={session.status} />
-      }
+      detail={asked && askedLine(permission)}
+      status={session.status}
       repo={session.repo}
       state={hasWord && <span className={styles.word}>{stateSentence(session)}</span>}
       actions={
