@@ -39,6 +39,8 @@ export const WendrelHeader = (props: WendrelHeaderProps) => (
 export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "detail"> {
   conversation: WendrelConversation;
   actions: WendrelActions;
+  /** Whose questions are written here: a half-written one stays in its workspace. */
+  workspace: string;
   /** A model answers here. */
   available: boolean;
   /** Why no run goes to the cloud. */
@@ -134,7 +136,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
         <Composer
           handleRef={composer}
           autoFocus
-          draftKey="wendrel"
+          draftKey={`wendrel:${props.workspace}`}
           ariaLabel="Ask Wendrel"
           placeholder="Ask Wendrel to catch you up, pick an owner, or put an agent on a ticket"
           disabledReason={isSilent ? "Wendrel is not available on this backend" : undefined}

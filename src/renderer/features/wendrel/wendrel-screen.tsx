@@ -19,7 +19,7 @@ export default function WendrelScreen() {
   const bridge = useBridge();
   const navigate = useNavigate();
   const route = useRoute();
-  const { backend, generation } = useShell();
+  const { backend, generation, localWorkspace, hostedWorkspace } = useShell();
   const { dictation } = useComposerHost();
   const keys = keyLabel("wendrel", "desktop", usePlatform());
   const { conversation, actions } = windowWendrel(bridge, api, generation);
@@ -61,6 +61,7 @@ export default function WendrelScreen() {
       {...header}
       conversation={conversation}
       actions={actions}
+      workspace={(isLocal ? localWorkspace : hostedWorkspace)?.orgId ?? backend}
       available={model !== null}
       cloudNotice={hasCloud ? undefined : cloudNotice(isLocal)}
       suggestions={suggestions}
