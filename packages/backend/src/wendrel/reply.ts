@@ -44,8 +44,12 @@ export class Reply {
   }
 
   noteRefs(refs: readonly WendrelRef[]): void {
-    const fresh = refs.filter((ref) => !this.#refs.has(refKey(ref)));
-    for (const ref of fresh) this.#refs.set(refKey(ref), ref);
+    const fresh: WendrelRef[] = [];
+    for (const ref of refs) {
+      if (this.#refs.has(refKey(ref))) continue;
+      this.#refs.set(refKey(ref), ref);
+      fresh.push(ref);
+    }
     if (fresh.length > 0) this.#tell({ type: "refs", refs: fresh });
   }
 

@@ -106,6 +106,10 @@ function partOf({ name, output }: Result): string | undefined {
   if (name === "search" && Array.isArray(output.found)) {
     const known = output.found.filter(({ type }) => ["issue", "session", "person"].includes(type));
     const lines = known.slice(0, 6).map(({ type, id }) => `- [[${type}:${id}]]`);
+    const memories = Array.isArray(output.remembered) ? output.remembered : [];
+    for (const { text, sessions } of memories.slice(0, 3)) {
+      lines.push(`- ${text}${sessions[0] ? ` [[session:${sessions[0]}]]` : ""}`);
+    }
     return lines.length > 0 ? `**Found**\n${lines.join("\n")}` : undefined;
   }
   for (const [list, { kind, heading }] of Object.entries(LISTS)) {

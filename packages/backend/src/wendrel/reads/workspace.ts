@@ -1,11 +1,13 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { AttentionRow } from "@quillmere/schema/attention.ts";
+import type { RecallResult } from "@quillmere/schema/procedures/memory.ts";
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
 import { z } from "zod";
-import { personRef } from "../refs.ts";
+import { personRef, titleOfRow } from "../refs.ts";
 import { cut, objectsOf, read, tells } from "./read.ts";
 
 const MOST = 25;
+const MOST_MEMORIES = 10;
 const LONGEST_LINE = 400;
 
 export const listPeople = read({
@@ -33,20 +35,30 @@ export const listPeople = read({
 
 export const search = read({
   description:
-    "Searches everything that was said, decided and recorded: sessions, issues, decisions and people.",
+    "Searches the workspace: `found` has its sessions, issues and people, `remembered` what was decided, learned or said on the subject, with the sessions that say so.",
   input: z.object({ query: z.string().trim().min(1).max(200) }),
   step: ({ query }) => ({ what: "memory", query }),
   run: async (ask, { query }) => {
-    const hits = await ask("search.universal", { query, limit: MOST });
-    const refs = hits.flatMap((hit) => refOfHit(hit) ?? []);
+    const [all, memories] = await Promise.all([
+      ask("search.universal", { query, limit: MOST }),
+      ask("memory.recall", { query, limit: MOST_MEMORIES }),
+    ]);
+    // Memory has them whole, and with their sources.
+    const hits = all.filter(({ type }) => type !== "decision");
+    const refs = [...hits.flatMap((hit) => refOfHit(hit) ?? []), ...memories.flatMap(sessionsIn)];
+    const ids = memories.map(({ citations }) => `memory:${citations[0]?.sourceEventId}`);
     return {
       output: {
-        found: hits.map(({ type, id, ref, title, sessionId }) => ({
-          ...{ type, id: ref ?? id, sessionId, title: cut(title, LONGEST_LINE) },
+        found: hits.map(({ type, id, ref, title }) => ({
+          ...{ type, id: ref ?? id, title: cut(title, LONGEST_LINE) },
+        })),
+        remembered: memories.map((memory) => ({
+          text: memory.content,
+          sessions: [...new Set(sessionsIn(memory).map(({ id }) => id))],
         })),
       },
       refs,
-      step: { count: hits.length, objects: objectsOf(refs) },
+      step: { count: hits.length + memories.length, objects: [...objectsOf(refs), ...ids] },
     };
   },
 });
@@ -129,6 +141,16 @@ function refOfHit({ type, id, ref, title, subtitle }: SearchHit): WendrelRef | u
     default:
       return undefined;
   }
+}
+
+/** Where a memory comes from. */
+function sessionsIn({ citations }: RecallResult): WendrelRef[] {
+  return citations.flatMap(({ session }): WendrelRef[] => {
+    if (!session) return [];
+    const { sessionId, title } = session;
+    const label = titleOfRow({ displayTitle: title });
+    return [{ kind: "session", id: sessionId, label, href: `/sessions/${sessionId}` }];
+  });
 }
 
 function issueCited(entityId: string, ref: string, title: string): WendrelRef {
