@@ -10,6 +10,7 @@ import { type ReactNode, useRef } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
+import { useKeptScroll } from "../../../screen/use-kept-scroll.ts";
 import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
 import { DocRefsProvider, useDocRefs } from "../references/lookups.ts";
@@ -65,6 +66,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
   const settled = useSettled(text, text.length > LONG ? SETTLE_MS : 0);
   const [mode, setMode] = useStoredChoice<DocMode>("quillmere.doc.mode", ["document", "markdown"]);
   const [details, setDetails] = useStoredChoice("quillmere.doc.details.v1", ["open", "closed"]);
+  const scroll = useKeptScroll(`doc:${entityId}`);
   const rich = useRef<RichDocHandle>(null);
   const box = useRef<MarkdownBoxHandle>(null);
   const problem = stale ?? error;
@@ -110,7 +112,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
         )}
         {doc.archived && <p className={styles.banner}>{ARCHIVED}</p>}
         <div className={styles.body}>
-          <div className={styles.scroll}>
+          <div ref={scroll} className={styles.scroll}>
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>
               <DocTitle
                 title={doc.title}
