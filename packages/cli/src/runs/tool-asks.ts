@@ -53,13 +53,14 @@ export function shownAsk(ask: ToolAsk): Shown {
 
 /** What the agent hears. `mode` is the one that it works in once its plan is approved. */
 export function toolAnswer(
-  { request: { input, permission_suggestions } }: ToolAsk,
+  ask: ToolAsk,
   { optionId, answers }: Pick<PermissionResolvedPayload, "optionId" | "answers">,
   mode: string,
 ): ToolAnswer {
+  const { input, permission_suggestions } = ask.request;
+  // Some screens send what a person answers along with a plain yes.
+  const answered = answers && isQuestion(ask) ? { ...input, answers } : input;
   switch (optionId) {
-    case "answer":
-      return { behavior: "allow", updatedInput: { ...input, answers } };
     case "approve": {
       const switched = { type: "setMode", mode, destination: "session" };
       return { behavior: "allow", updatedInput: input, updatedPermissions: [switched] };
@@ -70,10 +71,15 @@ export function toolAnswer(
         // By the last words capture finds the reason in the agent's own file.
         message: `The person wants changes to the plan. To tell you how to proceed, the user said:\n${Object.values(answers ?? {}).join("\n")}`,
       };
+    case "answer":
     case ONCE.id:
-      return { behavior: "allow", updatedInput: input };
+      return { behavior: "allow", updatedInput: answered };
     case ALWAYS.id:
-      return { behavior: "allow", updatedInput: input, updatedPermissions: permission_suggestions };
+      return {
+        behavior: "allow",
+        updatedInput: answered,
+        updatedPermissions: permission_suggestions,
+      };
     default:
       return { behavior: "deny", message: "The person does not want this." };
   }

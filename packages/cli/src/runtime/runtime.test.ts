@@ -167,6 +167,14 @@ describe.concurrent("what people say reaches the agent", () => {
     await session.stop();
   });
 
+  test("an answer that comes with a yes", async () => {
+    const session = await SentSession.send("Ask one question");
+    const answers = { "Where should the tides come from?": "The national tables" };
+    await session.answer({ tool: "AskUserQuestion" }, "allow_once", answers);
+    await session.hears("I take this: The national tables.");
+    await session.stop();
+  });
+
   test("a no, and a yes for good", async () => {
     const session = await SentSession.send("May you run the tests?");
     await session.answer({ tool: "Bash" }, "deny");
