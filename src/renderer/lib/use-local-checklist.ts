@@ -1,28 +1,47 @@
 import { outcomeOf } from "@quillmere/ui/errors/outcome.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { LocalChecklistProps } from "@quillmere/ui/more/local-checklist.tsx";
-import { useBridge, useShell } from "../shell/shell-context.ts";
+import { useEffect, useState } from "react";
+import { useBridge, useRoute, useShell } from "../shell/shell-context.ts";
 import { perTeamMode, teamOfComputer } from "../workspace/local-workspaces.ts";
+import { goOnAt } from "./go-on.ts";
+
+/** What came of the first choice on this computer. The window may have started over meanwhile. */
+let firstAnswer: LocalChecklistProps["answered"];
 
 /** The repositories of this computer with their Local workspaces, read again after each tick. */
 export function useLocalChecklist(): Pick<
   LocalChecklistProps,
-  "view" | "isOnePlace" | "sharedWith" | "onTick"
+  "view" | "isOnePlace" | "sharedWith" | "answered" | "onTick"
 > {
   const { local } = useBridge();
   const state = useShell();
+  const route = useRoute();
   const read = useScreenData(() => local.repositoryLocalWorkspaces(), "local-checklist");
+  const [answered] = useState(() => firstAnswer);
+  useEffect(
+    () => () => {
+      firstAnswer = undefined;
+    },
+    [],
+  );
+  const isOnePlace = !perTeamMode(state);
   return {
     view: read.failure ? null : read.data,
-    isOnePlace: !perTeamMode(state),
+    isOnePlace,
     sharedWith: teamOfComputer(state)?.name.trim() || undefined,
+    answered,
     async onTick(path, workspace, member) {
-      const result = await outcomeOf(
+      const answer = await outcomeOf(
         () => local.setRepositoryLocalMembership(path, workspace, member),
         "That did not work. Try again.",
       );
+      if (isOnePlace && answer.ok) {
+        firstAnswer = { path, answer };
+        goOnAt({ route });
+      }
       await read.reload();
-      return result;
+      return answer;
     },
   };
 }

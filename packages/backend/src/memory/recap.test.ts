@@ -27,9 +27,20 @@ test("a week counts what its reader's agents were given since Monday, and by who
   const { backend, dana, lee, clock } = home;
   const [danaId, leeId] = [dana.caller.principalId, lee.caller.principalId];
   const [first, second, old] = [randomUUID(), randomUUID(), randomUUID()];
+  const [waiting, refused, runtimeId] = [randomUUID(), randomUUID(), "rt_danasmachine1"];
   const began = (sessionId: string, daysAgo: number, who = dana) =>
     captured(who, "quillmere.session.created", { sessionId, title: "Work" }, "08:00", daysAgo);
+  const requested = (sessionId: string) =>
+    captured(dana, "quillmere.session.run_requested", {
+      ...{ sessionId, requestId: sessionId, runtimeId, harness: "claude-code" },
+      ...{ repository: { fullName: "acme/app" }, prompt: "Work" },
+    });
+  const declined = captured(dana, "quillmere.session.run_declined", {
+    ...{ sessionId: refused, requestId: refused, runtimeId },
+    ...{ reason: "no_checkout", detail: "There is no checkout." },
+  });
   const events = [
+    ...[began(waiting, 0), requested(waiting), began(refused, 0), requested(refused), declined],
     ...[began(first, 0), began(second, 1), began(old, 4), began(randomUUID(), 0, lee)],
     ...[given(dana, first, [leeId, leeId, danaId]), given(dana, second, [leeId], 1)],
     ...[given(dana, old, [leeId], 4), given(dana, undefined, [leeId])],

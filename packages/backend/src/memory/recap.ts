@@ -2,8 +2,13 @@ import type { Recap } from "@quillmere/schema/procedures/memory.ts";
 import type { ReadContext } from "../context.ts";
 import { namesIn } from "../read-models/names.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
+import { part } from "../store/sql.ts";
 
-/** The caller's week: what memory did for their agents, and how many sessions they began. */
+/** Of a session's row: somebody asked for a run, and none has begun. */
+const ONLY_ASKED_FOR = part`(row ->> '$.idle.neverStarted'
+  OR (row ->> '$.idle.sent' IS NOT NULL AND row ->> '$.idle.runsOn' IS NULL))`;
+
+/** The caller's week: what memory did for their agents, and how many of their sessions ran. */
 export function weekRecap(context: ReadContext): Recap {
   const { sql, caller, now } = context;
   const since = mondayBefore(now);
@@ -18,7 +23,8 @@ export function weekRecap(context: ReadContext): Recap {
   const saved = sql.get<{ sessions: number }>`
     SELECT count(*) AS sessions FROM listed_sessions
     WHERE sort_at >= ${since} AND row ->> '$.idle.startedAt' >= ${since}
-      AND starter_id IN (SELECT value FROM json_each(${mine})) AND ${IS_WORK}`;
+      AND starter_id IN (SELECT value FROM json_each(${mine})) AND ${IS_WORK}
+      AND NOT ${ONLY_ASKED_FOR}`;
   return {
     memoriesUsed: uses.length,
     sessionsHelped: new Set(uses.map((use) => use.session_id)).size,

@@ -25,6 +25,8 @@ export interface LocalChecklistProps {
   sharedWith?: string;
   /** The workspace to show first. */
   focus?: string;
+  /** What came of a tick before the list was opened. */
+  answered?: { path: string; answer: TickAnswer };
   /** Answers once the list was read again. */
   onTick: (path: string, workspace: string, member: boolean) => Promise<TickAnswer>;
   onAddRepository?: () => void;
@@ -102,9 +104,9 @@ interface ChecklistRowProps extends LocalChecklistProps {
 }
 
 function ChecklistRow(props: ChecklistRowProps) {
-  const { view, row, busy, asking, isOnePlace, sharedWith, focus, onAsk, onTick } = props;
+  const { view, row, busy, asking, isOnePlace, sharedWith, focus, answered, onAsk, onTick } = props;
   const { path, name } = row;
-  const [answer, setAnswer] = useState<TickAnswer>();
+  const [answer, setAnswer] = useState(answered?.path === path ? answered.answer : undefined);
   const members = membersOf(row, isOnePlace);
   const change = async (workspace: string, member: boolean) => {
     setAnswer(undefined);

@@ -48,7 +48,7 @@ test("a refused project stays in the form, also when the page is opened anew", a
   fireEvent.change(screen.getByLabelText("Project name"), { target: { value: " Pier " } });
   submit();
   await screen.findByText("The disk is full.");
-  expect(written).toEqual([["projects.create", { name: "Pier", leadPrincipalIds: [] }]]);
+  expect(written).toEqual([["projects.create", { name: "Pier" }]]);
 
   page.unmount();
   open();

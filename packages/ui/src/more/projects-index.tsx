@@ -33,11 +33,12 @@ export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndex
   const active = projects.filter(({ archived }) => !archived);
   const archived = projects.filter((project) => project.archived);
 
-  const create = async ({ description, hue, ...rest }: ProjectSubmission) => {
+  const create = async ({ name, description, hue, leadPrincipalIds }: ProjectSubmission) => {
     const made = await write("projects.create", {
-      ...rest,
+      name,
       ...(description && { description }),
       ...(hue !== null && { hue }),
+      ...(leadPrincipalIds.length > 0 && { leadPrincipalIds }),
     });
     if (!made.ok) return made.error;
     setCreating(false);

@@ -38,6 +38,7 @@ export function SetupChecklist(props: SetupChecklistProps) {
             <Step key={step.key} step={step} isBusy={isBusy} action={actionOf(step, actionFor)} />
           ))}
         </ol>
+        {view.teamKey && <p className={styles.key}>Team key: {view.teamKey.line}</p>}
         {error && (
           <p role="alert" className={styles.error}>
             {error}
@@ -50,7 +51,7 @@ export function SetupChecklist(props: SetupChecklistProps) {
           </QuietButton>
           {onHide && (
             <QuietButton disabled={isBusy} onClick={onHide}>
-              Done, hide this
+              {view.complete ? "Done, hide this" : "Hide this checklist"}
             </QuietButton>
           )}
         </footer>

@@ -14,6 +14,7 @@ import { TeamNameForm } from "@quillmere/ui/more/team-name-form.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { localTeamNameWarning } from "../../../shared/local-team-name.ts";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
+import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
 import {
@@ -24,7 +25,6 @@ import {
   useTabTitle,
 } from "../../shell/shell-context.ts";
 import { perTeamMode } from "../../workspace/local-workspaces.ts";
-import { noteMadeTeam } from "./go-on-with-team.ts";
 
 const TITLE = "Make a team";
 
@@ -69,7 +69,10 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
 
   const create = async (typed: string) => {
     const made = await act("create", () => port.createLocalTeam(typed));
-    if (made?.team) noteMadeTeam(made.team.orgId);
+    if (made?.team) {
+      const { orgId } = made.team;
+      goOnAt({ route: { kind: "make-team", team: orgId }, workspace: orgId });
+    }
     return made !== undefined;
   };
   return (

@@ -1,0 +1,24 @@
+import type { Route } from "@quillmere/schema/places.ts";
+
+/** Where the window goes on once it shows another workspace, which has tabs of its own. */
+interface Onward {
+  route: Route;
+  /** Left out: whichever workspace the window shows. */
+  workspace?: string;
+}
+
+const listeners = new Set<() => void>();
+let onward: Onward | undefined;
+
+/** The page that asked for the change is gone by then. Undefined once somebody has gone on. */
+export function goOnAt(next: Onward | undefined): void {
+  onward = next;
+  for (const listener of listeners) listener();
+}
+
+export const onwardNow = (): Onward | undefined => onward;
+
+export function subscribeOnward(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
