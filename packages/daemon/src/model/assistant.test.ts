@@ -144,9 +144,14 @@ test("what the workspace remembers answers a question, with the session that say
   await backend.call("log.append", { events, from: "capture" }, dana);
   const input = { statement: "The lamp burns whale oil.", sessionId };
   await backend.call("tools.invoke", { name: "remember", input }, dana);
+  const { entityId } = await backend.call("items.create", { title: "Trim the lamp" }, dana);
+  await backend.call("items.update", { entityId, status: "done" }, dana);
   const first = await ask("What burns in the lamp?");
   expect(first.text).toContain(`The lamp burns whale oil. [[session:${sessionId}]]`);
-  expect(first.of("refs")[0]?.refs).toMatchObject([{ kind: "session", label: "Lamp" }]);
+  expect(first.of("refs")[0]?.refs).toMatchObject([
+    { kind: "session", label: "Lamp" },
+    { kind: "issue", label: "Trim the lamp", meta: { statusGroup: "done" } },
+  ]);
   // Its own answers are no memory.
   const { text } = await ask("Is the lamp on?");
   expect(text.match(/whale oil/g)).toHaveLength(1);
