@@ -5,11 +5,12 @@ import { assignIssue, draftIssue } from "./offers/issue.ts";
 import type { Asker, Offer, Proposed } from "./offers/offer.ts";
 import { dispatchRun } from "./offers/run.ts";
 import { listDocs, readDoc, searchDocs } from "./reads/docs.ts";
-import { draftPrompt, listIssues, readIssue, withIssuesWhole } from "./reads/issues.ts";
+import { draftPrompt, listIssues, readIssue } from "./reads/issues.ts";
 import type { Ask, Read } from "./reads/read.ts";
 import { listSessions, readSession, readTranscript } from "./reads/sessions.ts";
 import { followLinks, listPeople, readAttention, search, whereRunsGo } from "./reads/workspace.ts";
 import type { Reply } from "./reply.ts";
+import { wholeRefs } from "./whole-refs.ts";
 
 const MOST_PROPOSALS = 10;
 
@@ -72,7 +73,7 @@ async function look({ ask, reply }: Bench, read: Read, input: unknown, id: strin
   reply.noteStep(id, "running", step);
   try {
     const found = await read.run(ask, input);
-    reply.noteRefs(await withIssuesWhole(ask, found.refs ?? []));
+    reply.noteRefs(await wholeRefs(ask, found.refs ?? []));
     reply.noteStep(id, "done", step && { ...step, ...found.step });
     return found.output;
   } catch (error) {

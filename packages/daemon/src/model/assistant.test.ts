@@ -149,7 +149,7 @@ test("what the workspace remembers answers a question, with the session that say
   const first = await ask("What burns in the lamp?");
   expect(first.text).toContain(`The lamp burns whale oil. [[session:${sessionId}]]`);
   expect(first.of("refs")[0]?.refs).toMatchObject([
-    { kind: "session", label: "Lamp" },
+    { kind: "session", label: "Lamp", meta: { agent: "claude-code", owner: "Dana" } },
     { kind: "issue", label: "Trim the lamp", meta: { statusGroup: "done" } },
   ]);
   // Its own answers are no memory.

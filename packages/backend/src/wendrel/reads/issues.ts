@@ -3,7 +3,7 @@ import type { WendrelRef, WendrelStep } from "@quillmere/schema/assistant.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { z } from "zod";
 import { commitRef, issueRef, sessionRef } from "../refs.ts";
-import { type Ask, cut, objectsOf, read, tells } from "./read.ts";
+import { cut, objectsOf, read, tells } from "./read.ts";
 
 const MOST = 50;
 const LONGEST_TEXT = 6_000;
@@ -94,15 +94,6 @@ export const draftPrompt = read({
     return { output: { prompt: draftBrief(brief).prompt }, refs: [subject], step: stepOf(subject) };
   },
 });
-
-/** A read that knows an issue by its link alone cannot tell how it stands. */
-export async function withIssuesWhole(ask: Ask, refs: WendrelRef[]): Promise<WendrelRef[]> {
-  const isLink = ({ kind, meta }: WendrelRef) => kind === "issue" && !meta;
-  if (!refs.some(isLink)) return refs;
-  const { issues } = await ask("issues.list", {});
-  const whole = new Map(issues.map((issue) => [issueRef(issue).href, issueRef(issue)]));
-  return refs.map((ref) => (isLink(ref) && whole.get(ref.href)) || ref);
-}
 
 function stepOf(subject: WendrelRef): Partial<WendrelStep> {
   return { subject, objects: objectsOf([subject]) };
