@@ -1,6 +1,8 @@
-import type { DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
+import { transformPosition } from "@quillmere/changes/text-operations.ts";
+import type { DocPresencePerson, DocStreamFrames } from "@quillmere/schema/procedures/docs.ts";
 import type { MainContext } from "../context.ts";
 import { isArchived, savedPlace } from "../read-models/docs.ts";
+import type { Sql } from "../store/sql.ts";
 import { editsAfter, liveRevision } from "./live-text.ts";
 
 interface DocListener {
@@ -22,6 +24,7 @@ export function followDoc(
   const wasArchived = isArchived(sql, docId);
   let revision = since;
   let version = 0;
+  let hasPeople = false;
 
   const startOver = () => {
     leave();
@@ -47,8 +50,34 @@ export function followDoc(
     principalId: caller.principalId,
     label: caller.name ?? "Someone",
     onChange: catchUp,
-    onPeople: (people) => tell("presence", { people }),
+    onPeople: (people) => {
+      // A window that has just opened knows no edit by which it could place an older caret.
+      const placed = hasPeople ? people : people.map((one) => placedAt(sql, docId, since, one));
+      hasPeople = true;
+      tell("presence", { people: placed });
+    },
   });
   catchUp();
   return leave;
+}
+
+/** Carries a caret through the edits up to a revision; the person's own leave it behind their text. */
+function placedAt(
+  sql: Sql,
+  docId: string,
+  revision: number,
+  person: DocPresencePerson,
+): DocPresencePerson {
+  const { selection, principalId } = person;
+  if (!selection || selection.revision >= revision) return person;
+  const since = editsAfter(sql, docId, selection.revision).filter(
+    (edit) => edit.revision <= revision,
+  );
+  const carry = (position: number) =>
+    since.reduce(
+      (at, edit) => transformPosition(at, edit.op, edit.principalId === principalId),
+      position,
+    );
+  const { anchor, head } = selection;
+  return { ...person, selection: { anchor: carry(anchor), head: carry(head), revision } };
 }

@@ -95,6 +95,13 @@ test("a window hears every edit after its own revision, in order, and then the s
   const selection = { anchor: 1, head: 4, revision: 3 };
   const { principalId } = lee.caller;
   expect(heard("presence").at(-1)).toEqual({ people: [{ principalId, label: "Lee", selection }] });
+  // Whoever comes later sees the caret where it has moved to.
+  await edit(entityId, 3, ["Now: "]);
+  const late = await listen(entityId, 4, dana);
+  expect(late.heard("presence")).toMatchObject([
+    { people: [{ selection: { anchor: 6, head: 9, revision: 4 } }, { label: "Dana" }] },
+  ]);
+  late.leave();
   leave();
 });
 

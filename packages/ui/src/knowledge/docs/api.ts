@@ -24,7 +24,7 @@ export type DocEditResult =
 /** One edit of the whole text, made against `revision`. However often it is sent, it lands once. */
 export type DocEdit = Omit<PathInput<Contract, "docs.edit">, "entityId">;
 
-export interface DocSelection {
+interface DocSelection {
   anchor: number;
   head: number;
   revision: number;

@@ -2,7 +2,7 @@ import { wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 
 /** Saves at most this far apart are one sitting. */
-export const SESSION_GAP_MS = 30 * 60_000;
+const SESSION_GAP_MS = 30 * 60_000;
 
 /** A change of more tokens is shown as one stretch replaced. */
 const MAX_EDITS = 4_000;
@@ -48,7 +48,7 @@ export function groupVersions(
 }
 
 /** A version that was named to be found, or that put an earlier one back. */
-export function stands({ name, restoredFrom }: DocVersionEntry): boolean {
+function stands({ name, restoredFrom }: DocVersionEntry): boolean {
   return Boolean(name) || restoredFrom !== null;
 }
 
@@ -175,7 +175,7 @@ export function readable(parts: readonly WordPart[]): WordPart[] {
 }
 
 /** In words. */
-export function changeSize(parts: readonly WordPart[]): { added: number; removed: number } {
+function changeSize(parts: readonly WordPart[]): { added: number; removed: number } {
   const count = (kind: WordPart["kind"]) =>
     parts.reduce((sum, one) => sum + (one.kind === kind ? wordCount(one.text) : 0), 0);
   return { added: count("add"), removed: count("del") };

@@ -11,7 +11,7 @@ export type DocStreamState = "connecting" | "live" | "offline";
 export const DOC_STREAM_RETRY_MS = { dropped: 2_000, ticket: 3_000 };
 
 /** What happens in a doc, to whoever has it open. */
-export interface DocStreamHandlers {
+interface DocStreamHandlers {
   /** The revision that the text on screen is at: the stream goes on from there. */
   since(): number;
   onOp(frame: DocOpFrame): void;
@@ -172,7 +172,7 @@ export function desktopDocStreamConnect(
 }
 
 /** What the parts of `op` mean is looked at where it is applied. */
-export function parseOp(data: string): DocOpFrame | undefined {
+function parseOp(data: string): DocOpFrame | undefined {
   const { revision, op, principalId, clientOpId } = recordIn(data);
   const isOp =
     typeof revision === "number" &&
@@ -182,13 +182,13 @@ export function parseOp(data: string): DocOpFrame | undefined {
   return isOp ? { revision, op, principalId, clientOpId } : undefined;
 }
 
-export function parseSaved(data: string): DocStreamFrames["saved"] | undefined {
+function parseSaved(data: string): DocStreamFrames["saved"] | undefined {
   const { version, revision } = recordIn(data);
   const isSaved = typeof version === "number" && typeof revision === "number";
   return isSaved ? { version, revision } : undefined;
 }
 
-export function parsePeople(data: string): DocPresencePerson[] {
+function parsePeople(data: string): DocPresencePerson[] {
   const { people } = recordIn(data);
   return Array.isArray(people) ? people.flatMap((person) => personIn(person) ?? []) : [];
 }

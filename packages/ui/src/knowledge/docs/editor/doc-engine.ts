@@ -53,7 +53,7 @@ const UNREADABLE = "The doc could not be loaded. Try again in a moment.";
 const NOT_SENT = "Your last edits haven't reached Quillmere yet. Try again in a moment.";
 const NOT_SAVED = "Couldn't save the doc first. Try again in a moment.";
 
-export type SaveState = "saved" | "unsaved" | "saving" | "failed";
+type SaveState = "saved" | "unsaved" | "saving" | "failed";
 
 /** What the screen draws. */
 export interface DocView extends DocStreamView {
@@ -107,6 +107,7 @@ export class DocEngine {
   #leaveStream: (() => void) | undefined;
   #isUnreachable = false;
   #isStopped = false;
+  #hasSelected = false;
   #readSelection: (() => TextSelection | undefined) | undefined;
   /** The revision at which the stream last told something that does not fit. */
   #brokenAt = -1;
@@ -179,8 +180,8 @@ export class DocEngine {
    * it takes work to say, hand over how to read it.
    */
   reportSelection(selection: TextSelection | (() => TextSelection | undefined)): void {
-    if (typeof selection === "function") this.#readSelection = selection;
-    else this.#session.selection = selection;
+    this.#readSelection = typeof selection === "function" ? selection : undefined;
+    if (typeof selection !== "function") this.#session.selection = selection;
     const report = () => {
       if (this.#session.pending) {
         this.#timers.select = setTimeout(report, SELECT_MS);
@@ -192,6 +193,7 @@ export class DocEngine {
       this.#readSelection = undefined;
       this.#options.api.select(this.#id, { ...this.#session.selection, revision });
     };
+    this.#hasSelected = true;
     this.#timers.select ??= setTimeout(report, SELECT_MS);
   }
 
@@ -230,13 +232,12 @@ export class DocEngine {
   /** A write that answers the doc; a refusal shows. */
   async write(answer: Promise<DocWriteResult<DocRecord>>): Promise<DocRecord | undefined> {
     const written = await answer;
-    if (written.ok) this.setDoc(written.data);
-    else this.#show({ error: written.error });
+    this.#show(written.ok ? { doc: written.data, error: undefined } : { error: written.error });
     return written.ok ? written.data : undefined;
   }
 
   setDoc(doc: DocRecord): void {
-    this.#show({ doc, error: undefined });
+    this.#show({ doc });
   }
 
   /**
@@ -330,6 +331,8 @@ export class DocEngine {
     this.#show({ state });
     if (state !== "live") return;
     if (this.#view.save === "failed") this.#saveLater(AUTOSAVE_MS);
+    // The others lost sight of the person's caret with the last connection.
+    if (this.#hasSelected) this.reportSelection(this.#readSelection ?? this.#session.selection);
     const { inflight } = this.#session;
     if (!this.#isUnreachable) return;
     this.#isUnreachable = false;
