@@ -13,8 +13,7 @@ export async function knowledgeStatus(context: MainContext): Promise<KnowledgeSt
   const hasWriter = (await ports.modelKeys?.inUse())?.notesModel !== undefined;
   if (!hasWriter && runs.length === 0) return null;
   const failed = failedTries(runs, now);
-  const { next: planned, sources } = nextPass(context, runs);
-  const next = hasWriter ? planned : null;
+  const next = hasWriter ? nextPass(context, runs).next : null;
   const isFirst = runs.length === 0 && next !== null;
   const [last] = runs;
   return {
@@ -26,8 +25,8 @@ export async function knowledgeStatus(context: MainContext): Promise<KnowledgeSt
           ? "queued"
           : "idle",
     startedAt: last ? startOf(runs, last) : null,
-    // The first docs are asked for by the first session.
-    requestedAt: isFirst ? sources.since : null,
+    // Nobody has to ask for a pass.
+    requestedAt: null,
     next,
     failures: failed.length > 0 ? failuresIn(failed) : null,
     sessions: sessionCounts(context),

@@ -7,6 +7,7 @@ import { harnessLabel } from "../read-models/rosters.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, eventWithId, messagePlaces, type StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
 import { noteWithId } from "./notes.ts";
 import { sessionTitle } from "./remembered.ts";
 
@@ -26,26 +27,41 @@ export function memoryMoment(context: ReadContext, memory: OneMemory): MemoryMom
 }
 
 /** Somebody remembers what was just said. Outside a session the statement is its own source. */
-function citationsOf({ sql, ...context }: ReadContext, { id, kind }: OneMemory): string[] {
+function citationsOf(context: ReadContext, { id, kind }: OneMemory): string[] {
+  const { sql } = context;
   if (kind === "derived") {
     const note = noteWithId(sql, id);
-    if (!note || !canOpenSession({ sql, ...context }, note.sessionId)) throw notFound();
+    if (!note || !canOpenSession(context, note.sessionId)) throw notFound();
     return note.citations;
   }
   const memory = memoryAt(sql, id);
   const sessionId = memory?.session_id;
-  if (!memory || (sessionId && !canOpenSession({ sql, ...context }, sessionId))) throw notFound();
-  const said = sessionId ? messagePlaces(sql, sessionId, id).at(-1) : undefined;
-  return [(said && eventAt(sql, said)?.id) || id];
+  if (!memory || (sessionId && !canOpenSession(context, sessionId))) throw notFound();
+  // The first characters of an id are its time: what was said in the same moment counts, too.
+  const until = `${firstStated(sql, id).slice(0, 10)}~`;
+  const [said] = sessionId ? linesUntil(context, sessionId, until, 1) : [];
+  return [said?.eventId ?? id];
+}
+
+/** A correction is about the moment of what it corrects. */
+function firstStated(sql: Sql, id: string): string {
+  const event = eventWithId(sql, id);
+  const before = event?.type === "quillmere.memory.remembered" && event.payload.supersedes;
+  return before && before < id ? firstStated(sql, before) : id;
 }
 
 function linesBefore(context: ReadContext, { id, sessionId }: StoredEvent): MomentEntry[] {
-  if (!sessionId) return [];
+  const lines = sessionId ? linesUntil(context, sessionId, id, BEFORE + 1) : [];
+  return lines.filter(({ eventId }) => eventId !== id).slice(-BEFORE);
+}
+
+/** The last lines of a session up to an event. */
+function linesUntil(context: ReadContext, sessionId: string, until: string, count: number) {
   const lines: MomentEntry[] = [];
-  for (const place of messagePlaces(context.sql, sessionId, id).toReversed()) {
+  for (const place of messagePlaces(context.sql, sessionId, until).toReversed()) {
     const event = eventAt(context.sql, place);
-    const line = event && event.id !== id ? entryOf(context, event) : undefined;
-    if (line && lines.push(line) >= BEFORE) break;
+    const line = event && entryOf(context, event);
+    if (line && lines.push(line) >= count) break;
   }
   return lines.reverse();
 }

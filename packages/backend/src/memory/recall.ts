@@ -1,11 +1,12 @@
+import { wordsOf } from "@quillmere/schema/memory-claims.ts";
 import type { RecallResult } from "@quillmere/schema/procedures/memory.ts";
+import { relevance, stemOf, tellingWords } from "@quillmere/schema/relevance.ts";
 import type { ReadContext } from "../context.ts";
 import { sessionsOnAny } from "../read-models/search-texts.ts";
 import { eventAt, messagePlaces, type StoredEvent } from "../store/event-log.ts";
 import { forgottenIn } from "./forgotten.ts";
 import { memoryInUse } from "./memory-in-use.ts";
 import { notesOf } from "./notes.ts";
-import { relevance, stemOf, tellingWords } from "./relevance.ts";
 import { rememberedFor, sessionTitle } from "./remembered.ts";
 
 /** What somebody chose to remember counts more than a note of a model, and that more than talk. */
@@ -32,8 +33,7 @@ export function recall(
   const known = [...rememberedAbout(context, asked), ...notedAbout(context, asked)];
   const enough = known.length >= limit;
   const found = enough ? known : [...known, ...saidAbout(context, asked, known)];
-  return found
-    .sort((a, b) => b.score - a.score)
+  return once(found.sort((a, b) => b.score - a.score))
     .slice(0, limit)
     .map(({ content, citations }) => ({
       content,
@@ -42,6 +42,15 @@ export function recall(
         ...(sessionId && { session: sessionCited(context, sessionId) }),
       })),
     }));
+}
+
+/** What is remembered was said, and noted, as well. */
+function once(found: readonly Found[]): Found[] {
+  const said = new Set<string>();
+  return found.filter(({ content }) => {
+    const words = wordsOf(content);
+    return !said.has(words) && said.add(words);
+  });
 }
 
 function rememberedAbout(context: ReadContext, asked: readonly string[]): Found[] {
@@ -79,7 +88,8 @@ function saidAbout(context: ReadContext, asked: readonly string[], known: Found[
       if (event?.type !== "quillmere.session.message_posted" || cited.has(event.id)) continue;
       const content = passageOn(asked, event.payload.text);
       // Somebody asked the same before: that is no answer.
-      const score = content.endsWith("?") ? 0 : relevance(asked, content) * WEIGHTS.said;
+      const isQuestion = /\?(?:\s|$)/.test(content);
+      const score = isQuestion ? 0 : relevance(asked, content) * WEIGHTS.said;
       if (score > (best?.score ?? 0) && !isForgotten(content)) best = { event, content, score };
     }
     if (!best) continue;

@@ -90,7 +90,7 @@ test("what was forgotten is gone at once, also where a session or a note repeats
   const { sessionId } = lamp;
   const statement = "The lamp burns whale oil.";
   const known = Object(await use("remember", { statement, sessionId }));
-  expect(await recalled("lamp oil")).toHaveLength(2);
+  expect(await recalled("lamp oil")).toEqual([statement]);
   const fixed = { statement: "The lamp burns gas.", supersedes: known.eventId };
   const { eventId } = Object(await use("remember", fixed));
   expect(await recalled("What does the lamp burn?")).toEqual(["The lamp burns gas."]);

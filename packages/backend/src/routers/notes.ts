@@ -1,3 +1,4 @@
+import { shareableMemories } from "../memory/shareable.ts";
 import { sessionWords, unreadSessions } from "../model/session-words.ts";
 import { noteFailure, noteModelUse, writeNote } from "../model/write-note.ts";
 import type { Router } from "./router.ts";
@@ -7,11 +8,20 @@ export const notesRouter: Router = {
     "notes.unread": unreadSessions,
   },
   reader: {
+    "notes.shareable": shareableMemories,
     "notes.words": sessionWords,
   },
   writer: {
     "notes.write": writeNote,
     "notes.failed": noteFailure,
+    "notes.published": (context, memory) => {
+      context.append("quillmere.memory.published", memory);
+      return null;
+    },
+    "notes.unpublished": (context, memory) => {
+      context.append("quillmere.memory.unpublished", memory);
+      return null;
+    },
     "notes.modelUsed": noteModelUse,
   },
 };

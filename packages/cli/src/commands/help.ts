@@ -84,6 +84,7 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "memory key new|use|show <name>",
       "memory key add -",
       "memory teammates <words>",
+      "memory share",
     ],
     does: "team keys, and what teammates remember",
   },

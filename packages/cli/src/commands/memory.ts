@@ -1,6 +1,7 @@
 import type { Command, Surroundings } from "../command.ts";
 import { addKey, listKeys, newKey, showKey, useKey } from "../git-share/key-commands.ts";
 import { searchTeammates } from "../git-share/search-teammates.ts";
+import { shareMarked } from "../git-share/share-memories.ts";
 
 const KEY_VERBS: Readonly<Record<string, Command>> = {
   add: addKey,
@@ -14,6 +15,7 @@ const KEY_VERBS: Readonly<Record<string, Command>> = {
 export const memory: Command = async (surroundings) => {
   const [what, verb = "", ...args] = surroundings.args;
   if (what === "teammates") return searchTeammates(withArgs(surroundings, 1));
+  if (what === "share") return shareMarked(withArgs(surroundings, 1));
   const run = what === "key" && Object.hasOwn(KEY_VERBS, verb) ? KEY_VERBS[verb] : undefined;
   if (!run) throw new Error("quillmere memory does not know that. Run quillmere help memory.");
   return run({ ...surroundings, args });

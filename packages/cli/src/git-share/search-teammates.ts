@@ -1,8 +1,60 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { gitText } from "@quillmere/api-client/git/git.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { openingKey } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { repositoryName } from "@quillmere/daemon/git-share/repository-key.ts";
+import { readIndex } from "@quillmere/daemon/git-share/shared-memories.ts";
+import { fetchShared, sharedTrees } from "@quillmere/daemon/git-share/shared-tree.ts";
+import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
+import { relevance, tellingWords } from "@quillmere/schema/relevance.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 
+/** What teammates shared of their memories in the repositories of this computer, the best first. */
 export const searchTeammates: Command = async (surroundings) => {
+  const { env, note } = surroundings;
   const form = { verb: "memory teammates", values: ["what to look for"], isFreeText: true };
-  readArguments(surroundings.args, form);
-  answer(surroundings, { hits: [] }, ["No teammate has shared a memory about that."]);
+  const asked = tellingWords(readArguments(surroundings.args, form).values.join(" "));
+  const lists = readEnabledRoots(env).map((root) => memoriesIn(root, env, note));
+  const found = new Map<string, { hit: TeammateMemoryHit; score: number }>();
+  for (const hit of (await Promise.all(lists)).flat()) {
+    const score = relevance(asked, hit.statement);
+    if (score > 0) found.set(`${hit.owner} ${hit.cid}`, { hit, score });
+  }
+  const hits = [...found.values()].sort((a, b) => b.score - a.score).map(({ hit }) => hit);
+  const sentences = hits.map(({ statement, by, repo }) => `${statement} (${by}, ${repo})`);
+  const none = ["No teammate has shared a memory about that."];
+  answer(surroundings, { hits }, hits.length > 0 ? sentences : none);
 };
+
+/** What cannot be read is told beside the answer. */
+async function memoriesIn(
+  root: string,
+  env: Environment,
+  note: (line: string) => void,
+): Promise<TeammateMemoryHit[]> {
+  const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
+  if (!remote) return [];
+  const repository = { root, env };
+  const repo = repositoryIdentity(remote)?.fullName ?? root;
+  await fetchShared(repository).catch((error: Error) => note(`${repo}: ${error.message}`));
+  const own = readDeviceConfig(env)?.identity.principalId;
+  const name = await repositoryName(repository);
+  const hits: TeammateMemoryHit[] = [];
+  for (const tree of await sharedTrees(repository, "memory")) {
+    if (tree.owner === own) continue;
+    try {
+      const index = await readIndex(repository, tree, openingKey(tree, env));
+      if (index.repository !== name) continue;
+      const from = { by: index.by ?? "A teammate", owner: tree.owner, repo };
+      hits.push(
+        ...index.memories.map(({ id: _id, kind: _kind, ...memory }) => ({ ...memory, ...from })),
+      );
+    } catch (error) {
+      note(`${repo}: ${Object(error).message}`);
+    }
+  }
+  return hits;
+}

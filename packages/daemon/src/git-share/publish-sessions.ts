@@ -14,6 +14,7 @@ import { repositoryKeyName } from "./repository-config.ts";
 import { repositoryName } from "./repository-key.ts";
 import { type SealingKey, sealingKey } from "./sealing-key.ts";
 import { type ShareableSession, shareableSessions, sharingHurdle } from "./shareable-sessions.ts";
+import { takeBackMemories } from "./shared-memories.ts";
 import {
   type SharedSession,
   type SharedSessionSummary,
@@ -84,6 +85,8 @@ export class SessionPublisher {
     const hurdle = sharingHurdle(root, remote, env);
     if (hurdle === "unanswered") return;
     const store = stores(localRouteFor(env, root, () => root).orgId);
+    const { now } = this.#options;
+    await takeBackMemories({ root, env }, { store, now, isOff: hurdle !== undefined });
     const sessions = hurdle ? [] : await shareableSessions(root, store, this.#options);
     const keys = [repositoryKeyName(root), agreedKey(root, env), heldKeyNames(env)];
     const terms = JSON.stringify([hurdle, keys]);
@@ -171,7 +174,7 @@ export class SessionPublisher {
     const kept = files.filter(({ path }) => isKept(basename(path)));
     const isChanged = !isSameKey || items.size > 0 || kept.length < files.length;
     if (isChanged) {
-      const by = await this.#nameIn(repository);
+      const by = await nameIn(repository);
       const name = await repositoryName(repository);
       const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
       await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
@@ -206,12 +209,13 @@ export class SessionPublisher {
     const sessions = SharedSessionsIndex.safeParse(index).data?.sessions ?? [];
     return new Map(sessions.map((session) => [session.sessionId, session]));
   }
+}
 
-  async #nameIn({ root, env }: SharedRepository): Promise<string | null> {
-    const signedIn = readCredentials(credentialsPath(env))?.displayName;
-    const inGit = await gitText({ folder: root, env }, "config", "user.name");
-    return signedIn ?? inGit ?? readDeviceConfig(env)?.identity.displayName ?? null;
-  }
+/** What teammates read of who shares. */
+export async function nameIn({ root, env }: SharedRepository): Promise<string | null> {
+  const signedIn = readCredentials(credentialsPath(env))?.displayName;
+  const inGit = await gitText({ folder: root, env }, "config", "user.name");
+  return signedIn ?? inGit ?? readDeviceConfig(env)?.identity.displayName ?? null;
 }
 
 async function ownTree(

@@ -41,25 +41,32 @@ export interface ShareableSession {
   isFromHere: boolean;
 }
 
+/** Which sessions belong to a repository, and whose agents the team lets people share. */
+export function sharingRules(root: string, { env, now }: { env: Environment; now(): number }) {
+  const positions = new Positions(join(localPaths(env).dir, "capture"), now);
+  const fromHere = new Set(positions.sessionsOf(root).map(({ session }) => session));
+  positions.close();
+  const policy = policyFor(root, env);
+  return {
+    isFromHere: (sessionId: string) => fromHere.has(sessionId),
+    allows: (harness: string | null) => !policy || allowsHarness(policy, harness),
+  };
+}
+
 /** The person's sessions, as far as everybody in the workspace may read them. */
 export async function shareableSessions(
   root: string,
   store: StoreCalls,
-  { env, now }: { env: Environment; now(): number },
+  surroundings: { env: Environment; now(): number },
 ): Promise<ShareableSession[]> {
-  const positions = new Positions(join(localPaths(env).dir, "capture"), now);
-  const fromHere = new Set(positions.sessionsOf(root).map(({ session }) => session));
-  positions.close();
+  const { isFromHere, allows } = sharingRules(root, surroundings);
   const rows: SessionRow[] = [];
   for (let cursor: string | null | undefined; cursor !== null; ) {
     const page = await store.query("sessions.list", { limit: ROWS, cursor });
     rows.push(...page.sessions);
     cursor = page.nextCursor;
   }
-  const policy = policyFor(root, env);
   const isAllowed = ({ visibility, sharedThroughGit, attributes }: SessionRow) =>
-    visibility === "workspace" &&
-    !sharedThroughGit &&
-    (!policy || allowsHarness(policy, harnessOf(attributes.agent)));
-  return rows.filter(isAllowed).map((row) => ({ row, isFromHere: fromHere.has(row.sessionId) }));
+    visibility === "workspace" && !sharedThroughGit && allows(harnessOf(attributes.agent));
+  return rows.filter(isAllowed).map((row) => ({ row, isFromHere: isFromHere(row.sessionId) }));
 }

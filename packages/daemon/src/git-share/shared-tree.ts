@@ -138,11 +138,11 @@ export interface Publication {
   items: ReadonlyMap<string, unknown>;
 }
 
-/** Publishes the next tree of the person's own ref: always forward, never forced. */
+/** Publishes the next tree of the person's own ref, always forward, never forced; answers its commit. */
 export async function publishTree(
   repository: SharedRepository,
   { kind, owner, key, previous, index, kept, items }: Publication,
-): Promise<void> {
+): Promise<string> {
   const options = plain(repository);
   const ref = refOf(kind, owner);
   const sealed = (path: string, value: unknown): NewFile => ({
@@ -171,6 +171,7 @@ export async function publishTree(
   const push = ["push", "--quiet", "--no-verify", "origin", `${id}:${ref}`];
   await git({ ...options, timeoutMs: PUSH_MS }, ...push).catch(refusal);
   await git(options, "update-ref", `${SEEN}/${kind}/${owner}`, id);
+  return id;
 }
 
 function refOf(kind: SharedKind, owner: string): string {

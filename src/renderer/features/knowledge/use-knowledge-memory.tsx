@@ -5,16 +5,25 @@ import { isOn } from "@quillmere/ui/knowledge/memory/memory-model.ts";
 import { MemoryPane, MemoryPaneLoading } from "@quillmere/ui/knowledge/memory/memory-pane.tsx";
 import { MemoryReview } from "@quillmere/ui/knowledge/memory/memory-review.tsx";
 import type { MemoryReviewActions } from "@quillmere/ui/knowledge/memory/memory-row.tsx";
+import type { Pace } from "@quillmere/ui/live/live-read.ts";
 import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";
 import { useApi, useShell } from "../../shell/shell-context.ts";
 
+/** While sessions are read their count grows by itself. */
+const READING_MS = 20_000;
+
+const readingPace: Pace<PathAnswer<Contract, "memory.settings">> = ({ value }) =>
+  value?.progress.some(({ waitingSessions }) => waitingSessions > 0) ? READING_MS : undefined;
+
 /** The workspace's memory. Its reads are slow, and nothing else of the screen waits for them. */
 export function useKnowledgeMemory() {
   const api = useApi();
   const isLocal = useShell().backend === "local";
-  const settings = useScreenData(() => api.query("memory.settings"), "memory.settings");
+  const settings = useScreenData(() => api.query("memory.settings"), "memory.settings", {
+    pace: readingPace,
+  });
   const readReview = isLocal ? () => api.query("memory.review") : undefined;
   const review = useScreenData(readReview, "memory.review");
   const { reload: reloadSettings } = settings;

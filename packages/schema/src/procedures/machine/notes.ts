@@ -1,10 +1,12 @@
 import { z } from "zod";
 import { Distillate, DistilledClaim } from "../../distillate.ts";
 import { IsoDateTime } from "../../events/envelope.ts";
+import { MemoryPublishedPayload, MemoryUnpublishedPayload } from "../../events/memory.ts";
 import { ModelUsagePayload } from "../../events/models.ts";
 import { ClaimTypeName } from "../../memory-claims.ts";
 import { SessionUpdate } from "../../session-status.ts";
-import { harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
+import type { OneMemory } from "../memory.ts";
+import { harmlessTwice, mutation, NoInput, query, SessionInput } from "../procedure.ts";
 
 /** Sessions whose newest words a version of memory has not read. */
 export interface UnreadSessions {
@@ -48,6 +50,18 @@ export const ModelUse = ModelUsagePayload.omit({ workspaceId: true }).extend({
 });
 export type ModelUse = z.infer<typeof ModelUse>;
 
+/** A memory that its person lets others know of. */
+export interface ShareableMemory extends OneMemory {
+  statement: string;
+  type: string;
+  sessionId: string;
+  /** Where the session worked, as its computer named it. */
+  repository: string | null;
+  harness: string | null;
+  /** Event ids. */
+  cites: string[];
+}
+
 /** What a computer's model writes about its person's sessions. */
 export const noteProcedures = {
   /** Newest first. Their agent is done, or has been quiet for a while. */
@@ -62,5 +76,11 @@ export const noteProcedures = {
   "notes.write": harmlessTwice(mutation(Note).answers<null>()),
   /** It is tried again. */
   "notes.failed": harmlessTwice(mutation(SessionInput.extend({ version })).answers<null>()),
+  "notes.shareable": query(NoInput).answers<ShareableMemory[]>(),
+  /** It is in a repository's git now, for the people who hold its key. */
+  "notes.published": mutation(MemoryPublishedPayload.omit({ workspaceId: true })).answers<null>(),
+  "notes.unpublished": mutation(
+    MemoryUnpublishedPayload.omit({ workspaceId: true }),
+  ).answers<null>(),
   "notes.modelUsed": harmlessTwice(mutation(ModelUse).answers<null>()),
 };

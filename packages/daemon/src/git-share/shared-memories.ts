@@ -1,0 +1,170 @@
+import { hash } from "node:crypto";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
+import { redacted } from "@quillmere/capture/redact.ts";
+import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import type { ShareableMemory } from "@quillmere/schema/procedures/machine/notes.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { understoodList } from "@quillmere/schema/understood-list.ts";
+import { z } from "zod";
+import { repositoryName } from "./repository-key.ts";
+import { sealingKey } from "./sealing-key.ts";
+import { sharingRules } from "./shareable-sessions.ts";
+import {
+  publishTree,
+  readSealed,
+  type SharedRepository,
+  type SharedTree,
+  sharedTrees,
+} from "./shared-tree.ts";
+import { readTeamKey, type TeamKey } from "./team-key.ts";
+
+export const SharedMemory = z.object({
+  /** Stands for what it says and cites. */
+  cid: z.string(),
+  id: z.string(),
+  kind: z.enum(["remembered", "derived"]),
+  statement: z.string(),
+  type: z.string(),
+  session: z.guid().nullable(),
+  cites: z.array(z.string()),
+  published: z.string(),
+});
+export type SharedMemory = z.infer<typeof SharedMemory>;
+
+/** The sealed `index` of a person's shared memories: all there is. */
+export const SharedMemoriesIndex = z.object({
+  v: z.literal(1),
+  by: z.string().nullable().catch(null),
+  /** Where it belongs, by `repositoryName`: it could have been copied to another git host. */
+  repository: z.string().nullable().catch(null),
+  memories: understoodList(SharedMemory),
+});
+export type SharedMemoriesIndex = z.infer<typeof SharedMemoriesIndex>;
+
+/** The machine's own procedures: the tool has no others. */
+type StoreCalls = ProcedureCalls<MachineContract>;
+
+interface Sharing {
+  store: StoreCalls;
+  now(): number;
+}
+
+/** What would be shared here: the marked memories of this repository's sessions, without secrets. */
+export async function memoriesToShare(
+  repository: SharedRepository,
+  { store, now }: Sharing,
+): Promise<SharedMemory[]> {
+  const { root, env } = repository;
+  const marked = await store.query("notes.shareable");
+  if (marked.length === 0) return [];
+  const name = await repositoryName(repository);
+  const { isFromHere, allows } = sharingRules(root, { env, now });
+  const nameOf = (remote: string | null) => repositoryIdentity(remote)?.fullName.toLowerCase();
+  return (
+    marked
+      .filter(({ harness }) => allows(harness))
+      // Capture forgets old sessions.
+      .filter(
+        ({ sessionId, repository: remote }) => isFromHere(sessionId) || nameOf(remote) === name,
+      )
+      .map((memory) => sharedMemory(memory, now()))
+  );
+}
+
+/** Shares these memories, and no others, with the people who hold the repository's key. */
+export async function shareMemories(
+  repository: SharedRepository,
+  memories: readonly SharedMemory[],
+  { store, by }: { store: StoreCalls; by: string | null },
+): Promise<void> {
+  const owner = readDeviceConfig(repository.env)?.identity.principalId;
+  const sealing = await sealingKey(repository);
+  if (!owner || sealing.kind !== "usable") {
+    throw new Error(
+      "This repository has no team key that you use. Run quillmere memory key list to see why.",
+    );
+  }
+  await publish(repository, memories, { owner, key: sealing.key, by, store });
+}
+
+/**
+ * Takes back what the person forgot, corrected or unmarked. With `isOff` everything goes: they share
+ * nothing here any more. Nothing new is ever shared by itself.
+ */
+export async function takeBackMemories(
+  repository: SharedRepository,
+  { isOff, ...sharing }: Sharing & { isOff: boolean },
+): Promise<void> {
+  const owner = readDeviceConfig(repository.env)?.identity.principalId ?? "";
+  const tree = await ownTree(repository, owner);
+  const key = tree?.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
+  if (!tree || !key) return;
+  const index = await readIndex(repository, tree, key);
+  if (index.memories.length === 0) return;
+  const standing = isOff ? [] : await memoriesToShare(repository, sharing);
+  const wanted = new Set(standing.map(({ cid }) => cid));
+  const kept = index.memories.filter(({ cid }) => wanted.has(cid));
+  if (kept.length === index.memories.length) return;
+  await publish(repository, kept, { owner, key, by: index.by, store: sharing.store });
+}
+
+interface Publishing {
+  owner: string;
+  key: TeamKey;
+  by: string | null;
+  store: StoreCalls;
+}
+
+async function publish(
+  repository: SharedRepository,
+  memories: readonly SharedMemory[],
+  { owner, key, by, store }: Publishing,
+): Promise<void> {
+  const previous = await ownTree(repository, owner);
+  const before = previous ? await knownMemories(repository, previous) : [];
+  const name = await repositoryName(repository);
+  const known = new Map(before.map((memory) => [memory.cid, memory]));
+  const shared = memories.map((memory) => known.get(memory.cid) ?? memory);
+  const index: SharedMemoriesIndex = { v: 1, by, repository: name, memories: shared };
+  const nothing = { kept: [], items: new Map() };
+  const tree = { kind: "memory" as const, owner, key, previous, index, ...nothing };
+  const commit = await publishTree(repository, tree);
+  const now = new Set(memories.map(({ cid }) => cid));
+  const told = ({ id: memoryId, kind: memoryKind, cid: contentId }: SharedMemory) => {
+    return { memoryId, memoryKind, repo: name, contentId, commit };
+  };
+  for (const memory of shared.filter(({ cid }) => !known.has(cid))) {
+    const redactionHits = memory.statement.split("[REDACTED").length - 1;
+    await store.mutate("notes.published", { ...told(memory), redactionHits });
+  }
+  for (const memory of before.filter(({ cid }) => !now.has(cid))) {
+    await store.mutate("notes.unpublished", { ...told(memory), why: "unpublished" });
+  }
+}
+
+async function ownTree(repository: SharedRepository, owner: string) {
+  return (await sharedTrees(repository, "memory")).find((tree) => tree.owner === owner);
+}
+
+/** Nothing when its key is not on this computer any more. */
+async function knownMemories(repository: SharedRepository, tree: SharedTree) {
+  const key = tree.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
+  const index = key && (await readIndex(repository, tree, key).catch(() => undefined));
+  return index?.memories ?? [];
+}
+
+export async function readIndex(
+  repository: SharedRepository,
+  tree: SharedTree,
+  key: TeamKey,
+): Promise<SharedMemoriesIndex> {
+  return SharedMemoriesIndex.parse(await readSealed(repository, tree, "index", key));
+}
+
+function sharedMemory(memory: ShareableMemory, now: number): SharedMemory {
+  const { id, kind, type, sessionId: session, cites } = memory;
+  const statement = redacted(memory.statement);
+  const cid = hash("sha256", JSON.stringify([type, statement, cites]));
+  return { cid, id, kind, type, statement, session, cites, published: new Date(now).toISOString() };
+}
