@@ -99,6 +99,7 @@ const LISTS = {
 function partOf({ name, output }: Result): string | undefined {
   if (name === "read_issue") {
     const { ref, title, status, assignee, sessions } = output;
+    if (!ref) return undefined;
     const [last] = Array.isArray(sessions) ? sessions : [];
     const worked = last ? ` It was worked on last in [[session:${Object(last).id}]].` : "";
     return `[[issue:${ref}]] (${title}) is in **${status}**, with ${assignee ?? "nobody"}.${worked}`;
