@@ -157,6 +157,7 @@ test.each([1, 2])(
       return detail ?? read();
     };
 
+    const left: Promise<void>[] = [];
     const computers = PEOPLE.map(() => new Computer());
     const open = async (person: number) => {
       let isOpen = true;
@@ -180,7 +181,11 @@ test.each([1, 2])(
         computers[person]?.close(window);
         return open(person);
       };
-      return { engine, close };
+      const leave = () => {
+        left.push(engine.stop());
+        return open(person);
+      };
+      return { engine, close, leave };
     };
     // Lee has it open in two windows.
     const writers = await Promise.all([0, 1, 1].map(open));
@@ -211,10 +216,10 @@ test.each([1, 2])(
           }
         }
         await sleep(random() * 25);
-        if (random() < 0.03) {
-          // With whatever was on its way.
-          writers[writer] = await window.close();
-        }
+        // With whatever was on its way.
+        const end = random();
+        if (end < 0.03) writers[writer] = await window.close();
+        else if (end < 0.06) writers[writer] = await window.leave();
       }
     };
     const kills = async () => {
@@ -237,6 +242,6 @@ test.each([1, 2])(
       };
     };
     await expect.poll(outcome).toEqual({ lost: [], others: 0, troubled: 0 });
-    await Promise.all(writers.map(({ engine }) => engine.stop()));
+    await Promise.all([...left, ...writers.map(({ engine }) => engine.stop())]);
   },
 );
