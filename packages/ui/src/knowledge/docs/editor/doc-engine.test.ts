@@ -142,7 +142,7 @@ test("an edit that never came makes the engine ask for it again", async () => {
 
 test("a version is saved after a pause, and what was typed meanwhile gets its own", async () => {
   const { server, engine, view } = await open();
-  expect([await engine.saveNow(), server.saves]).toEqual([1, 0]);
+  expect([await engine.saveByKey(), server.saves]).toEqual([1, 0]);
   engine.changed("one");
   await vi.advanceTimersByTimeAsync(1_550);
   expect(saveWords(view())).toBe("Saving…");

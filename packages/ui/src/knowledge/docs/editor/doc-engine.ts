@@ -15,6 +15,7 @@ import {
   followDocStream,
 } from "../stream.ts";
 import { deliverEdits } from "./deliver-edits.ts";
+import { DocSaver, type SaveState } from "./doc-saver.ts";
 import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
 
 /**
@@ -32,13 +33,8 @@ import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
  * - `engine.write(api.update(…))` takes a write's answer as the doc, or shows why it was refused.
  */
 
-/** From the last change to the save of a version. */
-const AUTOSAVE_MS = 1_500;
-/** Until a save looks again while an edit is on its way. */
-const LOOK_AGAIN_MS = 400;
 const SELECT_MS = 120;
 const SAVED_NOTE_MS = 2_000;
-const SAVE_NOW = { tries: 50, everyMs: 100 };
 const EDIT_TRIES = 6;
 const RETRY_MS = { edit: 1_000, ...DOC_STREAM_RETRY_MS };
 /** An edit that was taken and that the stream does not tell for so long: the stream is dead. */
@@ -50,10 +46,7 @@ const MOVED_ON = "This doc moved on while you were away. Reload it to keep editi
 const REFUSED = "Your last edit could not be applied. Reload the doc to keep editing.";
 const UNREACHABLE = "Quillmere could not be reached. Reload the doc when you are back online.";
 const UNREADABLE = "The doc could not be loaded. Try again in a moment.";
-const NOT_SENT = "Your last edits haven't reached Quillmere yet. Try again in a moment.";
 const NOT_SAVED = "Couldn't save the doc first. Try again in a moment.";
-
-type SaveState = "saved" | "unsaved" | "saving" | "failed";
 
 /** What the screen draws. */
 export interface DocView extends DocStreamView {
@@ -97,13 +90,11 @@ export class DocEngine {
   readonly #options: DocEngineOptions;
   readonly #id: string;
   readonly #listeners = new Set<() => void>();
-  readonly #kept: UnsentKeeper;
-  readonly #timers: Partial<Record<"save" | "select" | "note" | "keep", Timer>> = {};
+  readonly #saver: DocSaver;
+  #kept = new UnsentKeeper();
+  readonly #timers: Partial<Record<"select" | "note" | "keep", Timer>> = {};
   #session: DocSession;
   #view: DocView;
-  /** Edits that no saved version holds yet. */
-  #isDirty: boolean;
-  #changes = 0;
   #leaveStream: (() => void) | undefined;
   #isUnreachable = false;
   #isStopped = false;
@@ -116,20 +107,16 @@ export class DocEngine {
     const { initial } = options;
     this.#options = options;
     this.#id = initial.doc.entityId;
-    this.#kept = new UnsentKeeper(options.openPlace);
     this.#session = this.#newSession(initial);
-    this.#isDirty = initial.unsaved;
+    this.#saver = new DocSaver(initial, {
+      save: () => options.api.save(this.#id),
+      isPending: () => this.#session.pending,
+      onChange: (change) => this.#show(change),
+    });
     this.#view = {
-      ...{
-        state: "connecting",
-        people: [],
-        isConfirmed: false,
-        stale: undefined,
-        error: undefined,
-      },
-      ...{ hasConflict: false, review: undefined, isReadOnly: initial.doc.archived },
-      ...this.#shown(),
-      ...readView(initial),
+      ...{ doc: initial.doc, state: "connecting", people: [], isConfirmed: false },
+      ...{ stale: undefined, hasConflict: false, review: undefined, error: undefined },
+      ...{ ...this.#shown(), isReadOnly: initial.doc.archived },
     };
   }
 
@@ -142,6 +129,7 @@ export class DocEngine {
 
   start(): void {
     this.#isStopped = false;
+    this.#kept = new UnsentKeeper(this.#options.openPlace);
     this.#connect();
     void this.#sendLeft();
   }
@@ -150,18 +138,20 @@ export class DocEngine {
   async stop(): Promise<void> {
     this.#isStopped = true;
     this.#leaveStream?.();
+    this.#saver.stop();
     for (const timer of Object.values(this.#timers)) clearTimeout(timer);
+    const kept = this.#kept;
     const { unsent } = this.#session;
-    this.#kept.keep(unsent);
-    if (unsent && (await this.#deliver(unsent)) === "delivered") this.#kept.keep(undefined);
-    if (this.#isDirty) this.#options.api.saveOnLeave(this.#id);
-    this.#kept.close();
+    kept.keep(unsent);
+    if (unsent && (await this.#deliver(unsent)) === "delivered") kept.keep(undefined);
+    if (this.#saver.isDirty) this.#options.api.saveOnLeave(this.#id);
+    kept.close();
   }
 
   /** The page is hidden or goes: nobody can tell whether it comes back. */
   hide(): void {
     this.#kept.keep(this.#session.unsent);
-    if (this.#isDirty) this.#options.api.saveOnLeave(this.#id);
+    if (this.#saver.isDirty) this.#options.api.saveOnLeave(this.#id);
   }
 
   /** The person's new text, made out of `from`; what came in since that was drawn stays. */
@@ -197,23 +187,10 @@ export class DocEngine {
     this.#timers.select ??= setTimeout(report, SELECT_MS);
   }
 
-  /** Answers the version that holds the text; none when it could not be saved. */
-  async saveNow(): Promise<number | undefined> {
-    clearTimeout(this.#timers.save);
-    for (let tries = 0; this.#session.pending && tries < SAVE_NOW.tries; tries++) {
-      await pause(SAVE_NOW.everyMs);
-    }
-    if (this.#session.pending) {
-      this.#show({ error: NOT_SENT });
-      return undefined;
-    }
-    return this.#isDirty ? this.#save() : this.#view.version;
-  }
-
-  /** The same by key: a note confirms it for a moment. */
+  /** A note confirms it for a moment. Answers the version that holds the text, if it could be saved. */
   async saveByKey(): Promise<number | undefined> {
     if (this.#view.isReadOnly) return undefined;
-    const version = await this.saveNow();
+    const version = await this.#saver.now();
     if (version === undefined) return undefined;
     clearTimeout(this.#timers.note);
     this.#show({ isConfirmed: true });
@@ -223,7 +200,7 @@ export class DocEngine {
 
   /** Gives a name to what the doc says now; answers why not. */
   async nameCurrent(name: string): Promise<string | undefined> {
-    const version = await this.saveNow();
+    const version = await this.#saver.now();
     if (version === undefined) return NOT_SAVED;
     const named = await this.#options.api.nameVersion(this.#id, version, name);
     return named.ok ? undefined : named.error;
@@ -278,10 +255,10 @@ export class DocEngine {
     if (!theirs) return this.#fail(UNREADABLE);
     this.#session = this.#newSession(theirs, this.#session);
     this.#session.presence(this.#view.people);
-    this.#isDirty = theirs.unsaved;
+    this.#saver.startFrom(theirs);
     this.#isUnreachable = false;
     this.#kept.keep(undefined);
-    this.#show({ ...readView(theirs), stale: undefined, hasConflict: false, review: undefined });
+    this.#show({ doc: theirs.doc, stale: undefined, hasConflict: false, review: undefined });
     this.#connect();
   }
 
@@ -322,15 +299,18 @@ export class DocEngine {
     });
   }
 
+  /** The person's own caret comes back with the others', and changes nothing here. */
   #seePeople(people: readonly DocPresencePerson[]): void {
-    this.#session.presence(people);
-    this.#show({ people });
+    const others = people.filter(({ principalId }) => principalId !== this.#options.me);
+    if (JSON.stringify(others) === JSON.stringify(this.#view.people)) return;
+    this.#session.presence(others);
+    this.#show({ people: others });
   }
 
   #seeState(state: DocStreamState): void {
     this.#show({ state });
     if (state !== "live") return;
-    if (this.#view.save === "failed") this.#saveLater(AUTOSAVE_MS);
+    this.#saver.tryAgain();
     // The others lost sight of the person's caret with the last connection.
     if (this.#hasSelected) this.reportSelection(this.#readSelection ?? this.#session.selection);
     const { inflight } = this.#session;
@@ -343,8 +323,7 @@ export class DocEngine {
   #receive(frame: DocOpFrame): void {
     const { revision } = this.#session;
     try {
-      this.#session.receive(frame);
-      this.#show();
+      if (this.#session.receive(frame)) this.#show();
     } catch {
       // The stream goes on from our revision; if that does not help, the text is not the server's.
       const isBroken = this.#brokenAt === revision || this.#session.revision !== revision;
@@ -355,40 +334,13 @@ export class DocEngine {
   }
 
   #noteSaved({ version, revision }: DocStreamFrames["saved"]): void {
-    this.#show({ version: Math.max(version, this.#view.version) });
-    if (this.#session.pending || revision < this.#session.revision) return;
-    this.#isDirty = false;
-    this.#show({ save: "saved" });
+    this.#saver.noteSaved(version, !this.#session.pending && revision >= this.#session.revision);
+    this.#show();
   }
 
   #afterChange(): void {
-    this.#changes += 1;
-    this.#isDirty = true;
-    this.#show({ save: "unsaved" });
-    this.#saveLater(AUTOSAVE_MS);
-  }
-
-  #saveLater(waitMs: number): void {
-    clearTimeout(this.#timers.save);
-    this.#timers.save = setTimeout(() => {
-      if (this.#session.pending) this.#saveLater(LOOK_AGAIN_MS);
-      else if (this.#isDirty) void this.#save();
-    }, waitMs);
-  }
-
-  async #save(): Promise<number | undefined> {
-    const changes = this.#changes;
-    this.#show({ save: "saving" });
-    const saved = await this.#options.api.save(this.#id);
-    if (!saved.ok) {
-      this.#show({ save: "failed", error: saved.error });
-      return undefined;
-    }
-    const version = saved.data.version ?? this.#view.version;
-    // What was typed meanwhile waits for the next save.
-    this.#isDirty = changes !== this.#changes;
-    this.#show({ version, save: this.#isDirty ? "unsaved" : "saved", error: undefined });
-    return version;
+    this.#saver.noteChange();
+    this.#show();
   }
 
   /** Sends an edit until somebody heard it. The stream tells when it has landed. */
@@ -428,16 +380,20 @@ export class DocEngine {
 
   /** Sends what windows that are gone have left. */
   async #sendLeft(): Promise<void> {
-    await this.#kept.open();
+    const kept = this.#kept;
+    await kept.open();
     while (!this.#isStopped) {
-      const left = await this.#kept.nextLeft();
+      const left = await kept.nextLeft();
       const unsent = left?.read();
       if (!left || !unsent) return;
       const delivery = await this.#deliver(unsent);
-      if (delivery === "delivered") left.keep(undefined);
-      if (delivery === "refused") await this.#kept.setAside(left);
-      else left.leave();
-      if (delivery === "refused") await this.reviewTheirs(unsent.text);
+      if (delivery === "refused") {
+        await kept.setAside(left);
+        await this.reviewTheirs(unsent.text);
+      } else {
+        if (delivery === "delivered") left.keep(undefined);
+        left.leave();
+      }
     }
   }
 
@@ -449,9 +405,10 @@ export class DocEngine {
     if (this.#session.pending) this.#keepSoon();
   }
 
-  #shown(): Pick<DocView, "text" | "selection" | "carets"> {
-    const { text, selection, cursors } = this.#session;
-    return { text, selection, carets: cursors };
+  #shown(): Pick<DocView, "text" | "selection" | "carets" | "version" | "save"> {
+    const { text, selection, cursors: carets } = this.#session;
+    const { version, state: save } = this.#saver;
+    return { text, selection, carets, version, save };
   }
 
   /** What waits for longer than a moment is kept for the case that the window goes. */
@@ -465,10 +422,6 @@ export class DocEngine {
 }
 
 type Timer = ReturnType<typeof setTimeout>;
-
-function readView({ doc, version, unsaved }: DocDetail): Pick<DocView, "doc" | "version" | "save"> {
-  return { doc, version, save: unsaved ? "unsaved" : "saved" };
-}
 
 function pause(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));

@@ -10,6 +10,8 @@ export type OpenPlace = (wanted: "left" | "free") => Promise<UnsentPlace | undef
 export class UnsentKeeper {
   readonly #openPlace: OpenPlace;
   #own: UnsentPlace | undefined;
+  #isFilled = false;
+  #isClosed = false;
   #refused: UnsentPlace[] = [];
 
   constructor(openPlace: OpenPlace = async () => undefined) {
@@ -17,11 +19,17 @@ export class UnsentKeeper {
   }
 
   async open(): Promise<void> {
-    this.#own = await this.#openPlace("free");
+    const place = await this.#openPlace("free");
+    if (this.#isClosed) place?.leave();
+    else this.#own = place;
+    this.#isFilled = false;
   }
 
+  /** Each time costs a write to the disk, also when there is nothing to keep any more. */
   keep(unsent: UnsentEdits | undefined): void {
+    if (!unsent && !this.#isFilled) return;
     this.#own?.keep(unsent);
+    this.#isFilled = unsent !== undefined;
   }
 
   /** What a window that is gone has left, one after the other. */
@@ -47,6 +55,7 @@ export class UnsentKeeper {
 
   /** Whoever opens the doc next finds what is still there. */
   close(): void {
+    this.#isClosed = true;
     for (const place of [...this.#refused, this.#own]) place?.leave();
     this.#refused = [];
     this.#own = undefined;
