@@ -1,3 +1,4 @@
+import type { Route } from "@quillmere/schema/places.ts";
 import { outcomeOf } from "@quillmere/ui/errors/outcome.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { LocalChecklistProps } from "@quillmere/ui/more/local-checklist.tsx";
@@ -6,8 +7,15 @@ import { useBridge, useRoute, useShell } from "../shell/shell-context.ts";
 import { perTeamMode, teamOfComputer } from "../workspace/local-workspaces.ts";
 import { goOnAt } from "./go-on.ts";
 
-/** What came of the first choice on this computer. The window may have started over meanwhile. */
-let firstAnswer: LocalChecklistProps["answered"];
+type Answered = NonNullable<LocalChecklistProps["answered"]>;
+
+let firstAnswer: Answered | undefined;
+
+/** The first choice on this computer gives the window another workspace: what came of it is told there. */
+export function goOnAfterFirstChoice(route: Route, answered: Answered): void {
+  firstAnswer = answered;
+  goOnAt({ route });
+}
 
 /** The repositories of this computer with their Local workspaces, read again after each tick. */
 export function useLocalChecklist(): Pick<
@@ -36,10 +44,7 @@ export function useLocalChecklist(): Pick<
         () => local.setRepositoryLocalMembership(path, workspace, member),
         "That did not work. Try again.",
       );
-      if (isOnePlace && answer.ok) {
-        firstAnswer = { path, answer };
-        goOnAt({ route });
-      }
+      if (isOnePlace && answer.ok) goOnAfterFirstChoice(route, { path, answer });
       await read.reload();
       return answer;
     },

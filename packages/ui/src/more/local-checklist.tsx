@@ -116,7 +116,7 @@ function ChecklistRow(props: ChecklistRowProps) {
   const asked = asking?.path === path ? asking : undefined;
   const askedName = view.workspaces.find(({ orgId }) => orgId === asked?.workspace)?.name;
   return (
-    <div className={styles.row}>
+    <div ref={answered?.path === path ? showInMiddle : undefined} className={styles.row}>
       <div className={styles.words}>
         <p>{name}</p>
         {answer ? (
@@ -147,6 +147,7 @@ function ChecklistRow(props: ChecklistRowProps) {
       })}
       {asked && askedName && (
         <div
+          ref={showWhole}
           role="alertdialog"
           aria-label="Switch to separate workspaces"
           className={styles.question}
@@ -161,6 +162,10 @@ function ChecklistRow(props: ChecklistRowProps) {
     </div>
   );
 }
+
+// The list stands far down its page.
+const showWhole = (part: HTMLElement | null) => part?.scrollIntoView?.({ block: "nearest" });
+const showInMiddle = (part: HTMLElement | null) => part?.scrollIntoView?.({ block: "center" });
 
 interface WorkspaceBoxProps {
   label: string;

@@ -1,13 +1,13 @@
 import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import { sessionHref } from "@quillmere/ui/links/hrefs.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { SettingsAgentRows } from "@quillmere/ui/settings/agent-roster.tsx";
 import { openHref } from "../../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
-import styles from "./agents-screen.module.css";
 
 const NONE: AgentRow[] = [];
 
@@ -29,12 +29,15 @@ export default function AgentsScreen() {
   });
   useScrollFocused(focusedId);
   return (
-    <div className={styles.screen}>
-      <ScreenHeader
-        place="agents"
-        title="Agents"
-        detail={isLocal ? "Harnesses on this Mac" : "Every agent seen working in this workspace"}
-      />
+    <HeadedPage
+      header={
+        <ScreenHeader
+          place="agents"
+          title="Agents"
+          detail={isLocal ? "Harnesses on this Mac" : "Every agent seen working in this workspace"}
+        />
+      }
+    >
       <ScreenData
         from={agents}
         testId="agents"
@@ -50,12 +53,8 @@ export default function AgentsScreen() {
               }
         }
       >
-        {(rows) => (
-          <div className={styles.rows}>
-            <SettingsAgentRows agents={rows} focusedId={focusedId} muteAgentMarks />
-          </div>
-        )}
+        {(rows) => <SettingsAgentRows agents={rows} focusedId={focusedId} muteAgentMarks />}
       </ScreenData>
-    </div>
+    </HeadedPage>
   );
 }

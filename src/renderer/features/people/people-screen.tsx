@@ -1,6 +1,7 @@
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { type TeamMembers, teamRoster } from "@quillmere/ui/more/member-status.ts";
+import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
@@ -44,63 +45,64 @@ export default function PeopleScreen() {
   );
   useScrollFocused(focusedId);
   return (
-    <div className={styles.screen}>
-      <ScreenHeader
-        place="people"
-        title="People"
-        detail={read.data && members.length + pending.length}
-      />
-      <div className={styles.scroller}>
-        <div className={styles.column}>
-          <SettingsSectionBlock title="Your team">
-            {backend === "local" ? (
-              <LocalTeamBlock />
-            ) : (
-              <HostedTeamBlock team={team} onChange={() => void read.reload()} />
-            )}
-          </SettingsSectionBlock>
-          <PeopleSetup />
-          <ScreenData
-            from={read}
-            testId="people"
-            what="Could not load people."
-            empty={() =>
-              people.length + pending.length > 0
-                ? undefined
-                : {
-                    sentence: "No members yet. People you invite appear here as soon as they join.",
-                  }
-            }
-          >
-            {() => (
-              <>
-                {members.length + pending.length > 0 && (
+    <HeadedPage
+      header={
+        <ScreenHeader
+          place="people"
+          title="People"
+          detail={read.data && members.length + pending.length}
+        />
+      }
+    >
+      <div className={styles.column}>
+        <SettingsSectionBlock title="Your team">
+          {backend === "local" ? (
+            <LocalTeamBlock />
+          ) : (
+            <HostedTeamBlock team={team} onChange={() => void read.reload()} />
+          )}
+        </SettingsSectionBlock>
+        <PeopleSetup />
+        <ScreenData
+          from={read}
+          testId="people"
+          what="Could not load people."
+          empty={() =>
+            people.length + pending.length > 0
+              ? undefined
+              : {
+                  sentence: "No members yet. People you invite appear here as soon as they join.",
+                }
+          }
+        >
+          {() => (
+            <>
+              {members.length + pending.length > 0 && (
+                <SettingsRows>
+                  <SettingsPeopleRows
+                    people={members}
+                    focusedId={focusedId}
+                    statusOf={(id) => statuses.get(id)}
+                  />
+                  <SettingsPendingRows rows={pending} />
+                </SettingsRows>
+              )}
+              {others.length > 0 && (
+                <SettingsSectionBlock title="Not in the team">
                   <SettingsRows>
                     <SettingsPeopleRows
-                      people={members}
+                      people={others}
                       focusedId={focusedId}
-                      statusOf={(id) => statuses.get(id)}
+                      noteOf={notInTeamNote}
                     />
-                    <SettingsPendingRows rows={pending} />
                   </SettingsRows>
-                )}
-                {others.length > 0 && (
-                  <SettingsSectionBlock title="Not in the team">
-                    <SettingsRows>
-                      <SettingsPeopleRows
-                        people={others}
-                        focusedId={focusedId}
-                        noteOf={notInTeamNote}
-                      />
-                    </SettingsRows>
-                  </SettingsSectionBlock>
-                )}
-              </>
-            )}
-          </ScreenData>
-        </div>
+                </SettingsSectionBlock>
+              )}
+            </>
+          )}
+        </ScreenData>
       </div>
-    </div>
+    </HeadedPage>
   );
 }
 

@@ -10,12 +10,18 @@ import type { DesktopApi } from "../../lib/procedures.ts";
 
 /**
  * What the settings change on the backend. Every refusal is an answer, in the backend's words. After
- * a write that went well, `refresh` reads what the section shows.
+ * a write that went well, `refresh` reads what the section shows; a connected tracker may have
+ * changed all the same.
  */
 export function settingsWrites(api: DesktopApi, refresh: () => Promise<unknown>) {
   const write = async <Data>(run: () => Promise<Data>): Promise<SettingsResult<Data>> => {
     const result = await settleWrite(run);
     if (result.ok) await refresh();
+    return result;
+  };
+  const writeToTracker = async <Data>(run: () => Promise<Data>): Promise<SettingsResult<Data>> => {
+    const result = await settleWrite(run);
+    await refresh();
     return result;
   };
   return {
@@ -41,10 +47,10 @@ export function settingsWrites(api: DesktopApi, refresh: () => Promise<unknown>)
     connectTracker: (wanted: PathInput<Contract, "integrations.connect">) =>
       write(() => api.mutate("integrations.connect", wanted)),
     resyncTracker: (provider: string, full: boolean) =>
-      write(() => api.mutate("integrations.resync", { provider, full })),
+      writeToTracker(() => api.mutate("integrations.resync", { provider, full })),
     disconnectTracker: (provider: string) =>
-      write(() => api.mutate("integrations.disconnect", { provider })),
+      writeToTracker(() => api.mutate("integrations.disconnect", { provider })),
     moveNativeIssues: (dryRun: boolean) =>
-      write(() => api.mutate("integrations.moveNativeIssues", { dryRun })),
+      writeToTracker(() => api.mutate("integrations.moveNativeIssues", { dryRun })),
   };
 }

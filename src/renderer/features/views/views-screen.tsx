@@ -2,12 +2,12 @@ import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { SavedViewRows } from "@quillmere/ui/more/saved-view-rows.tsx";
 import { orderViews } from "@quillmere/ui/more/saved-views.ts";
+import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useDesktopOpenEntries } from "../../lib/open-entries.ts";
 import { useApi, useNavigate } from "../../shell/shell-context.ts";
-import styles from "./views-screen.module.css";
 
 const NONE: never[] = [];
 const NO_VIEWS =
@@ -35,8 +35,9 @@ export default function ViewsScreen() {
     return null;
   };
   return (
-    <div className={styles.screen}>
-      <ScreenHeader place="views" title="Saved views" detail={views.data?.length} />
+    <HeadedPage
+      header={<ScreenHeader place="views" title="Saved views" detail={views.data?.length} />}
+    >
       <ScreenData
         from={views}
         testId="views"
@@ -51,16 +52,14 @@ export default function ViewsScreen() {
         }
       >
         {(all) => (
-          <div className={styles.rows}>
-            <SavedViewRows
-              views={all}
-              focusedId={focusedId}
-              openEntries={openEntries}
-              onDelete={remove}
-            />
-          </div>
+          <SavedViewRows
+            views={all}
+            focusedId={focusedId}
+            openEntries={openEntries}
+            onDelete={remove}
+          />
         )}
       </ScreenData>
-    </div>
+    </HeadedPage>
   );
 }
