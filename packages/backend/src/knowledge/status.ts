@@ -1,5 +1,5 @@
 import type { KnowledgeStatusView } from "@quillmere/schema/knowledge-status.ts";
-import type { MainContext, ReadContext } from "../context.ts";
+import type { ReadContext } from "../context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { type KnowledgeRunEvent, knowledgeRunEvents } from "../read-models/knowledge-runs.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
@@ -7,10 +7,12 @@ import { nextPass } from "./next-pass.ts";
 import { failedTries, isWriting } from "./schedule.ts";
 
 /** How the writing of docs from sessions stands. Null where nothing writes them. */
-export async function knowledgeStatus(context: MainContext): Promise<KnowledgeStatusView | null> {
-  const { sql, now, ports } = context;
+export function knowledgeStatus(
+  context: ReadContext,
+  { hasWriter }: { hasWriter: boolean },
+): KnowledgeStatusView | null {
+  const { sql, now } = context;
   const runs = knowledgeRunEvents(sql);
-  const hasWriter = (await ports.modelKeys?.inUse())?.notesModel !== undefined;
   if (!hasWriter && runs.length === 0) return null;
   const failed = failedTries(runs, now);
   const next = hasWriter ? nextPass(context, runs).next : null;

@@ -1,4 +1,5 @@
 import { modelPriceOf } from "@quillmere/schema/models.ts";
+import type { MemoryModel } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { MainContext } from "../context.ts";
 import { modelOf } from "../model/claude-source.ts";
 import type { Sql } from "../store/sql.ts";
@@ -9,15 +10,6 @@ const TOKENS_OF_SESSION = 30_000;
 /** The newest sessions tell what the next ones cost. */
 const MEASURED = 200;
 const PICO = 1e12;
-
-export interface MemoryModel {
-  /** Something can read sessions here. */
-  isThere: boolean;
-  /** In US dollars for one session. */
-  prices: Record<VersionKey, number>;
-  /** The prices were paid here, and not taken from a list. */
-  isMeasured: boolean;
-}
 
 export async function memoryModel(context: MainContext): Promise<MemoryModel> {
   const { isThere, listed } = await writerOf(context);
@@ -47,4 +39,9 @@ function measuredUsd(sql: Sql, version: VersionKey): number | undefined {
       SELECT cost_pico_usd FROM model_uses WHERE purpose = 'notes' AND version = ${version}
       ORDER BY used_at DESC LIMIT ${MEASURED})`;
   return row?.pico == null ? undefined : row.pico / PICO;
+}
+
+/** In US dollars for one session. */
+export function priceOf({ prices }: MemoryModel, version: VersionKey): number {
+  return prices[version] ?? 0;
 }

@@ -1,9 +1,10 @@
+import type { MemoryModel } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { MemorySlots } from "@quillmere/schema/procedures/memory.ts";
-import type { MainContext } from "../context.ts";
+import type { MainContext, ReadContext } from "../context.ts";
 import { Refusal } from "../refusal.ts";
 import { type MemoryInUse, memoryInUse } from "./memory-in-use.ts";
 import { storedNotes } from "./notes.ts";
-import { type MemoryModel, memoryModel } from "./price.ts";
+import { memoryModel, priceOf } from "./price.ts";
 import { earlierSessions } from "./sessions-to-read.ts";
 import { isVersion, MEMORY_VERSIONS } from "./versions.ts";
 
@@ -11,7 +12,7 @@ import { isVersion, MEMORY_VERSIONS } from "./versions.ts";
 const MOST_SESSIONS = 5000;
 
 /** Without a model memory is off until somebody turns it on, or something was read already. */
-export function memoryFor(context: MainContext, { isThere, isMeasured }: MemoryModel): MemoryInUse {
+export function memoryFor(context: ReadContext, { isThere, isMeasured }: MemoryModel): MemoryInUse {
   const used = memoryInUse(context.sql, context.now);
   const isOn = used.lastChoice || isThere || isMeasured || storedNotes(context).size > 0;
   return isOn ? used : { ...used, active: null };
@@ -53,7 +54,7 @@ export async function readHistory(context: MainContext): Promise<null> {
     const sessionIds = earlier.slice(from, from + MOST_SESSIONS);
     const estimate = {
       sessions: sessionIds.length,
-      usd: sessionIds.length * model.prices[version],
+      usd: sessionIds.length * priceOf(model, version),
     };
     await context.append("quillmere.memory.backfill_requested", { sessionIds, estimate });
   }

@@ -1,11 +1,12 @@
+import type { MemoryModel } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { MemoryProgress, MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
-import type { MainContext } from "../context.ts";
+import type { ReadContext } from "../context.ts";
 import { dailyLimitUsd } from "../model/spend.ts";
 import { lastHistoryRequest } from "../read-models/memory-setup.ts";
 import { namesIn } from "../read-models/names.ts";
 import type { MemoryInUse } from "./memory-in-use.ts";
 import { storedNotes } from "./notes.ts";
-import { type MemoryModel, memoryModel } from "./price.ts";
+import { priceOf } from "./price.ts";
 import { earlierSessions, readCounts, sessionsToRead } from "./sessions-to-read.ts";
 import { memoryFor } from "./set-up.ts";
 import { MEMORY_SETUPS, MEMORY_VERSIONS, VERSION_KEYS, type VersionKey } from "./versions.ts";
@@ -19,8 +20,7 @@ const SWITCH_NOTE =
   "Notes of a setup that is no longer used are kept, and shown again when it is switched back on.";
 
 /** How memory is set up, how far it has come, and what a change would cost. */
-export async function memorySettings(context: MainContext): Promise<MemorySettingsView> {
-  const model = await memoryModel(context);
+export function memorySettings(context: ReadContext, model: MemoryModel): MemorySettingsView {
   const used = memoryFor(context, model);
   const { active, shadow, lastChoice, beganAt } = used;
   const names = namesIn(context);
@@ -32,7 +32,7 @@ export async function memorySettings(context: MainContext): Promise<MemorySettin
     active,
     shadow,
     versions: VERSION_KEYS.map((key) => {
-      const usdPerHundredSessions = model.prices[key] * 100;
+      const usdPerHundredSessions = priceOf(model, key) * 100;
       return { key, label: MEMORY_VERSIONS[key].label, usdPerHundredSessions };
     }),
     setups: MEMORY_SETUPS,
@@ -60,15 +60,15 @@ export async function memorySettings(context: MainContext): Promise<MemorySettin
   };
 }
 
-function waitingFor(context: MainContext, version: VersionKey, used: MemoryInUse) {
+function waitingFor(context: ReadContext, version: VersionKey, used: MemoryInUse) {
   const found = sessionsToRead(context, version, used, { limit: MOST_COUNTED + 1 }).length;
   return { sessions: Math.min(found, MOST_COUNTED), capped: found > MOST_COUNTED };
 }
 
 function historyOf(
-  context: MainContext,
+  context: ReadContext,
   { active, shadow, since }: MemoryInUse,
-  { prices }: MemoryModel,
+  model: MemoryModel,
 ): MemorySettingsView["history"] {
   const version = active ?? shadow ?? VERSION_KEYS[0];
   const earlier = earlierSessions(context, version, since, MOST_COUNTED + 1);
@@ -79,13 +79,13 @@ function historyOf(
   return {
     sessions: unread.length,
     capped: earlier.length > MOST_COUNTED,
-    usd: unread.length * prices[version],
+    usd: unread.length * priceOf(model, version),
     unread,
     requested: request ? { at: request.at, by: name ? { name } : null } : null,
   };
 }
 
-function costBasis(context: MainContext, { isMeasured }: MemoryModel): string {
+function costBasis(context: ReadContext, { isMeasured }: MemoryModel): string {
   const basis = isMeasured
     ? "Measured on the sessions that were read here last."
     : "An estimate from the model's listed price. It is measured once sessions are read.";

@@ -18,14 +18,16 @@ import {
   versionList,
   versionText,
 } from "../docs/versions.ts";
-import { knowledgeStatus } from "../knowledge/status.ts";
 import { listDocs, needDoc } from "../read-models/docs.ts";
 import type { Router } from "./router.ts";
 
 export const docsRouter: Router = {
   main: {
     "docs.detail": docDetail,
-    "docs.knowledgeStatus": knowledgeStatus,
+    "docs.knowledgeStatus": async ({ call, ports }) => {
+      const model = (await ports.modelKeys?.inUse())?.notesModel;
+      return call("knowledge.status", { hasWriter: model !== undefined });
+    },
     "docs.select": ({ sql, caller, openDocs }, { entityId, ...selection }) => {
       needDoc(sql, entityId);
       openDocs.select(entityId, caller.principalId, selection);

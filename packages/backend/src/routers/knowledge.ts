@@ -1,11 +1,12 @@
 import type { MainContext } from "../context.ts";
 import { duePass } from "../knowledge/due-pass.ts";
+import { knowledgeStatus } from "../knowledge/status.ts";
 import { pruneDocs, writeKnowledgeDoc } from "../knowledge/write-doc.ts";
 import { docsByModel } from "../knowledge/written-docs.ts";
 import type { Router } from "./router.ts";
 
 export const knowledgeRouter: Router = {
-  reader: { "knowledge.due": duePass },
+  reader: { "knowledge.due": duePass, "knowledge.status": knowledgeStatus },
   writer: {
     "knowledge.begin": (context, started) => {
       context.append("quillmere.knowledge.started", started);

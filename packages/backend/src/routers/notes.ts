@@ -1,3 +1,4 @@
+import { memorySettings } from "../memory/settings-view.ts";
 import { shareableMemories } from "../memory/shareable.ts";
 import { sessionWords, unreadSessions } from "../model/session-words.ts";
 import { noteFailure, noteModelUse, writeNote } from "../model/write-note.ts";
@@ -8,6 +9,7 @@ export const notesRouter: Router = {
     "notes.unread": unreadSessions,
   },
   reader: {
+    "notes.settings": memorySettings,
     "notes.shareable": shareableMemories,
     "notes.words": sessionWords,
   },

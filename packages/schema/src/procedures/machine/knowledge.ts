@@ -1,4 +1,4 @@
-import type { z } from "zod";
+import { z } from "zod";
 import {
   KnowledgeDocWritten,
   KnowledgeFailed,
@@ -6,6 +6,7 @@ import {
   type KnowledgeRunTrigger,
   KnowledgeStarted,
 } from "../../events/knowledge.ts";
+import type { KnowledgeStatusView } from "../../knowledge-status.ts";
 import { harmlessTwice, mutation, NoInput, query } from "../procedure.ts";
 
 /** One thing that a summary or a person states. Everybody in the workspace may read it. */
@@ -51,6 +52,10 @@ const inPass = { workspaceId: true } as const;
 /** What a computer's model writes about the workspace, out of its summaries. */
 export const knowledgeProcedures = {
   /** Null while no pass is due. */
+  /** "docs.knowledgeStatus" where something may write: it counts through every session. */
+  "knowledge.status": query(
+    z.object({ hasWriter: z.boolean() }),
+  ).answers<KnowledgeStatusView | null>(),
   "knowledge.due": query(NoInput).answers<KnowledgePass | null>(),
   "knowledge.begin": mutation(KnowledgeStarted.omit(inPass)).answers<{ pruned: number }>(),
   "knowledge.write": mutation(DocText).answers<"created" | "updated" | "unchanged" | "refused">(),

@@ -5,7 +5,7 @@ import { MemoryPublishedPayload, MemoryUnpublishedPayload } from "../../events/m
 import { ModelUsagePayload } from "../../events/models.ts";
 import { ClaimTypeName } from "../../memory-claims.ts";
 import { SessionUpdate } from "../../session-status.ts";
-import type { OneMemory } from "../memory.ts";
+import type { MemorySettingsView, OneMemory } from "../memory.ts";
 import { harmlessTwice, mutation, NoInput, query, SessionInput } from "../procedure.ts";
 
 /** Sessions whose newest words a version of memory has not read. */
@@ -50,6 +50,16 @@ export const ModelUse = ModelUsagePayload.omit({ workspaceId: true }).extend({
 });
 export type ModelUse = z.infer<typeof ModelUse>;
 
+/** What reads sessions here, and for how much. */
+export const MemoryModel = z.object({
+  isThere: z.boolean(),
+  /** By version, in US dollars for one session. */
+  prices: z.record(z.string(), z.number()),
+  /** The prices were paid here, and not taken from a list. */
+  isMeasured: z.boolean(),
+});
+export type MemoryModel = z.infer<typeof MemoryModel>;
+
 /** A memory that its person lets others know of. */
 export interface ShareableMemory extends OneMemory {
   statement: string;
@@ -76,6 +86,8 @@ export const noteProcedures = {
   "notes.write": harmlessTwice(mutation(Note).answers<null>()),
   /** It is tried again. */
   "notes.failed": harmlessTwice(mutation(SessionInput.extend({ version })).answers<null>()),
+  /** "memory.settings" for a given model: it counts through every session. */
+  "notes.settings": query(MemoryModel).answers<MemorySettingsView>(),
   "notes.shareable": query(NoInput).answers<ShareableMemory[]>(),
   /** It is in a repository's git now, for the people who hold its key. */
   "notes.published": mutation(MemoryPublishedPayload.omit({ workspaceId: true })).answers<null>(),
