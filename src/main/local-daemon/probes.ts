@@ -21,13 +21,18 @@ export function socketAnswers(socketPath: string, timeoutMs = 500): Promise<bool
  * stuck.
  */
 export async function daemonHealthy(socketPath: string, timeoutMs = 2_000): Promise<boolean> {
+  // `AbortSignal.timeout` would wake the app once more after each check, all day.
+  const tooLate = new AbortController();
+  const patience = setTimeout(() => tooLate.abort(), timeoutMs);
   try {
     const answer = await socketFetch(socketPath)(`${LOCAL_API_URL}/trpc/health.ping`, {
       headers: { accept: "application/json" },
-      signal: AbortSignal.timeout(timeoutMs),
+      signal: tooLate.signal,
     });
     return answer.status === 200;
   } catch {
     return false;
+  } finally {
+    clearTimeout(patience);
   }
 }
