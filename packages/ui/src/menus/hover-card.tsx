@@ -7,14 +7,17 @@ export interface HoverCardProps {
   trigger: ReactElement;
   /** In ms. */
   openDelay?: number;
+  /** In ms. */
+  closeDelay?: number;
   side?: "top" | "bottom";
   children: ReactNode;
 }
 
 /** More about what the pointer rests on. What happens in the card stays in the card. */
-export function HoverCard({ trigger, openDelay = 500, side, children }: HoverCardProps) {
+export function HoverCard(props: HoverCardProps) {
+  const { trigger, openDelay = 500, closeDelay = 150, side, children } = props;
   return (
-    <Card.Root openDelay={openDelay} closeDelay={150}>
+    <Card.Root openDelay={openDelay} closeDelay={closeDelay}>
       <Card.Trigger asChild>{trigger}</Card.Trigger>
       <Card.Portal>
         <Card.Content

@@ -8,7 +8,8 @@ import { HoverCard } from "../menus/hover-card.tsx";
 import styles from "./ref-anchor.module.css";
 import { RefMark } from "./ref-mark.tsx";
 
-const HOVER_DELAY_MS = 350;
+const OPENS_AFTER_MS = 350;
+const CLOSES_AFTER_MS = 100;
 
 /** Commits and repositories have their pages elsewhere. */
 const isExternal = ({ href }: WendrelRef): boolean => href.startsWith("https://");
@@ -42,7 +43,12 @@ const isIssue = ({ kind }: WendrelRef) => kind === "issue";
 /** Says what a cited object is while the pointer rests on it. */
 export function RefDetails({ of, children }: { of: WendrelRef; children: ReactElement }) {
   return (
-    <HoverCard trigger={children} openDelay={HOVER_DELAY_MS} side="top">
+    <HoverCard
+      trigger={children}
+      openDelay={OPENS_AFTER_MS}
+      closeDelay={CLOSES_AFTER_MS}
+      side="top"
+    >
       <Details of={of} />
     </HoverCard>
   );
