@@ -30,6 +30,9 @@ const TOO_WIDE = "This answer has used up what one question may cost. Ask for a 
 
 const newId = eventIdMaker();
 
+/** By conversation, the end of the answer that is being written. */
+const underWay = new Map<string, Promise<void>>();
+
 interface Begun {
   backend: Backend;
   admission: Admission;
@@ -53,8 +56,12 @@ export class Turn {
     this.#begun = begun;
   }
 
-  /** Logs the question. Refuses first where nothing can answer it. */
+  /**
+   * Logs the question. Refuses first where nothing can answer it. The log pairs a question with the
+   * answer behind it, so that one which another window asks meanwhile waits.
+   */
   static async begin(backend: Backend, admission: Admission, request: TurnRequest): Promise<Turn> {
+    if (request.threadId) await underWay.get(request.threadId);
     const context = await backend.contextFor(admission);
     const { workspace, caller, now, store } = context;
     const model = modelOf(context);
@@ -77,6 +84,16 @@ export class Turn {
 
   /** Tells the answer as it comes. When `signal` stops it, what was said stays in the log. */
   async answer(tell: (event: TurnEvent) => void, signal: AbortSignal): Promise<void> {
+    const { threadId } = this.#begun;
+    const answered = this.#answer(tell, signal);
+    const ended = answered.catch(() => undefined);
+    underWay.set(threadId, ended);
+    await ended;
+    if (underWay.get(threadId) === ended) underWay.delete(threadId);
+    await answered;
+  }
+
+  async #answer(tell: (event: TurnEvent) => void, signal: AbortSignal): Promise<void> {
     const { request, threadId, earlier, leftUsd } = this.#begun;
     const reply = new Reply(tell, earlier);
     if (!request.threadId) tell({ type: "thread", threadId });
@@ -89,7 +106,7 @@ export class Turn {
       }
     } finally {
       const answer: Answer = { threadId, ...reply.finished() };
-      // Ahead of the next question, which its person may have ready, and whatever comes of the bills.
+      // The words are kept, whatever comes of the bills.
       await Promise.all([this.#write(LOG_ANSWER, answer), ...this.#bills]);
     }
     if (!signal.aborted) tell({ type: "done", usage: { costUsd: this.#costUsd } });

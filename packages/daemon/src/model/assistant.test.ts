@@ -343,6 +343,21 @@ test.each(["its reader goes away", "the daemon stops"])(
   },
 );
 
+test("two windows ask in one conversation, and each question keeps its answer", async () => {
+  const slowly = (text: string) => ({ text: [text, "."], pauseMs: 100 });
+  const { backend, dana, ask } = await workspace(["Zero", "One", "Two"].map(slowly));
+  const { threadId } = await ask("0?");
+  let second: ReturnType<typeof ask> | undefined;
+  const onEvent = () => {
+    second ??= ask("2?", { threadId });
+  };
+  await ask("1?", { threadId, onEvent });
+  await second;
+  const thread = await backend.call("wendrel.thread", { sessionId: threadId }, dana);
+  const texts = thread.map(({ payload }) => payload.text);
+  expect(texts).toEqual(["0?", "Zero.", "1?", "One.", "2?", "Two."]);
+});
+
 test("a broken connection is tried again, and a hard question goes to the stronger model", async () => {
   const { ask, model } = await workspace([
     { text: ["Half a"], breaks: true },
