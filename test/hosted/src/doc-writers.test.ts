@@ -37,7 +37,7 @@ const workspace = {
 
 /** A backend in a process of its own, so that it can be killed at any moment. */
 class Server {
-  readonly #port = 20_000 + (process.pid % 20_000);
+  readonly #port = 20_000 + (process.pid % 12_000);
   readonly url = `http://127.0.0.1:${this.#port}`;
   #child: ChildProcess | undefined;
 
