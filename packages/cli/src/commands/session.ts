@@ -1,6 +1,7 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { wholeTail } from "@quillmere/schema/tail.ts";
 import { z } from "zod";
 import { readArguments } from "../arguments.ts";
@@ -38,6 +39,11 @@ const listTeammates: Command = async (surroundings) => {
   answer(surroundings, { sessions, repos }, [...(lines.length > 0 ? lines : none), ...problems]);
 };
 
+function folderOf(events: readonly LoggedEvent[]): string | undefined {
+  const created = events.find(({ type }) => type === "quillmere.session.created");
+  return created?.type === "quillmere.session.created" ? created.payload.cwd : undefined;
+}
+
 const openSession: Command = async (surroundings) => {
   const { env, args } = surroundings;
   const form = { verb: "session open", values: ["a session"], settings: ["owner"] } as const;
@@ -50,9 +56,10 @@ const openSession: Command = async (surroundings) => {
   const found = sessions.find((one) => one.sessionId === sessionId && one.owner === owner);
   if (!found) throw new Error("That session is not shared in this repository any more.");
   const { by, title, agent, createdAt, endedAt } = found;
-  const tail = wholeTail(await readSharedSession(root, owner, sessionId, env));
+  const events = await readSharedSession(root, owner, sessionId, env);
+  const tail = wholeTail(events);
   countFeature("teammateSessionsOpened", { env });
-  const summary = { by, title, agent, repo, createdAt, endedAt, root };
+  const summary = { by, title, agent, repo, createdAt, endedAt, root, cwd: folderOf(events) };
   const person = by ?? SOMEBODY;
   const lines = conversation(tail.messages, { person, agent });
   answer(surroundings, { summary, tail }, [`${title} (${person})`, "", ...lines]);

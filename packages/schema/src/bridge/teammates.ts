@@ -25,7 +25,13 @@ export interface TeammateSessionList {
 
 /** A published session, read whole. */
 export interface SharedSessionCopy {
-  summary: Pick<TeammatePublishedRow, "by" | "title" | "agent" | "repo" | "createdAt" | "endedAt">;
+  summary: Pick<
+    TeammatePublishedRow,
+    "by" | "title" | "agent" | "repo" | "createdAt" | "endedAt"
+  > & {
+    /** The folder on their computer that the agent worked in. */
+    cwd?: string;
+  };
   tail: TailAnswer;
 }
 

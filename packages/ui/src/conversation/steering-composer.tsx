@@ -176,10 +176,10 @@ function placeholderOf(props: SteeringComposerProps): string {
 
 function hintOf(props: SteeringComposerProps, modEnter: string): string | undefined {
   const { working, onInterrupt, disabledReason, wakeOn } = props;
+  if (disabledReason) return undefined;
   if (working) {
     return onInterrupt ? `Enter to steer, ${modEnter} to interrupt and send` : "Enter to steer";
   }
-  if (disabledReason) return undefined;
   return wakeOn
     ? `Not running. Sending starts it again on ${wakeOn}, and it reads this first.`
     : "Enter to send, Shift+Enter for a new line";

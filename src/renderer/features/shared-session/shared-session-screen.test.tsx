@@ -65,6 +65,24 @@ test("a live session is joined, followed and steered, and left with its page", a
   await waitFor(() => expect(leave).toHaveBeenCalledExactlyOnceWith("h"));
 });
 
+test("files of a joined session are named from the folder that its agent works in", async () => {
+  const said = { occurredAt: row.startedAt, actorPrincipalId: "p" };
+  const input = { file_path: "/srv/harbor/src/rates.ts", old_string: "1", new_string: "2" };
+  const edit = { kind: "tool_use" as const, toolUseId: "e", name: "Edit", input };
+  const message = { eventId: "02", role: "assistant" as const, text: "", messageId: "m" };
+  const type = "quillmere.session.created";
+  openPage({
+    open: async () => join,
+    tail: async () => ({
+      messages: [{ ...said, ...message, blocks: [edit] }],
+      runEvents: [{ ...said, eventId: "01", type, payload: { cwd: "/srv/harbor" } }],
+      ...{ deliveries: [], ended: null, cursor: "2", reach: { live: true } },
+      state: { kind: "working", words: "working", canSteer: true },
+    }),
+  });
+  expect(await screen.findByText("Edited src/rates.ts")).toBeTruthy();
+});
+
 test("a join that answers after its page has gone is left at once", async () => {
   const answer = Promise.withResolvers<TeammateJoin>();
   const leave = vi.fn(async () => {});

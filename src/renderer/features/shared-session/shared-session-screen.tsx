@@ -35,7 +35,7 @@ import {
   useTabTitle,
 } from "../../shell/shell-context.ts";
 import styles from "./shared-session-screen.module.css";
-import { publishedSource, watchSource } from "./teammate-sources.ts";
+import { publishedSource, type WatchOptions, watchSource } from "./teammate-sources.ts";
 import { useForkShared } from "./use-fork-shared.ts";
 import { useTeammateJoin } from "./use-teammate-join.ts";
 
@@ -75,6 +75,13 @@ function SharedSession({ owner, id }: SharedSessionProps) {
   return <OpeningLine>{failure || "Opening the session"}</OpeningLine>;
 }
 
+/** What the reads of a joined session have told beside its conversation. */
+interface Watched {
+  handle: string;
+  state: TeammateStateView;
+  folder?: string;
+}
+
 interface TeammatesPageProps extends SharedSessionProps {
   opened?: SharedSessionCopy;
   live?: TeammateLiveRow;
@@ -90,15 +97,19 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
   const isJoinable = joinable && live?.state === "live";
   const joining = useTeammateJoin(isJoinable ? live : undefined, teamInView(shell));
   const join = joining.is === "joined" ? joining.join : undefined;
-  const [watched, setWatched] = useState<{ handle: string; state: TeammateStateView }>();
-  const state = watched?.handle === join?.handle ? watched?.state : undefined;
+  const [watched, setWatched] = useState<Watched>();
+  const { state, folder } = (watched?.handle === join?.handle && watched) || {};
 
   const heard = useRef(live?.status);
   heard.current = live?.status;
   const source = useMemo(() => {
     if (!join) return opened && publishedSource(opened);
     const { handle } = join;
-    const onState = (said: TeammateStateView) => setWatched({ handle, state: said });
+    const onState: WatchOptions["onState"] = (said, told) =>
+      setWatched((last) => {
+        const known = last?.handle === handle ? last.folder : undefined;
+        return { handle, state: said, folder: told ?? known };
+      });
     return watchSource({ teammatesLive, handle, heard: () => heard.current, onState });
   }, [join, opened, teammatesLive]);
   const thread = useConversation({
@@ -145,6 +156,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
     <ConversationView
       view={thread.view}
       sessionId={id}
+      root={thread.state.root ?? opened?.summary.cwd ?? folder}
       agent={agent}
       agentName={agentName}
       meId={join?.me}

@@ -10,7 +10,7 @@ import {
   type TailBatch,
   tailSource,
 } from "@quillmere/ui/conversation/source.ts";
-import { fieldsOf } from "@quillmere/ui/session/fields.ts";
+import { fieldsOf, textOf } from "@quillmere/ui/session/fields.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 
 /** So many inputs of a joined session make a page. */
@@ -33,12 +33,19 @@ function interruptsIn(events: TeammateTail["runEvents"]): TailInterrupt[] {
   });
 }
 
+/** The folder that the agent works in, when the events of its start are among these. */
+function folderIn(events: TeammateTail["runEvents"]): string | undefined {
+  const created = events.find(({ type }) => type === "quillmere.session.created");
+  return textOf(fieldsOf(created?.payload).cwd);
+}
+
 export interface WatchOptions {
   teammatesLive: Pick<Bridge["teammatesLive"], "tail">;
   handle: string;
   /** The session's status in the list of live ones, at this moment. */
   heard: () => string | undefined;
-  onState: (state: TeammateStateView) => void;
+  /** `folder` is told once. */
+  onState: (state: TeammateStateView, folder: string | undefined) => void;
 }
 
 /** A joined session as it goes on. What was read at the join is handed out page by page. */
@@ -47,7 +54,7 @@ export function watchSource(options: WatchOptions): ConversationSource {
   let kept: TailBatch["inputs"] = [];
   const read = async (cursor?: string): Promise<TailBatch> => {
     const { state, ...tail } = await teammatesLive.tail(handle, cursor ?? null, heard());
-    onState(state);
+    onState(state, folderIn(tail.runEvents));
     return fromTail({ ...tail, interrupts: interruptsIn(tail.runEvents) });
   };
   const pageBefore = (end: number) => {
