@@ -16,10 +16,12 @@ function openSession(key: string, { says = 5 } = {}) {
     log,
     live: true,
     failure: undefined as Error | undefined,
+    silence: undefined as Promise<void> | undefined,
     asked: [] as (PageWanted | { cursor?: string })[],
   };
   const after = (cursor = "") => session.log.filter(({ id }) => id > cursor);
   const answer = async (inputs: typeof log): Promise<TailBatch> => {
+    await session.silence;
     if (session.failure) throw session.failure;
     return { inputs, live: session.live, cursor: inputs.at(-1)?.id };
   };
@@ -89,6 +91,23 @@ test("an outage shows after five seconds, keeps the thread and ends by itself", 
   expect(texts()).toEqual(["m3", "m4"]);
   session.failure = undefined;
   await wait(15_000);
+  expect(shown().error).toBeUndefined();
+  conversation.stop();
+});
+
+test("a backend that says nothing at all is lost, too", async () => {
+  const { session, conversation, shown, texts, wait } = openSession("silence");
+  conversation.start();
+  await wait(0);
+  const { promise, resolve } = Promise.withResolvers<void>();
+  session.silence = promise;
+  await wait(10_900);
+  expect(shown().error).toBeUndefined();
+  await wait(200);
+  expect(shown().error).toBe("Quillmere does not answer.");
+  expect(texts()).toEqual(["m3", "m4"]);
+  resolve();
+  await wait(0);
   expect(shown().error).toBeUndefined();
   conversation.stop();
 });

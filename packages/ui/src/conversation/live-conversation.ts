@@ -19,6 +19,8 @@ const MAX_BACKOFF_MS = 15_000;
 /** An outage is not shown before it has lasted so long. */
 const OUTAGE_MS = 5_000;
 const BLIP_RETRY_MS = 1_000;
+/** A dead line refuses nothing: a read on it fails only after a minute. */
+const SILENCE_MS = 10_000;
 
 /** A session's conversation as a page shows it. */
 export interface ConversationFeed {
@@ -140,6 +142,10 @@ export class LiveConversation {
   }
 
   async #readOn(source: ConversationSource): Promise<TailBatch> {
+    if (this.#reads.getSnapshot().failures === 0) {
+      const show = () => this.#change({ error: "Quillmere does not answer." });
+      this.#outage = setTimeout(show, SILENCE_MS);
+    }
     const batch = await source.read(this.#held.cursor);
     this.#feed = { ...this.#feed, ...this.#fold(batch.inputs) };
     return batch;
