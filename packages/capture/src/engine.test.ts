@@ -15,6 +15,7 @@ import {
   changeEnabledRepositories,
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { eventually } from "./eventually.ts";
 import { MadeComputer } from "./made-computer.ts";
@@ -75,6 +76,38 @@ test.each(AGENTS)(
       other.remove();
     }
     expect([...atOnce.refused, ...computer.lines]).toEqual([]);
+  },
+);
+
+/** Answers late, the first calls latest: as the daemon's own store, or as a service on the network. */
+class SlowLog extends MemoryLog {
+  readonly isOrdered: boolean;
+  #calls = 0;
+
+  constructor(isOrdered: boolean) {
+    super();
+    this.isOrdered = isOrdered;
+  }
+
+  override async append(events: NewEvent[]) {
+    const waitMs = Math.max(1, 12 - 4 * this.#calls++);
+    if (!this.isOrdered) await sleep(waitMs);
+    const answer = await super.append(events);
+    if (this.isOrdered) await sleep(waitMs);
+    return answer;
+  }
+}
+
+test.each([true, false])(
+  "a long session is in the log in its own order (one that keeps the order of calls: %s)",
+  async (isOrdered) => {
+    const log = new SlowLog(isOrdered);
+    const words = Array.from({ length: 9_000 }, (_, place) => `Pier ${place}`);
+    computer.write(claudeFile(), words.map((text) => line(text)).join(""));
+    await computer.capture({ logsOf: async () => [log] });
+    const said = texts(log);
+    expect(said).toHaveLength(words.length);
+    expect(words.findIndex((text, place) => text !== said[place])).toBe(-1);
   },
 );
 

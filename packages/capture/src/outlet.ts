@@ -7,8 +7,6 @@ import type { Positions } from "./positions.ts";
 
 const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
-/** A log that keeps their order always has work then, and can store several in one go. */
-const BATCHES_TOGETHER = 8;
 const LONGEST_WAIT_MS = 60_000;
 
 export interface OutletOptions {
@@ -23,25 +21,49 @@ export class Outlet {
   readonly #options: OutletOptions;
   /** Workspaces whose store does not answer now: one line tells of it. */
   readonly #away = new Set<string>();
+  /** By session with its subagents: done once all that was handed over last is on its way. */
+  readonly #underWay = new Map<string, Promise<void>>();
 
   constructor(options: OutletOptions) {
     this.#options = options;
   }
 
-  /** Comes back once every log has the events, or rejects when capture stops. */
+  /**
+   * Comes back once every log has the events, or rejects when capture stops. Those of one session reach
+   * each log in the order in which they were handed over: readers see its end last.
+   */
   async append(repository: string, drafts: Draft[]): Promise<void> {
-    if (drafts.length === 0) return;
+    const [first] = drafts;
+    if (!first) return;
+    const before = this.#underWay.get(first.root);
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#underWay.set(first.root, promise);
+    let answers: Promise<void>[];
+    try {
+      await before;
+      answers = await this.#send(repository, drafts);
+    } finally {
+      resolve();
+      if (this.#underWay.get(first.root) === promise) this.#underWay.delete(first.root);
+    }
+    await Promise.all(answers);
+  }
+
+  /** A log that keeps the order of calls gets them all at once, and can store several in one go. */
+  async #send(repository: string, drafts: Draft[]): Promise<Promise<void>[]> {
     const logs = await this.#options.logsOf(repository);
     if (logs.length === 0) throw new Error(`${repository} has no workspace to save to now.`);
+    const answers: Promise<void>[] = [];
     for (const log of logs) {
-      const wanted = drafts.filter((draft) => this.#belongs(draft, log));
-      const waiting = batches(wanted);
-      const together = log.isOrdered ? BATCHES_TOGETHER : 1;
-      while (waiting.length > 0) {
-        const some = waiting.splice(0, together);
-        await Promise.all(some.map((batch) => this.#deliver(log, batch)));
+      for (const batch of batches(drafts.filter((draft) => this.#belongs(draft, log)))) {
+        const answer = this.#deliver(log, batch);
+        // A failure is heard when all of them are waited for.
+        answer.catch(() => undefined);
+        answers.push(answer);
+        if (!log.isOrdered) await answer;
       }
     }
+    return answers;
   }
 
   /** A subagent follows the session that started it. */
