@@ -2,6 +2,7 @@ import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import { RichDocEditor } from "@quillmere/ui/knowledge/docs/editor/rich-doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
+import { DocSession } from "@quillmere/ui/knowledge/docs/session.ts";
 import { useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 
@@ -38,39 +39,82 @@ const HOST: DocsHost = {
 
 const TOMAS = { principalId: "tomas", label: "Tomas Lind" };
 
+/** A doc that lies nowhere. */
+class Paper {
+  #session: DocSession;
+  readonly #onChange: (text: string) => void;
+
+  constructor(text: string, onChange: (text: string) => void) {
+    this.#session = new DocSession({ text, revision: 0, me: "", send: () => {} });
+    this.#onChange = onChange;
+  }
+
+  write(text: string): void {
+    this.#session.edit(text);
+    this.#onChange(text);
+  }
+
+  /** Somebody else's new text. */
+  receive(text: string): void {
+    const before = this.#session;
+    this.#session = new DocSession({ text, revision: 0, me: "", send: () => {}, before });
+    this.#onChange(text);
+  }
+
+  canStep(direction: "back" | "forth"): boolean {
+    return this.#session.canStep(direction);
+  }
+
+  step(direction: "back" | "forth"): void {
+    this.#session.step(direction);
+    this.#onChange(this.#session.text);
+  }
+}
+
 /** The rich editor over a plain text, in a doc of any length. */
 export function Docs() {
-  const [doc, setDoc] = useState({ text: PART, length: 1 });
-  const [caret, setCaret] = useState(60);
-  const open = (length: number) => setDoc({ text: PART.repeat(length), length });
-  const write = () => {
-    setDoc({ ...doc, text: doc.text.replace("Each line", "Each printed line") });
-    setCaret(caret + 1);
-  };
+  const [length, setLength] = useState(1);
   return (
     <Group title="A doc" wide>
       <Row>
-        <SecondaryButton onClick={() => open(1)}>Short doc</SecondaryButton>
-        <SecondaryButton onClick={() => open(LONG)}>Doc of 180 KB</SecondaryButton>
+        <SecondaryButton onClick={() => setLength(1)}>Short doc</SecondaryButton>
+        <SecondaryButton onClick={() => setLength(LONG)}>Doc of 180 KB</SecondaryButton>
+      </Row>
+      <Doc key={length} start={PART.repeat(length)} />
+    </Group>
+  );
+}
+
+function Doc({ start }: { start: string }) {
+  const [text, setText] = useState(start);
+  const [paper] = useState(() => new Paper(start, setText));
+  const [caret, setCaret] = useState(60);
+  const write = () => {
+    paper.receive(text.replace("Each line", "Each printed line"));
+    setCaret(caret + 1);
+  };
+  return (
+    <>
+      <Row>
         <SecondaryButton onClick={write}>Somebody writes</SecondaryButton>
       </Row>
       <Framed>
         <div style={{ height: 420, overflow: "auto", padding: "0 20px" }}>
           <DocsHostProvider host={HOST}>
             <RichDocEditor
-              key={doc.length}
-              text={doc.text}
+              text={text}
+              steps={paper}
               isReadOnly={false}
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
-              onEdit={(text) => setDoc({ ...doc, text })}
+              onEdit={(next) => paper.write(next)}
               onSelect={() => {}}
             />
           </DocsHostProvider>
         </div>
       </Framed>
       <pre data-testid="doc-markdown" hidden>
-        {doc.text}
+        {text}
       </pre>
-    </Group>
+    </>
   );
 }

@@ -2,29 +2,37 @@ import { compose, invert, type TextOp, transform } from "@quillmere/changes/text
 
 /** More steps back than anybody takes. */
 const MOST_STEPS = 300;
+const WORD_OVER = /\S\s/;
+
+/** One key's work: what it typed, or nothing and what it erased. */
+interface Stroke {
+  start: number;
+  end: number;
+  typed: string;
+}
 
 /**
  * Takes back what the person wrote here, step by step, and nothing of anybody else: every edit of
- * others is carried into the steps. A word is one step.
+ * others is carried into the steps. A word is one step, with the blanks before it, and so is
+ * what was erased in one go.
  */
 export class OwnChanges {
   #back: TextOp[] = [];
   #forth: TextOp[] = [];
-  /** What was typed last, while more of the same word may follow. */
-  #typed: { end: number; isWordOver: boolean } | undefined;
+  /** While the same may go on. */
+  #stroke: Stroke | undefined;
 
   /** Notes an edit of the person; `text` is what it was applied to. */
   note(text: string, op: TextOp): void {
     const step = invert(text, op);
-    const typed = typedBy(op);
     const last = this.#back.at(-1);
-    const goesOn = typed && this.#typed && typed.start === this.#typed.end;
-    if (last && goesOn && !(this.#typed?.isWordOver && !typed.isSpace)) {
-      this.#back[this.#back.length - 1] = compose(step, last);
-    } else {
-      this.#back = [...this.#back, step].slice(-MOST_STEPS);
-    }
-    this.#typed = typed && { end: typed.end, isWordOver: typed.isSpace };
+    const stroke = strokeOf(op);
+    const joined = stroke && this.#stroke && join(this.#stroke, stroke);
+    this.#back =
+      last && joined
+        ? [...this.#back.slice(0, -1), compose(step, last)]
+        : [...this.#back, step].slice(-MOST_STEPS);
+    this.#stroke = joined ?? stroke;
     this.#forth = [];
   }
 
@@ -32,7 +40,11 @@ export class OwnChanges {
   carry(op: TextOp): void {
     this.#back = carried(this.#back, op);
     this.#forth = carried(this.#forth, op);
-    this.#typed = undefined;
+    this.#stroke = undefined;
+  }
+
+  can(direction: "back" | "forth"): boolean {
+    return (direction === "back" ? this.#back : this.#forth).length > 0;
   }
 
   /** The edit that takes the last step back, or forth again. */
@@ -40,7 +52,7 @@ export class OwnChanges {
     const [from, to] = direction === "back" ? [this.#back, this.#forth] : [this.#forth, this.#back];
     const op = from.pop();
     if (op) to.push(invert(text, op));
-    this.#typed = undefined;
+    this.#stroke = undefined;
     return op;
   }
 }
@@ -58,11 +70,22 @@ function carried(steps: readonly TextOp[], op: TextOp): TextOp[] {
     .reverse();
 }
 
-function typedBy(op: TextOp): { start: number; end: number; isSpace: boolean } | undefined {
-  const [first, second, ...more] = op;
-  const start = typeof first === "number" ? first : 0;
-  const text = typeof first === "number" ? second : first;
-  const isAll = more.length === 0 && (typeof first === "number" || second === undefined);
-  if (typeof text !== "string" || !isAll) return undefined;
-  return { start, end: start + text.length, isSpace: /\s$/.test(text) };
+function strokeOf(op: TextOp): Stroke | undefined {
+  const start = typeof op[0] === "number" ? op[0] : 0;
+  const [change, ...more] = typeof op[0] === "number" ? op.slice(1) : op;
+  if (change === undefined || typeof change === "number" || more.length > 0) return undefined;
+  const isTyped = typeof change === "string";
+  return { start, end: start + (isTyped ? change.length : change.d), typed: isTyped ? change : "" };
+}
+
+/** Both as one, when the second goes on where the first one was. */
+function join(before: Stroke, next: Stroke): Stroke | undefined {
+  if (!before.typed && !next.typed) {
+    return next.end === before.start || next.start === before.start ? next : undefined;
+  }
+  const typed = before.typed + next.typed;
+  if (!before.typed || !next.typed || WORD_OVER.test(typed)) return undefined;
+  // Of several blanks at the end of a line, the letter can come after any.
+  const first = before.end - before.typed.length + before.typed.trimEnd().length;
+  return next.start >= first && next.start <= before.end ? { ...next, typed } : undefined;
 }

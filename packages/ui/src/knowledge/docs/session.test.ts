@@ -100,13 +100,27 @@ test("steps back undo the person's own words only, and come forth again", () => 
   for (const text of ["o", "on", "one", "one ", "one t", "one tw", "one two"]) session.edit(text);
   session.receive({ ...hear(["Lee: "]), revision: 1 });
   session.step("back");
-  expect(session.text).toBe("Lee: one ");
+  expect(session.text).toBe("Lee: one");
   session.receive({ ...hear([4, "!"]), revision: 2 });
   session.step("back");
   expect([session.text, session.step("back")]).toEqual(["Lee:! ", false]);
   session.step("forth");
   session.step("forth");
   expect(session.text).toBe("Lee:! one two");
+});
+
+test("a word typed before a blank at a line's end is one step back", () => {
+  const { session } = open({ text: "one " });
+  for (const text of ["one  ", "one t ", "one tw ", "one two "]) session.edit(text);
+  session.step("back");
+  expect([session.text, session.canStep("back")]).toEqual(["one ", false]);
+});
+
+test("what was erased in one go comes back at once", () => {
+  const { session } = open({ text: "one two" });
+  for (const text of ["one tw", "one t", "one ", "ne ", "e ", "e t"]) session.edit(text);
+  const steps = [0, 1, 2].map(() => session.step("back") && session.text);
+  expect(steps).toEqual(["e ", "one ", "one two"]);
 });
 
 test("a session goes on with what an earlier one had not got through", () => {

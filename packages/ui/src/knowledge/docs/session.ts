@@ -133,6 +133,10 @@ export class DocSession {
     this.#applyOwn(op);
   }
 
+  canStep(direction: "back" | "forth"): boolean {
+    return this.#own.can(direction);
+  }
+
   /** Takes back the person's last step here, or does it again. False when there is none. */
   step(direction: "back" | "forth"): boolean {
     const op = this.#own.step(direction, this.text);

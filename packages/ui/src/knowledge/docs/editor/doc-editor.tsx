@@ -140,6 +140,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                 <RichDocEditor
                   ref={rich}
                   text={text}
+                  steps={engine}
                   isReadOnly={isReadOnly}
                   carets={view.carets}
                   onEdit={(next, before) => engine.changed(next, undefined, before)}

@@ -152,3 +152,19 @@ test("a version is saved after a pause, and what was typed meanwhile gets its ow
   await vi.advanceTimersByTimeAsync(2_000);
   expect([saveWords(view()), server.saves]).toEqual(["Saved, version 3", 2]);
 });
+
+test("steps back go on when a doc is opened again, also from what was read earlier", async () => {
+  const { server, engine } = await open();
+  const initial = server.detail();
+  engine.changed("high tide now");
+  await vi.advanceTimersByTimeAsync(10);
+  void engine.stop();
+  server.land({ op: ["The "], clientOpId: "kim1" }, "kim");
+  const { api, connect } = server;
+  const again = new DocEngine({ api, connect, initial, me: "dana", last: engine.session });
+  expect(again.getSnapshot().text).toBe("high tide now");
+  again.start();
+  await vi.advanceTimersByTimeAsync(10);
+  again.step("back");
+  expect([again.getSnapshot().text, again.canStep("back")]).toEqual(["The high tide", false]);
+});

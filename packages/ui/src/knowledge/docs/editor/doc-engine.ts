@@ -29,7 +29,7 @@ import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
  * - `changed` takes the whole new text; its last argument is the text that the person changed.
  * - `view.text` is what to show. `view.selection` is where the person's caret belongs in it after
  *   somebody else's edit, `view.carets` where everyone else's are.
- * - `engine.step("back")` and `step("forth")` undo and redo the person's own changes only.
+ * - `engine.step("back")` and `step("forth")` undo and redo the person's own changes only, in both editors.
  * - `engine.write(api.update(…))` takes a write's answer as the doc, or shows why it was refused.
  */
 
@@ -78,6 +78,8 @@ export interface DocEngineOptions {
   /** The person's principal id; "" when it is not known. */
   me: string;
   openPlace?: OpenPlace;
+  /** What the person did in the doc before it was closed: their steps back go on. */
+  last?: DocSession;
   /** Between tries of an edit, and of the stream. */
   retryMs?: { edit: number } & typeof DOC_STREAM_RETRY_MS;
 }
@@ -104,10 +106,10 @@ export class DocEngine {
   #brokenAt = -1;
 
   constructor(options: DocEngineOptions) {
-    const { initial } = options;
+    const { initial, last } = options;
     this.#options = options;
     this.#id = initial.doc.entityId;
-    this.#session = this.#newSession(initial);
+    this.#session = this.#newSession(last ? newer(initial, last) : initial, last);
     this.#saver = new DocSaver(initial, {
       save: () => options.api.save(this.#id),
       isPending: () => this.#session.pending,
@@ -118,6 +120,10 @@ export class DocEngine {
       ...{ stale: undefined, hasConflict: false, review: undefined, error: undefined },
       ...{ ...this.#shown(), isReadOnly: initial.doc.archived },
     };
+  }
+
+  get session(): DocSession {
+    return this.#session;
   }
 
   readonly getSnapshot = (): DocView => this.#view;
@@ -160,9 +166,13 @@ export class DocEngine {
     this.#afterChange();
   }
 
+  canStep(direction: "back" | "forth"): boolean {
+    return !this.#view.isReadOnly && this.#session.canStep(direction);
+  }
+
   /** Takes back the person's last change, or does it again. */
   step(direction: "back" | "forth"): void {
-    if (!this.#view.isReadOnly && this.#session.step(direction)) this.#afterChange();
+    if (this.canStep(direction) && this.#session.step(direction)) this.#afterChange();
   }
 
   /**
@@ -425,4 +435,9 @@ type Timer = ReturnType<typeof setTimeout>;
 
 function pause(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+/** What was read can be older than what the window has seen since. */
+function newer(read: DocDetail, { pending, revision, text }: DocSession): DocDetail {
+  return pending || revision <= read.revision ? read : { ...read, revision, body: text };
 }

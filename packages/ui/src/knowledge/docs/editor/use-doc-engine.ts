@@ -1,8 +1,14 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import { usePlatform } from "../../../keyboard/shortcut.tsx";
 import { holds } from "../../../keyboard/shortcuts.ts";
+import type { DocSession } from "../session.ts";
 import { DocEngine, type DocEngineOptions, type DocView } from "./doc-engine.ts";
+import type { OpenPlace } from "./unsent-keeper.ts";
 import { openUnsentPlace } from "./unsent-place.ts";
+
+/** Docs that were open last, for their steps back. */
+const closed = new Map<string, DocSession>();
+const MOST_CLOSED = 8;
 
 interface DocEngineUse extends Pick<DocEngineOptions, "api" | "connect" | "initial" | "me"> {
   /** The person saved by key, and a version holds the text now. */
@@ -15,9 +21,12 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
   view: DocView;
 } {
   const { initial, me } = options;
+  const { entityId } = initial.doc;
+  const name = `${me}:${entityId}`;
   const [engine] = useState(() => {
-    const owner = { entityId: initial.doc.entityId, me };
-    return new DocEngine({ ...options, openPlace: (wanted) => openUnsentPlace(owner, wanted) });
+    const owner = { entityId, me };
+    const openPlace: OpenPlace = (wanted) => openUnsentPlace(owner, wanted);
+    return new DocEngine({ ...options, openPlace, last: closed.get(name) });
   });
   const view = useSyncExternalStore(engine.subscribe, engine.getSnapshot);
 
@@ -27,9 +36,10 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
     window.addEventListener("pagehide", hide);
     return () => {
       window.removeEventListener("pagehide", hide);
+      keepClosed(name, engine.session);
       void engine.stop();
     };
-  }, [engine]);
+  }, [engine, name]);
   useEffect(() => engine.setDoc(initial.doc), [engine, initial.doc]);
 
   const platform = usePlatform();
@@ -45,4 +55,11 @@ export function useDocEngine({ onKeySave, ...options }: DocEngineUse): {
     return () => window.removeEventListener("keydown", onKeyDown);
   }, []);
   return { engine, view };
+}
+
+function keepClosed(name: string, session: DocSession): void {
+  closed.delete(name);
+  closed.set(name, session);
+  const [oldest = ""] = closed.keys();
+  if (closed.size > MOST_CLOSED) closed.delete(oldest);
 }
