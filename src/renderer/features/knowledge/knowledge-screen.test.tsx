@@ -47,6 +47,7 @@ function openKnowledge(answers: Record<string, Answer> = {}) {
     if (given) return typeof given === "function" ? given(input) : given;
     if (path === "docs.list") return { ok: true, data: [doc("Money"), doc("Rates")] };
     if (path === "decisions.byIssue") return { ok: true, data: { logs: [LOG], unlinkedCount: 0 } };
+    if (path === "memory.settings") return refused("Not now.");
     return { ok: true, data: path === "docs.knowledgeStatus" ? null : [] };
   };
   const { bridge, state } = new TestBridge({ answer });
