@@ -2,7 +2,6 @@ import type { Route } from "@quillmere/schema/places.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { Gate } from "../screens/gate.tsx";
-import { ShellScreen } from "../screens/shell-screen.tsx";
 import { type Feature, mainFeatureFor } from "./feature.ts";
 import { MountedFeature } from "./mounted-feature.tsx";
 import { useRoute, useShell } from "./shell-context.ts";
@@ -21,6 +20,5 @@ export function MainPanel({ features }: { features: readonly Feature[] }) {
 
   if (!isOpen(route, state)) return <Gate state={state} />;
   const feature = mainFeatureFor(features, route);
-  if (!feature) return <ShellScreen route={route} />;
-  return <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />;
+  return feature && <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />;
 }

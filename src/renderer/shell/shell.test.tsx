@@ -14,6 +14,7 @@ import { App } from "./app.tsx";
 import { defineFeature, type Feature } from "./feature.ts";
 import { lazy } from "./lazy.tsx";
 import { useNavigate, useNewSessionDialog, useRoute } from "./shell-context.ts";
+import { emptyScreens } from "./test-screens.tsx";
 
 beforeAll(() => palette.Component.preload?.());
 afterEach(cleanup);
@@ -28,7 +29,10 @@ interface WindowOptions extends TestBridgeOptions {
 function openWindow({ features = [], initialRoute, tabs, ...options }: WindowOptions = {}) {
   const background = new TestBridge({ tabs, ...options });
   const { bridge, state } = background;
-  render(<App {...{ bridge, initialState: state, initialTabs: tabs, initialRoute, features }} />);
+  const all = [...features, emptyScreens];
+  render(
+    <App {...{ bridge, initialState: state, initialTabs: tabs, initialRoute, features: all }} />,
+  );
   return background;
 }
 
@@ -218,8 +222,15 @@ test("Option types brackets in a field on a Mac, and is a shortcut elsewhere", (
 });
 
 test("a button that leads to another screen hands the focus to that screen", async () => {
-  openWindow({ tabs: tabSet("home*") });
-  const button = within(screen.getByRole("main")).getByRole("button", { name: "New session" });
+  const Component = () => {
+    const navigate = useNavigate();
+    return (
+      <SecondaryButton onClick={() => navigate({ kind: "issues" })}>Open issues</SecondaryButton>
+    );
+  };
+  const home = defineFeature({ id: "home", slot: "main", routes: ["home"], Component });
+  openWindow({ features: [home], tabs: tabSet("home*") });
+  const button = within(screen.getByRole("main")).getByRole("button", { name: "Open issues" });
   button.focus();
   fireEvent.click(button);
   expect(button.isConnected).toBe(false);
@@ -242,7 +253,7 @@ test("where a key or the palette leads has the focus, not the button pressed bef
 
   pressSettings();
   press("Digit2");
-  expect(hasFocus("screen-placeholder-inbox")).toBe(true);
+  expect(hasFocus("screen-inbox")).toBe(true);
   pressSettings();
   press("KeyK");
   const field = screen.getByRole("combobox");
