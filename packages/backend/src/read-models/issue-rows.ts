@@ -41,19 +41,21 @@ export function openIssuesOf(context: ReadContext, principalIds: readonly string
   );
 }
 
+/** Of too many, those that are done are left out first: nobody looks for them among the open ones. */
 function newestIssues(
   context: ReadContext,
   which: SqlPart,
   limit = MOST,
 ): { issues: IssueRow[]; truncated: boolean } {
-  const rows = context.sql.all<ListedIssue>`
-    SELECT item_id, row, principal_id FROM items LEFT JOIN merged_people ON person_id = assignee_id
+  const rows = context.sql.all<ListedIssue & { updated_at: string }>`
+    SELECT item_id, row, principal_id, updated_at
+    FROM items LEFT JOIN merged_people ON person_id = assignee_id
     WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)} AND ${which}
-    ORDER BY updated_at DESC, item_id LIMIT ${limit + 1}`;
-  return {
-    issues: rows.slice(0, limit).map(issueFinisher(context)),
-    truncated: rows.length > limit,
-  };
+    ORDER BY status_group = 'done', updated_at DESC, item_id LIMIT ${limit + 1}`;
+  const kept = rows
+    .slice(0, limit)
+    .sort((one, other) => Date.parse(other.updated_at) - Date.parse(one.updated_at));
+  return { issues: kept.map(issueFinisher(context)), truncated: rows.length > limit };
 }
 
 export function issueRow(context: ReadContext, itemId: string): IssueRow | undefined {

@@ -76,6 +76,22 @@ test("an issue shows each change at once, and telling it again writes nothing", 
   expect(await backend.call("items.create", { title: "Next" }, dana)).toMatchObject({ ref: "W-2" });
 });
 
+test("a list cut short leaves out what is done before what is open", async () => {
+  const { backend, clock, dana } = home;
+  const make = async (title: string) => {
+    clock.now += 1000;
+    return (await backend.call("items.create", { title }, dana)).entityId;
+  };
+  const [older, newer, done] = [await make("Older"), await make("Newer"), await make("Done")];
+  await backend.call("items.update", { entityId: done, status: "done" }, dana);
+  const idsOf = async (limit?: number) => {
+    const { issues, truncated } = await backend.call("issues.list", { limit }, dana);
+    return { ids: issues.slice(0, 3).map(({ entityId }) => entityId), truncated };
+  };
+  expect(await idsOf(2)).toEqual({ ids: [newer, older], truncated: true });
+  expect(await idsOf()).toEqual({ ids: [done, newer, older], truncated: false });
+});
+
 test("computers of a Local team never give two issues one ref", async () => {
   const { backend, dana } = home;
   const createIn = (more: Partial<typeof dana.workspace>) => {
