@@ -46,6 +46,8 @@ export interface InboxIssue {
   entityId: string;
   ref: string;
   title?: string;
+  /** A ticket is changed and answered in its tracker alone. Older backends leave it out. */
+  kind?: "item" | "ticket";
 }
 
 interface NamedObject {
@@ -82,7 +84,7 @@ export interface InboxRow {
   /** Older backends leave it out. */
   attention?: InboxAttention;
   state: InboxRowState;
-  item?: { entityId: string; ref: string; title: string; status?: ItemStatus };
+  item?: InboxIssue & { title: string; status?: ItemStatus };
   session?: { sessionId: string; entityId: string; title: string | null; agent?: string };
   /** Markdown: a comment, a message, an outcome or a note. */
   text?: string;

@@ -4,6 +4,7 @@ import type { ReadContext } from "../context.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { commitsOf } from "../read-models/commits.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
+import type { StoredIssue } from "../read-models/item-state.ts";
 import { memoriesOf } from "../read-models/memories.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import type { OwnNews } from "./own-news.ts";
@@ -44,12 +45,11 @@ export function subjectOf(context: ReadContext, news: OwnNews): Subject | undefi
 }
 
 function issueOf({ sql }: ReadContext, itemId: string): Subject | undefined {
-  const issue = sql.get<{ ref: string; title: string; category: ShownStatusCategory }>`
-    SELECT ref, title, row ->> '$.statusCategory' AS category FROM items
-    WHERE item_id = ${itemId} AND row IS NOT NULL`;
+  const issue = sql.get<{ row: string }>`
+    SELECT row FROM items WHERE item_id = ${itemId} AND row IS NOT NULL`;
   if (!issue) return undefined;
-  const { ref, title, category } = issue;
-  return { item: { entityId: itemId, ref, title, status: NATIVE_STATUS[category] } };
+  const { ref, title, kind, statusCategory }: StoredIssue = JSON.parse(issue.row);
+  return { item: { entityId: itemId, ref, title, kind, status: NATIVE_STATUS[statusCategory] } };
 }
 
 function namedIn({ sql }: ReadContext, id: string): { entityId: string; name: string } | undefined {
@@ -65,7 +65,10 @@ function sessionOf(context: ReadContext, { aboutId, kind, actorId }: OwnNews): S
   const { sessionId, entityId, displayTitle: title, attributes, work } = row;
   const { agent } = attributes;
   const issue = work.primary?.entityId
-    ? { entityId: work.primary.entityId, ref: work.primary.ref, title: work.primary.title ?? "" }
+    ? {
+        ...{ entityId: work.primary.entityId, ref: work.primary.ref, kind: work.primary.kind },
+        title: work.primary.title ?? "",
+      }
     : undefined;
   const session = { sessionId, entityId, title, ...(agent && { agent }) };
   const conclusion = kind === "session_concluded" ? conclusionFacts(context, sessionId) : undefined;

@@ -97,8 +97,10 @@ function NextSteps({ row, writes, host, onLateRefusal }: NextStepsProps) {
   const { error, refuse, clear } = useRefusal(onLateRefusal);
   const issue = issueIn(row);
   const status = moved ?? item?.status;
-  const canMove = issue !== undefined && MOVED_BY_HAND.has(kind);
-  const canClose = issue !== undefined && (canMove || kind === "session_concluded");
+  const isMoved = issue !== undefined && MOVED_BY_HAND.has(kind);
+  const isOurs = issue?.kind !== "ticket";
+  const canMove = isMoved && isOurs;
+  const canClose = canMove || (issue !== undefined && isOurs && kind === "session_concluded");
   const move = async (to: ItemStatus) => {
     if (!issue) return;
     clear();
@@ -113,7 +115,7 @@ function NextSteps({ row, writes, host, onLateRefusal }: NextStepsProps) {
   const SessionLink = issue ? SecondaryLink : PrimaryLink;
   return (
     <>
-      {canMove && (
+      {isMoved && (
         <p className={styles.line}>
           <StatusIcon category={CATEGORY[status ?? "backlog"]} />
           {issue.ref} is {status ? statusWord(status) : "open"}.

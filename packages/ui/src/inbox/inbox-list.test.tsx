@@ -223,3 +223,23 @@ test("a forward that arrives late leaves the next one open, with its note", asyn
   await act(async () => sent.resolve());
   expect(screen.getByLabelText<HTMLTextAreaElement>("Note").value).toBe("Have a look");
 });
+
+test.each([
+  { kind: "item", offered: ["Start PIER-7", "Mark PIER-7 done", "Send"] },
+  { kind: "ticket", offered: [] },
+] as const)(
+  "an issue of the kind $kind offers what can be done with it here",
+  ({ kind, offered }) => {
+    const item = {
+      entityId: "i7",
+      ref: "PIER-7",
+      title: "Paint it",
+      status: "backlog",
+      kind,
+    } as const;
+    open([mention("one", 0, { kind: "item_assigned", session: undefined, item })]);
+    expect(screen.getByText(/PIER-7 is Backlog/)).toBeTruthy();
+    const names = screen.getAllByRole("button").map(({ textContent }) => textContent);
+    expect(names.filter((name) => /^(Start|Mark PIER|Send)/.test(name))).toEqual(offered);
+  },
+);

@@ -42,6 +42,7 @@ function replyPlace(
   writes: InboxWrites,
 ): ReplyPlace | undefined {
   if (item && ON_ISSUE.has(kind)) {
+    if (item.kind === "ticket") return undefined;
     return {
       where: `on ${item.ref}`,
       placeholder: "Write a comment",
