@@ -1,3 +1,4 @@
+import { useIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useState } from "react";
@@ -20,5 +21,13 @@ export function useRecents(): readonly Recent[] {
     if (JSON.stringify(next) !== JSON.stringify(last)) writeRecents(localStorage, workspace, next);
     setRecents(next);
   }, [workspace, route, label]);
+
+  useIssueGone((entityId) => {
+    const left = readRecents(localStorage, workspace).filter(
+      ({ route: { id } }) => id !== entityId,
+    );
+    writeRecents(localStorage, workspace, left);
+    setRecents(left);
+  });
   return recents;
 }
