@@ -74,9 +74,11 @@ export function editDoc(
   { entityId: docId, revision, op, clientOpId }: DocEdit,
 ): { revision: number } {
   const { sql, caller } = context;
+  const ownIds = JSON.stringify([caller.principalId, ...(caller.formerIds ?? [])]);
   const landed = sql.get<{ revision: number }>`
     SELECT revision FROM doc_operations
-    WHERE doc_id = ${docId} AND principal_id = ${caller.principalId} AND client_op_id = ${clientOpId}`;
+    WHERE doc_id = ${docId} AND client_op_id = ${clientOpId}
+      AND principal_id IN (SELECT value FROM json_each(${ownIds}))`;
   if (landed) return landed;
   needWritableDoc(sql, docId);
   const live = liveText(sql, docId);

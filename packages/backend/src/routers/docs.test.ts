@@ -60,7 +60,15 @@ test("edits that were made side by side both stand, and a repeated one lands onc
     edit(entityId, 1, ["The "], { by: lee }),
   ]);
   expect([first.revision, second.revision]).toEqual([2, 3]);
-  expect(await edit(entityId, 1, [9, " at noon"], { clientOpId })).toEqual({ revision: 2 });
+  const renamed = {
+    ...dana.caller,
+    principalId: randomUUID(),
+    formerIds: [dana.caller.principalId],
+  };
+  for (const caller of [dana.caller, renamed]) {
+    const again = edit(entityId, 1, [9, " at noon"], { clientOpId, by: { ...dana, caller } });
+    expect(await again).toEqual({ revision: 2 });
+  }
   expect(await detail(entityId)).toMatchObject({
     ...{ body: "The high tide at noon", revision: 3, version: 1, unsaved: true },
   });

@@ -3,7 +3,7 @@ import type { Router } from "./router.ts";
 
 export const principalsRouter: Router = {
   main: {
-    "principals.me": ({ caller }) => ({ principalId: caller.principalId }),
+    "principals.me": ({ caller: { principalId, formerIds } }) => ({ principalId, formerIds }),
     "principals.workspaces": ({ ports, ...from }, input) =>
       ports.memberships?.["principals.workspaces"](input, from) ?? { workspaces: [] },
   },

@@ -26,7 +26,8 @@ export interface WorkspaceMembership {
 
 export const principalProcedures = {
   "principals.list": query(NoInput).answers<Principal[]>(),
-  "principals.me": query(NoInput).answers<{ principalId: string }>(),
+  /** `formerIds`: those that the person had in this workspace before they signed in. */
+  "principals.me": query(NoInput).answers<{ principalId: string; formerIds?: string[] }>(),
   "principals.workspaces": query(z.object({ fresh: z.boolean().optional() }).optional()).answers<{
     workspaces: WorkspaceMembership[];
   }>(),

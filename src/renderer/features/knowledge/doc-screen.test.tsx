@@ -79,6 +79,14 @@ test("what is typed goes to the doc as one edit, and its details count along", a
   expect(await screen.findByTitle(/^FER-1: Totals drift \(Todo\)\. Linked/)).toBeTruthy();
 });
 
+test("the first words after making a doc are its title", async () => {
+  const doc = { ...RECORD, title: "Untitled" };
+  openDoc({ "docs.detail": { ok: true, data: { ...DETAIL, doc, body: "", version: 1 } } });
+  const title = await field("Title");
+  expect(document.activeElement).toBe(title);
+  expect([title.selectionStart, title.selectionEnd]).toEqual([0, "Untitled".length]);
+});
+
 test("a refused title comes back with the reason, and an empty one is never sent", async () => {
   const { sent } = openDoc({ "docs.update": refused("Another doc has this title.") });
   const title = await field("Title");

@@ -5,7 +5,7 @@ import type { Bridge } from "../../../shared/bridge.ts";
 import { type DesktopApi, desktopApiErrorCode } from "../../lib/procedures.ts";
 
 export async function sendLeftDocEdits(api: DesktopApi, bridge: Bridge): Promise<number> {
-  const { principalId } = await api.query("principals.me");
+  const me = await api.query("principals.me");
   const connect = desktopDocStreamConnect(api, bridge.api.stream);
-  return sendLeftEdits(desktopDocsApi(api, desktopApiErrorCode), connect, principalId);
+  return sendLeftEdits(desktopDocsApi(api, desktopApiErrorCode), connect, me);
 }

@@ -40,7 +40,8 @@ export interface DocsApi {
   save(entityId: string): Promise<DocWriteResult<{ version: number | null }>>;
   /** Nobody waits for it: the editor is on its way out. */
   saveOnLeave(entityId: string): void;
-  detail(entityId: string): Promise<DocDetail | undefined>;
+  /** "gone": it was deleted, or the person may not read it any more. */
+  detail(entityId: string): Promise<DocDetail | "gone" | undefined>;
   select(entityId: string, selection: DocSelection): void;
   update(entityId: string, patch: DocPatch): Promise<DocWriteResult<DocRecord>>;
   link(entityId: string, target: DocLink, linked: boolean): Promise<DocWriteResult<DocRecord>>;
@@ -94,7 +95,10 @@ export function desktopDocsApi(
     },
     save: (entityId) => written(api.mutate("docs.save", { entityId }), "Could not save the doc."),
     saveOnLeave: (entityId) => unheard(api.mutate("docs.save", { entityId })),
-    detail: (entityId) => api.query("docs.detail", { entityId }).catch(() => undefined),
+    detail: (entityId) =>
+      api
+        .query("docs.detail", { entityId })
+        .catch((failure) => (codeOf(failure) === "NOT_FOUND" ? "gone" : undefined)),
     select: (entityId, { anchor, head, revision }) =>
       unheard(api.mutate("docs.select", { entityId, anchor, head, revision })),
     update: (entityId, patch) =>

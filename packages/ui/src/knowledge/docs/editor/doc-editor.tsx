@@ -8,6 +8,7 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import { type ReactNode, useRef } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
+import { useCopied } from "../../../controls/copy-button.tsx";
 import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
 import { useKeptScroll } from "../../../screen/use-kept-scroll.ts";
@@ -51,6 +52,10 @@ export interface DocEditorProps {
 const LONG = 10_000;
 const SETTLE_MS = 300;
 const ARCHIVED = "This doc is archived. Restore it to edit.";
+
+/** The first words that somebody types after making a doc are its title. */
+const isNew = ({ doc, body, version }: DocDetail, me: string) =>
+  doc.title === "Untitled" && body === "" && version === 1 && doc.createdBy === me;
 
 /** One doc, open to write in. Another doc needs another place in the tree. */
 export function DocEditor({ initial, me, places, parent, generated, actions }: DocEditorProps) {
@@ -103,6 +108,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                 Review theirs
               </SecondaryButton>
             )}
+            {stale && !view.hasConflict && <CopyAll text={text} />}
             {stale && (
               <SecondaryButton size="small" onClick={() => void engine.reload()}>
                 Reload
@@ -116,6 +122,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>
               <DocTitle
                 title={doc.title}
+                isNew={isNew(initial, me)}
                 isReadOnly={doc.archived}
                 onEnter={() => (rich.current ?? box.current)?.focus()}
                 onSave={async (title) => {
@@ -189,5 +196,15 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
         </div>
       </div>
     </DocRefsProvider>
+  );
+}
+
+/** What cannot be sent can be taken elsewhere. */
+function CopyAll({ text }: { text: string }) {
+  const { isCopied, copy } = useCopied();
+  return (
+    <SecondaryButton size="small" onClick={() => void copy(text)}>
+      {isCopied ? "Copied" : "Copy text"}
+    </SecondaryButton>
   );
 }

@@ -23,6 +23,7 @@ class Server {
   /** What an edit meets in place of being taken. */
   hurdle: Extract<DocEditResult, { ok: false }> | undefined;
   saves = 0;
+  isGone = false;
   readonly #landed: DocOpFrame[] = [];
   #events: Parameters<DocStreamConnect>[2] | undefined;
 
@@ -48,6 +49,11 @@ class Server {
     return () => undefined;
   };
 
+  remove(): void {
+    this.isGone = true;
+    this.#events?.onEvent("reload", "{}");
+  }
+
   drop(): void {
     this.#events?.onError();
   }
@@ -67,7 +73,7 @@ class Server {
     saveOnLeave: () => undefined,
     select: () => undefined,
     nameVersion: async () => ({ ok: true, data: null }),
-    detail: async () => this.detail(),
+    detail: async () => (this.isGone ? "gone" : this.detail()),
   };
 
   #tell(after: number): void {
@@ -113,6 +119,15 @@ test("a text that the doc refuses stands beside the doc until its person has see
   expect(view().review).toMatchObject({ mine: "mine", theirs: { body: "high tide" } });
   await engine.useTheirs();
   expect(view()).toMatchObject({ text: "high tide", review: undefined, isReadOnly: false });
+});
+
+test("a doc that somebody deletes leaves its text to copy, and says why", async () => {
+  const { server, engine, view } = await open();
+  engine.changed("high tide at noon");
+  server.remove();
+  await vi.advanceTimersByTimeAsync(10);
+  expect(view()).toMatchObject({ text: "high tide at noon", isReadOnly: true, review: undefined });
+  expect(view().stale).toMatch(/^This doc was deleted/);
 });
 
 test("what was not taken at first goes into the doc with “Reload”", async () => {

@@ -46,6 +46,8 @@ const MOVED_ON = "This doc moved on while you were away. Reload it to keep editi
 const REFUSED = "Your last edit could not be applied. Reload the doc to keep editing.";
 const UNREACHABLE = "Quillmere could not be reached. Reload the doc when you are back online.";
 const UNREADABLE = "The doc could not be loaded. Try again in a moment.";
+const GONE =
+  "This doc was deleted, or it is no longer shared with you. Copy what you need from it.";
 const NOT_SAVED = "Couldn't save the doc first. Try again in a moment.";
 
 /** What the screen draws. */
@@ -243,7 +245,7 @@ export class DocEngine {
   /** Puts the doc as it is beside the text that it refused. */
   async reviewTheirs(mine = this.#session.text): Promise<void> {
     const theirs = await this.#options.api.detail(this.#id);
-    if (theirs) this.#show({ review: { mine, theirs } });
+    if (theirs && theirs !== "gone") this.#show({ review: { mine, theirs } });
   }
 
   /** Goes on from the doc as it is, without what it refused. */
@@ -262,6 +264,7 @@ export class DocEngine {
   async #startOver(): Promise<void> {
     const theirs = await this.#options.api.detail(this.#id);
     if (this.#isStopped) return;
+    if (theirs === "gone") return this.#show({ stale: GONE, hasConflict: false });
     if (!theirs) return this.#fail(UNREADABLE);
     this.#session = this.#newSession(theirs, this.#session);
     this.#session.presence(this.#view.people);

@@ -1,7 +1,8 @@
+import type { Contract, PathAnswer } from "@quillmere/schema/procedures/contract.ts";
 import type { DocsApi } from "../api.ts";
 import type { DocStreamConnect } from "../stream.ts";
 import { deliverEdits } from "./deliver-edits.ts";
-import { docsWithUnsent, openUnsentPlace } from "./unsent-place.ts";
+import { docsWithUnsent, openUnsentPlace, takeOverUnsent } from "./unsent-place.ts";
 
 const WITHIN_MS = 30_000;
 
@@ -12,14 +13,15 @@ const WITHIN_MS = 30_000;
 export async function sendLeftEdits(
   api: Pick<DocsApi, "edit" | "saveOnLeave">,
   connect: DocStreamConnect,
-  me: string,
+  { principalId: me, formerIds = [] }: PathAnswer<Contract, "principals.me">,
 ): Promise<number> {
   let sent = 0;
+  await takeOverUnsent(me, formerIds);
   for (const entityId of docsWithUnsent(me)) {
     const place = await openUnsentPlace({ entityId, me }, "left");
     const unsent = place?.read();
     if (place && unsent) {
-      const delivery = { api, connect, entityId, me, unsent, withinMs: WITHIN_MS };
+      const delivery = { api, connect, entityId, unsent, withinMs: WITHIN_MS };
       if ((await deliverEdits(delivery)) === "delivered") {
         place.keep(undefined);
         api.saveOnLeave(entityId);

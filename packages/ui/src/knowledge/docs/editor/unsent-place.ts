@@ -45,6 +45,22 @@ export function docsWithUnsent(me: string): string[] {
   return [...new Set(draftKeys(start).map((key) => key.slice(start.length).split(".")[0] ?? ""))];
 }
 
+/** What somebody left under an id that they had before is theirs to send. */
+export async function takeOverUnsent(me: string, formerIds: readonly string[]): Promise<void> {
+  for (const former of formerIds) {
+    for (const entityId of docsWithUnsent(former)) {
+      const left = await openUnsentPlace({ entityId, me: former }, "left");
+      const own = left && (await openUnsentPlace({ entityId, me }, "free"));
+      if (own) {
+        own.keep(left.read());
+        left.keep(undefined);
+      }
+      own?.leave();
+      left?.leave();
+    }
+  }
+}
+
 function parsed(draft: string): UnsentEdits | undefined {
   return draft === "" ? undefined : JSON.parse(draft);
 }
