@@ -74,6 +74,12 @@ export function statusSentence(view: MemorySettingsView): string {
   return `On. ${served}${trial}`;
 }
 
+/** Every workspace starts with memory, as soon as something can read its sessions. */
+export const defaultSentence = (view: MemorySettingsView): string =>
+  isOn(view)
+    ? "On by default. Nobody has changed it."
+    : "There is no model yet that could read sessions. Add a model key in Settings.";
+
 /** What a change does and costs, before it is made. */
 export function startsSentence(view: MemorySettingsView, next: MemorySlots): string {
   if (!isOn(next)) {

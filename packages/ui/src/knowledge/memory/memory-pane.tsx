@@ -7,6 +7,7 @@ import { EarlierSessions } from "./earlier-sessions.tsx";
 import { MemoryChange } from "./memory-change.tsx";
 import {
   counted,
+  defaultSentence,
   hasNotBegun,
   isOn,
   progressLine,
@@ -99,7 +100,7 @@ function MemoryStatus({ view }: { view: MemorySettingsView }) {
         <p>{statusSentence(view)}</p>
         <p>
           {isDefault ? (
-            "On by default. Nobody has changed it."
+            defaultSentence(view)
           ) : (
             <>
               Changed <RelativeTime iso={changedAt} /> by{" "}
