@@ -123,6 +123,7 @@ export function appBridge(scope: BridgeScope, newStreamId: () => string): Bridge
       status: () => request(IPC.runtimeStatus),
       setAccepting: (accepting) => request(IPC.runtimeSetAccepting, accepting),
       setUpForMe: () => request(IPC.runtimeSetUpForMe),
+      askAgain: (sessionId) => request(IPC.runtimeAskAgain, sessionId),
       approvals: () => request(IPC.runtimeApprovals),
       revoke: (approval) => request(IPC.runtimeRevoke, approval),
       setMode: (approval) => request(IPC.runtimeSetMode, approval),

@@ -192,6 +192,8 @@ export interface Bridge {
     status(): Promise<MachineStatus>;
     setAccepting(accepting: boolean): Promise<MachineStatus>;
     setUpForMe(): Promise<MachineStatus>;
+    /** Asks the person again about a session's run that waits for their yes. */
+    askAgain(sessionId: string): Promise<void>;
     approvals(): Promise<RuntimeApproval[]>;
     revoke(approval: Pick<RuntimeApproval, "repository" | "harness">): Promise<RuntimeApproval[]>;
     setMode(

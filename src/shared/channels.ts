@@ -91,6 +91,7 @@ export const IPC = {
   runtimeStatus: "runtime:status",
   runtimeSetAccepting: "runtime:set-accepting",
   runtimeSetUpForMe: "runtime:set-up-for-me",
+  runtimeAskAgain: "runtime:ask-again",
   runtimeApprovals: "runtime:approvals",
   runtimeRevoke: "runtime:revoke",
   runtimeSetMode: "runtime:set-mode",

@@ -25,6 +25,7 @@ export function machineStatus(view: RuntimeView, machine: ThisMachine | undefine
     harnesses: (record?.harnesses ?? []).map((harness) => DetectedHarness.parse(harness)),
     lastError: record?.lastError ?? null,
     started: record?.started.length ?? 0,
+    awaiting: (record?.awaiting ?? []).map(({ sessionId }) => sessionId),
     conflict: record?.conflict ?? null,
     ...(blockedBy && { blockedBy }),
     state: stateOf(view, known !== null),

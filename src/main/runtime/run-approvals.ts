@@ -37,11 +37,14 @@ export class RunApprovals {
     this.#options = options;
   }
 
-  /** With `again`, also a run that the person left waiting. */
-  async promptNext({ again = false } = {}): Promise<void> {
+  /** With `again`, also a run that the person left waiting: that of the named session, else the first. */
+  async promptNext({ again = false, of }: { again?: boolean; of?: string } = {}): Promise<void> {
     const record = this.#options.record();
     if (!record || this.#isAsking) return;
-    const run = record.awaiting.find(({ requestId }) => again || !this.#asked.has(requestId));
+    const run = record.awaiting.find(
+      ({ requestId, sessionId }) =>
+        (again || !this.#asked.has(requestId)) && (of === undefined || of === sessionId),
+    );
     if (!run) return;
     this.#isAsking = true;
     this.#asked.add(run.requestId);

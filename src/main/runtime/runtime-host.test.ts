@@ -202,6 +202,21 @@ test("a run left waiting is asked about again only from the tray", async () => {
   expect(commands()[1]).toBe("runtime decline s-1");
 });
 
+test("a session's page asks again about its own run", async () => {
+  const { runtime, desktop } = hostRuntime();
+  report({ awaiting: [{ ...WAITING, requestId: "req-2", sessionId: "s-2" }, WAITING] });
+  desktop.answerNext({ button: "Not Now" });
+  runtime.refresh();
+  await until(() => desktop.dialogLog.length === 1);
+  expect(runtime.machineStatus().awaiting).toEqual(["s-2", "s-1"]);
+  desktop.answerNext({ button: "Decline" });
+  await until(() => {
+    void runtime.runApprovals.promptNext({ again: true, of: "s-1" });
+    return commands().length > 0;
+  });
+  expect(commands()).toEqual(["runtime decline s-1"]);
+});
+
 test("a default mode changes only for an approved repository, and never to a skip mode", async () => {
   const { runtime } = hostRuntime();
   writeFileSync(

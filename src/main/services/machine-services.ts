@@ -36,6 +36,7 @@ export function runtimeServices({ launch, runtime, menu }: App): ShellIpcDeps["r
     setUpForMe: () => andMenu(runtime.setUpForMe()),
     setUp: () => andMenu(runtime.setUp()),
     harnesses: () => runtime.harnesses(),
+    askAgain: async (sessionId) => void runApprovals.promptNext({ again: true, of: sessionId }),
     approvals: () => runApprovals.approvals(),
     revoke: (approval) => runApprovals.revoke(approval),
     setMode: (approval) => runApprovals.setMode(approval),

@@ -49,6 +49,8 @@ export interface MachineStatus {
   lastError: string | null;
   /** How many runs it started lately. */
   started: number;
+  /** The sessions whose runs wait for the person's yes on this computer. */
+  awaiting: string[];
   conflict: MachineConflict | null;
   /** The process that takes this computer's runs in our place. */
   blockedBy?: { pid: number };

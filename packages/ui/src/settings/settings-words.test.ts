@@ -18,7 +18,14 @@ import { repositoryWorkspaceLine } from "./repository-workspace-line.ts";
 
 const machine: MachineStatus = {
   machine: { runtimeId: "r", name: "Ada's laptop" },
-  ...{ harnesses: [], lastError: null, started: 0, conflict: null, state: "accepting" },
+  ...{
+    harnesses: [],
+    lastError: null,
+    started: 0,
+    awaiting: [],
+    conflict: null,
+    state: "accepting",
+  },
 };
 const conflict = { registeredTo: "ben@x.dev", signedInAs: null };
 

@@ -28,6 +28,9 @@ export function wireMachineChannels(
   });
   channels.answer(IPC.runtimeSetUp, () => setUp(() => runtime.setUp()));
   channels.answer(IPC.runtimeHarnesses, () => runtime.harnesses());
+  channels.answer(IPC.runtimeAskAgain, (sessionId) =>
+    runtime.askAgain(checked(z.string(), sessionId, "Name the session.")),
+  );
   channels.answer(IPC.runtimeApprovals, () => runtime.approvals());
   channels.answer(IPC.runtimeRevoke, (approval) =>
     runtime.revoke(checked(Approval, approval, "Name the repository and agent to revoke.")),

@@ -138,6 +138,7 @@ interface RuntimeService {
   setUpForMe: () => Promise<void>;
   setUp: Bridge["runtime"]["setUp"];
   harnesses: Served<Bridge["runtime"]["harnesses"]>;
+  askAgain: Bridge["runtime"]["askAgain"];
   approvals: Served<Bridge["runtime"]["approvals"]>;
   revoke: Bridge["runtime"]["revoke"];
   setMode: Bridge["runtime"]["setMode"];

@@ -50,6 +50,7 @@ export const NO_SERVICES: Omit<
     setUpForMe: absent,
     setUp: absent,
     harnesses: absent,
+    askAgain: absent,
     approvals: absent,
     revoke: absent,
     setMode: absent,

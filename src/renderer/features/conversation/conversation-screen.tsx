@@ -3,6 +3,7 @@ import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { sessionRepository } from "@quillmere/schema/repository.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
+import { QuietButton } from "@quillmere/ui/controls/button.tsx";
 import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
 import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
 import { isRefusal } from "@quillmere/ui/conversation/source.ts";
@@ -26,6 +27,7 @@ import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-p
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
+import { quietly } from "../../lib/quietly.ts";
 import { useSharedSessionsController } from "../../lib/sessions.ts";
 import { useWhyHost } from "../../lib/why-host.ts";
 import {
@@ -48,6 +50,7 @@ import { useJoinSession } from "./use-join-session.ts";
 import { useMachineNames, useNames } from "./use-names.ts";
 import { useReloadAfter } from "./use-reload-after.ts";
 import { useSessionInvites } from "./use-session-invites.ts";
+import { useWaitsForYes } from "./use-waits-for-yes.ts";
 
 const RUNNING_PACE_MS = 30_000;
 /** A backend that does not answer is asked again; only when that lasts, the person is told. */
@@ -178,6 +181,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const goal = session && sessionGoal({ ...session.attributes });
   const stopped = runStoppedLine(session?.run);
   const { mode } = state.run;
+  const waitsForYes = useWaitsForYes(sessionId, view.starting);
 
   return (
     <SessionLinkContext value={linkToSession}>
@@ -273,8 +277,19 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 />
               </ChangesClientProvider>
             ),
-            notes: (goal || mode || stopped || invites.note) && (
+            notes: (goal || mode || stopped || invites.note || waitsForYes) && (
               <>
+                {waitsForYes && (
+                  <p role="status" className={styles.note}>
+                    This run waits for your approval on this machine.{" "}
+                    <QuietButton
+                      size="small"
+                      onClick={() => quietly(bridge.runtime.askAgain(sessionId))}
+                    >
+                      Review it
+                    </QuietButton>
+                  </p>
+                )}
                 {goal && <p>{goal}</p>}
                 {mode && (
                   <p className={mode.fallback && styles.strong}>
