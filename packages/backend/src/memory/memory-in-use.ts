@@ -2,7 +2,7 @@ import { type MemoryChoice, memoryChoices } from "../read-models/memory-setup.ts
 import type { Sql } from "../store/sql.ts";
 import { isVersion, SUMMARY, type VersionKey } from "./versions.ts";
 
-/** A workspace begins with the sessions of its last days. */
+/** Memory begins with the sessions of the last days. */
 const FIRST_DAYS_MS = 7 * 24 * 60 * 60_000;
 
 export interface MemoryInUse {
@@ -23,7 +23,7 @@ export function memoryInUse(sql: Sql, now: number): MemoryInUse {
   const beganAt = oldest?.at ?? new Date(now).toISOString();
   const choices = memoryChoices(sql);
   const slots: Pick<MemoryInUse, "active" | "shadow"> = { active: SUMMARY, shadow: null };
-  let since = new Date(Date.parse(beganAt) - FIRST_DAYS_MS).toISOString();
+  let since = new Date((firstRead(sql) ?? now) - FIRST_DAYS_MS).toISOString();
   // Nobody chooses what they have: whoever begins so had no memory, for lack of a model.
   const [first] = choices;
   let isOn = first?.slot !== "active" || (first.version !== null && first.version !== SUMMARY);
@@ -36,4 +36,14 @@ export function memoryInUse(sql: Sql, now: number): MemoryInUse {
     isOn = isOnNow;
   }
   return { ...slots, since, beganAt, lastChoice: choices.at(-1) };
+}
+
+/** When something read a session here for the first time: there may long have been no model. */
+function firstRead(sql: Sql): number | undefined {
+  const paid = sql.get<{ at: number | null }>`
+    SELECT min(used_at) AS at FROM model_uses WHERE purpose = 'notes'`;
+  const written = sql.get<{ at: string | null }>`
+    SELECT min(written_at) AS at FROM memory_notes WHERE version = ${SUMMARY} AND written_at > ''`;
+  const times = [paid?.at ?? [], written?.at ? Date.parse(written.at) : []].flat();
+  return times.length > 0 ? Math.min(...times) : undefined;
 }

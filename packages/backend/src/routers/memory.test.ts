@@ -168,6 +168,16 @@ test("settings say what waits and what it costs, before anything is read", async
   expect(await unread()).toBe(1);
 });
 
+test("the first model reads the last days alone, however long there was none", async () => {
+  const { backend, dana, clock, session } = await workspace();
+  const sessions = async () => (await backend.call("notes.unread", { limit: 9 }, dana)).sessions;
+  const before = await session("Long ago", ["Go.", "Done."], "08:00");
+  clock.now += 90 * 24 * 60 * MINUTE;
+  expect(await sessions()).toEqual([]);
+  const { history } = await backend.call("memory.settings", undefined, dana);
+  expect(history).toMatchObject({ unread: [before.sessionId] });
+});
+
 test("memory that is off reads nothing, and what came meanwhile only on request", async () => {
   const { backend, dana, clock, session, conclude, recalled } = await workspace();
   const settings = () => backend.call("memory.settings", undefined, dana);
