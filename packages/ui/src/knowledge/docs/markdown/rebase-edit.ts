@@ -56,8 +56,9 @@ export function rebaseEdit(
   const inPlace = editInPlace(pairs, edit);
   if (inPlace) {
     const result = edited(source, inPlace);
-    keepLines(pairs, edit, next, inPlace, result);
-    return result;
+    const closed = closeGap(result, inPlace, next, edit);
+    if (closed === result) keepLines(pairs, edit, next, inPlace, result);
+    return closed;
   }
   const block = blockAround(pairs, edit);
   const nextLines = next.split("\n");
@@ -74,8 +75,31 @@ export function rebaseEdit(
     ...(inNext.end > inNext.first ? [respelled] : []),
     ...pairs.source.lines.slice(block.source.end),
   ].join("\n");
-  keepLines(pairs, edit, next, editBetween(source, result), result);
-  return result;
+  const inSource = editBetween(source, result);
+  const closed = closeGap(result, inSource, next, edit);
+  if (closed === result) keepLines(pairs, edit, next, inSource, result);
+  return closed;
+}
+
+/**
+ * The blank lines above and below what was deleted can be more together than one gap: each two more
+ * than in the editor's Markdown would be an empty paragraph.
+ */
+function closeGap(result: string, inSource: TextEdit, next: string, edit: TextEdit): string {
+  if (inSource.text || edit.text) return result;
+  const gap = gapAround(result, inSource.from);
+  const wanted = gapAround(next, edit.from);
+  const more = Math.floor(gap.size / 2) - Math.floor(wanted.size / 2);
+  if (wanted.size === 0 || more <= 0) return result;
+  return result.slice(0, gap.from) + result.slice(gap.from + 2 * more);
+}
+
+function gapAround(text: string, offset: number): { from: number; size: number } {
+  let from = offset;
+  while (text[from - 1] === "\n") from -= 1;
+  let to = offset;
+  while (text[to] === "\n") to += 1;
+  return { from, size: to - from };
 }
 
 /** The same edit in the doc, when every line that it touches stands there as it does in `base`. */
