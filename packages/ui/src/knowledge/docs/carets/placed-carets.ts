@@ -1,6 +1,7 @@
 import { fromDiff, transformPosition } from "@quillmere/changes/text-operations.ts";
 import type { Node as RichNode } from "@tiptap/pm/model";
 import { positionsOf } from "../markdown/positions.ts";
+import { parseDoc } from "../markdown-bridge.ts";
 import type { DocCursor } from "../session.ts";
 import type { PlacedCaret } from "./remote-cursors.ts";
 
@@ -11,7 +12,10 @@ export function placedCarets(
   doc: RichNode,
 ): PlacedCaret[] {
   const ends = carets.flatMap(({ anchor, head }) => [anchor, head]);
-  const positions = positionsOf(source, ends, doc.type.schema);
+  const onScreen = placesIn(doc, parseDoc(source, doc.type.schema));
+  const positions = positionsOf(source, ends, doc.type.schema).map(
+    (position) => position && onScreen(position),
+  );
   const most = doc.content.size;
   return carets.flatMap(({ principalId, label }, index) => {
     const [anchor, head] = positions.slice(2 * index, 2 * index + 2);
@@ -19,6 +23,29 @@ export function placedCarets(
     const [from, to] = [Math.min(anchor, head, most), Math.min(Math.max(anchor, head), most)];
     return [{ principalId, label, from, to, head: Math.min(head, most) }];
   });
+}
+
+/**
+ * Carries a place to the doc on screen from the one that its Markdown reads as. On screen a line may
+ * have a blank more, which was just typed.
+ */
+function placesIn(doc: RichNode, read: RichNode): (position: number) => number {
+  if (doc.content.size === read.content.size) return (position) => position;
+  const [there, here] = [textStarts(read), textStarts(doc)];
+  if (there.length !== here.length) return (position) => position;
+  return (position) => {
+    const index = there.findLastIndex((start) => start <= position);
+    return position + (here[index] ?? 0) - (there[index] ?? 0);
+  };
+}
+
+function textStarts(doc: RichNode): number[] {
+  const starts: number[] = [];
+  doc.descendants((node, position) => {
+    if (node.isTextblock) starts.push(position + 1);
+    return !node.isTextblock;
+  });
+  return starts;
 }
 
 /** Carets in a text, as they were last drawn. */

@@ -21,7 +21,9 @@ export function settle(source: string, offset: number): number {
   const start = source.lastIndexOf("\n", at - 1) + 1;
   const end = source.indexOf("\n", at);
   const line = source.slice(start, end < 0 ? source.length : end);
-  at = Math.max(at, start + (BLOCK_PREFIX.exec(line)?.[0].length ?? 0));
+  const words = start + (BLOCK_PREFIX.exec(line)?.[0].length ?? 0);
+  // Blanks at the end of a line are no text: whoever has just typed one stands behind the last word.
+  at = Math.max(words, Math.min(at, start + line.trimEnd().length));
   for (const { index, 0: name } of line.matchAll(SESSION)) {
     const from = start + index;
     if (at > from && at < from + name.length) at = from + name.length;
