@@ -88,18 +88,28 @@ test("what was forgotten is gone at once, also where a session or a note repeats
   const lamp = await session("Lamp", ["Which oil?", "The lamp burns whale oil."]);
   await conclude(lamp, "Lit.", ["The lamp burns whale oil!"]);
   const { sessionId } = lamp;
+  const { entityId } = await backend.call("items.create", { title: "Light it" }, dana);
+  await backend.call("items.linkSession", { entityId, sessionId }, dana);
+  const briefed = async () =>
+    (await backend.call("briefs.detail", { entityId }, dana)).lines.map(({ text }) => text);
   const statement = "The lamp burns whale oil.";
   const known = Object(await use("remember", { statement, sessionId }));
   expect(await recalled("lamp oil")).toEqual([statement]);
+  expect(await briefed()).toEqual([statement, "The lamp burns whale oil!", "Lit."]);
   const fixed = { statement: "The lamp burns gas.", supersedes: known.eventId };
   const { eventId } = Object(await use("remember", fixed));
   expect(await recalled("What does the lamp burn?")).toEqual(["The lamp burns gas."]);
   await use("forget", { eventId });
   expect(await recalled("What does the lamp burn?")).toEqual([]);
+  expect(await briefed()).toEqual(["Lit."]);
   const found = await backend.call("search.universal", { query: "burns", limit: 10 }, dana);
   expect(found.filter(({ type }) => type === "decision")).toEqual([]);
   const { memories } = await backend.call("memory.review", undefined, dana);
   expect(memories.map((memory) => memory.statement)).toEqual(["Lit."]);
+  const log = await backend.call("log.read", { sessionId }, dana);
+  expect(log.events.at(-1)).toMatchObject({
+    ...{ type: "quillmere.memory.curated", securable: { kind: "session", id: sessionId } },
+  });
   const gone = backend.call("memory.moment", { id: eventId, kind: "remembered" }, dana);
   await expect(gone).rejects.toMatchObject({ code: "NOT_FOUND" });
 });

@@ -42,7 +42,9 @@ export function appendAct<Type extends EventType>(
     occurredAt,
     sessionId,
     payload: { ...payload, workspaceId },
-    securable: readerId ? { kind: "principal", id: readerId } : securableOf(context, payload),
+    securable: readerId
+      ? { kind: "principal", id: readerId }
+      : securableOf(context, { sessionId, ...payload }),
   };
   const checked = checkedEvent(act, workspace, now);
   if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);

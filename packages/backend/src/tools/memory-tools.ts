@@ -33,11 +33,10 @@ export function forget(
   context: WriteContext,
   { eventId }: z.output<typeof ForgetInput>,
 ): Record<string, never> {
-  const { statement, type = "Fact" } = ownMemory(context, eventId);
-  context.append("quillmere.memory.curated", {
-    action: "deprecated",
-    anchor: { type, statement, citations: [eventId] },
-  });
+  const { statement, type = "Fact", sessionId } = ownMemory(context, eventId);
+  const anchor = { type, statement, citations: [eventId] };
+  // It repeats the statement: only who may read the session may read that.
+  context.append("quillmere.memory.curated", { action: "deprecated", anchor }, { sessionId });
   return {};
 }
 
