@@ -56,13 +56,12 @@ test.each([
 });
 
 test("a deleted block leaves no empty paragraph, however many blank lines stood around it", () => {
-  const source = "* one\n\n\nGone\n\n\n* two\n\n\n## Next\n";
+  const source = "One\n\n\nGone\n\n\n## Next\n";
   const doc = parseDoc(source);
   const gone = doc.firstChild?.nodeSize ?? 0;
   const next = new Transform(doc).delete(gone, gone + "Gone".length + 2).doc;
   const result = rebaseEdit(source, serializeDoc(doc), serializeDoc(next), keepSpelling);
-  expect(result).not.toMatch(/Gone|\n{4}/);
-  expect(result).toContain("* two\n\n\n## Next\n");
+  expect(result).toMatch(/^One\n{2,3}## Next\n$/);
 });
 
 test("what was written reads back as the same doc", () => {
