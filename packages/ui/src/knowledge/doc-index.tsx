@@ -3,6 +3,7 @@ import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { FileText, X } from "lucide-react";
 import { useState } from "react";
+import { SecondaryLink } from "../controls/button-link.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Tag } from "../controls/pill.tsx";
 import { RelativeTime } from "../format/time.tsx";
@@ -199,9 +200,9 @@ function EmptyIndex({ status, links }: { status: StatusRead; links: readonly Emp
       {hasLinks && (
         <div>
           {links.map(({ label, href }) => (
-            <UiLink key={href} href={href}>
+            <SecondaryLink key={href} href={href}>
               {label}
-            </UiLink>
+            </SecondaryLink>
           ))}
         </div>
       )}
