@@ -67,6 +67,8 @@ export function IssuesList(props: IssuesListProps) {
   const { focused } = focus;
   const focusedId = focused?.entityId;
   const isBoard = state.layout === "board";
+  // Somebody else may have deleted what was selected.
+  const isSelecting = selection.ids.size > 0 && targets.length > 0;
 
   const [layer, setLayer] = useState<Layer>();
   const [isCreating, setCreating] = useState(false);
@@ -217,7 +219,7 @@ export function IssuesList(props: IssuesListProps) {
       {groups.length > 0 && (
         <ContextMenuArea
           label={`${focused?.ref} actions`}
-          className={`${styles.issues} ${selection.ids.size > 0 ? styles.underBar : ""}`}
+          className={`${styles.issues} ${isSelecting ? styles.underBar : ""}`}
           entries={menu}
           onOpen={openMenu}
         >
@@ -239,9 +241,9 @@ export function IssuesList(props: IssuesListProps) {
           )}
         </ContextMenuArea>
       )}
-      {selection.ids.size > 0 && (
+      {isSelecting && (
         <BulkBar
-          count={selection.ids.size}
+          count={targets.length}
           onDispatch={() => onDispatch(targets)}
           onAssignToMe={() => void list.apply("assignee", payload.identity.principalId)}
           onDelete={askDelete}

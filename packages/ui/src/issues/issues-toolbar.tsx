@@ -6,6 +6,8 @@ import { Chip } from "../controls/chip.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { Select } from "../controls/select.tsx";
+import { usePlatform } from "../keyboard/shortcut.tsx";
+import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { RUN_LABEL } from "../live/run-state.ts";
 import { Popover } from "../menus/popover.tsx";
 import { Picker } from "../sessions/picker.tsx";
@@ -153,6 +155,7 @@ interface DisplayMenuProps extends MenuProps {
 }
 
 function DisplayMenu({ state, onChange, groupings }: DisplayMenuProps) {
+  const mod = formatShortcut("mod", usePlatform());
   return (
     <div className={styles.menu}>
       <Line what="Layout">
@@ -179,6 +182,10 @@ function DisplayMenu({ state, onChange, groupings }: DisplayMenuProps) {
           onValueChange={(group) => onChange({ group })}
         />
       </Line>
+      <p className={styles.hint}>
+        J / K move · X select · ↵ open · {mod}-click background tab · M project · D dispatch · V
+        board
+      </p>
     </div>
   );
 }
