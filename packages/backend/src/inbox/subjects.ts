@@ -1,6 +1,7 @@
 import type { InboxDetail, InboxRow } from "@quillmere/schema/inbox.ts";
 import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import type { ReadContext } from "../context.ts";
+import { forgottenIn } from "../memory/forgotten.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { commitsOf } from "../read-models/commits.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
@@ -98,9 +99,10 @@ function conclusionFacts(
   const remembered = memoriesOf(sql, sessionId).filter(
     ({ memoryType }) => memoryType === "Decision",
   );
-  const derived = written?.decisions.map(({ text: statement, citations: [cited = ""] }) => {
-    return { statement, citationEventId: cited };
-  });
+  const isForgotten = forgottenIn(sql);
+  const derived = written?.decisions.flatMap(({ text: statement, citations: [cited = ""] }) =>
+    isForgotten(statement) ? [] : [{ statement, citationEventId: cited }],
+  );
   return {
     text: written?.outcome.text,
     detail: {

@@ -98,19 +98,23 @@ interface DocState {
   sessions: Record<string, Latest<boolean>>;
 }
 
-/** Docs that are not archived, the newest change first. */
+/** Docs that are not archived, the newest change first. Searched for words, those titled so lead. */
 export function listDocs(
   { sql }: ReadContext,
   { query = "", mentions = "" }: { query?: string; mentions?: string },
 ): DocRecord[] {
-  const wanted = query.trim().toLowerCase();
-  const titled = ({ title }: DocRecord) => title.toLowerCase().includes(wanted);
+  const wanted = query.toLowerCase().split(/\s+/);
+  const holds = (text: string) => {
+    const told = text.toLowerCase();
+    return wanted.every((word) => told.includes(word));
+  };
+  const titled = ({ title }: DocRecord) => holds(title);
   const docs = sql.all<DocRow>`SELECT doc_id, state FROM docs WHERE deleted = 0`
     .map(docRecord)
     .filter(({ title, archived }) => title !== "" && !archived)
-    .filter((doc) => titled(doc) || savedBody(sql, doc.entityId).toLowerCase().includes(wanted))
+    .filter((doc) => titled(doc) || holds(`${doc.title} ${savedBody(sql, doc.entityId)}`))
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-    .sort((a, b) => (wanted ? Number(titled(b)) - Number(titled(a)) : 0));
+    .sort((a, b) => Number(titled(b)) - Number(titled(a)));
   if (!mentions) return docs;
   const naming = docsNaming(sql, mentions);
   return docs.filter((doc) => doc.linkedIssues.includes(mentions) || naming.has(doc.entityId));

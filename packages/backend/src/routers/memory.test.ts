@@ -92,7 +92,12 @@ test("what was forgotten is gone at once, also where a session or a note repeats
   await backend.call("items.linkSession", { entityId, sessionId }, dana);
   const briefed = async () =>
     (await backend.call("briefs.detail", { entityId }, dana)).lines.map(({ text }) => text);
+  const news = async () =>
+    (await backend.call("inbox.view", { box: "inbox" }, dana)).map(({ detail }) =>
+      detail?.decisions?.map((decision) => decision.statement),
+    );
   const statement = "The lamp burns whale oil.";
+  expect(await news()).toEqual([["The lamp burns whale oil!"]]);
   const known = Object(await use("remember", { statement, sessionId }));
   expect(await recalled("lamp oil")).toEqual([statement]);
   expect(await briefed()).toEqual([statement, "The lamp burns whale oil!", "Lit."]);
@@ -102,6 +107,7 @@ test("what was forgotten is gone at once, also where a session or a note repeats
   await use("forget", { eventId });
   expect(await recalled("What does the lamp burn?")).toEqual([]);
   expect(await briefed()).toEqual(["Lit."]);
+  expect(await news()).toEqual([[]]);
   const found = await backend.call("search.universal", { query: "burns", limit: 10 }, dana);
   expect(found.filter(({ type }) => type === "decision")).toEqual([]);
   const { memories } = await backend.call("memory.review", undefined, dana);

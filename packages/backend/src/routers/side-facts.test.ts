@@ -96,6 +96,7 @@ test("docs are found by title, by text and by the issues that they name", async 
     (await backend.call("docs.list", input, dana)).map(({ title }) => title);
   expect(await titles({})).toEqual(["Tides", "Rope care"]);
   expect(await titles({ query: "rope" })).toEqual(["Rope care", "Tides"]);
+  expect(await titles({ query: "noon  Tides" })).toEqual(["Tides"]);
   expect(await titles({ mentions: "W-7" })).toEqual(["Tides"]);
   expect(await titles({ mentions: "W-8" })).toEqual(["Rope care"]);
   const [first] = await backend.call("docs.list", {}, dana);

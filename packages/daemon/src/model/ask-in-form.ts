@@ -7,8 +7,8 @@ import { answer, MOST_OUTPUT_TOKENS } from "./answer.ts";
 import type { ModelAccess } from "./model-access.ts";
 import { costPicoUsd } from "./model-cost.ts";
 
-/** Of a token. Most have more. */
-const FEWEST_CHARACTERS = 2;
+/** Of a token. Most have more; those of Chinese or Thai have fewer characters, not fewer bytes. */
+const FEWEST_BYTES = 2;
 
 export interface FormQuestion {
   /** Our own words alone. */
@@ -48,13 +48,13 @@ export async function askInForm(access: ModelAccess, asked: Asked): Promise<stri
   return written;
 }
 
-/** An answer never costs more than this, however few characters a token has. */
+/** An answer never costs more than this, however short its tokens are. */
 export function mostUsd(
   { model }: ModelAccess,
   { instructions, text, form }: FormQuestion,
 ): number {
   const asked = instructions + JSON.stringify(z.toJSONSchema(form)) + text;
   const tokens = { inputTokens: 0, outputTokens: MOST_OUTPUT_TOKENS, cacheReadTokens: 0 };
-  const cacheWriteTokens = Math.ceil(asked.length / FEWEST_CHARACTERS);
+  const cacheWriteTokens = Math.ceil(Buffer.byteLength(asked) / FEWEST_BYTES);
   return costPicoUsd(model, { ...tokens, cacheWriteTokens }) / 1e12;
 }
