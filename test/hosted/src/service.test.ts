@@ -152,6 +152,10 @@ test("it plays the code host and a tracker", async () => {
       .toMatchObject({ running: false, ok: true, itemsCreated: 5 });
     const { issues } = await asAna.query("issues.list");
     expect(issues).toHaveLength(5);
+    expect(await asAna.query("workspace.setup")).toMatchObject({
+      github: { connectedRepositories: 2, installations: ["harbor"], unavailableReason: null },
+      linear: { connected: true, account: "Harbor", available: true },
+    });
     await asAna.mutate("integrations.disconnect", { provider: "linear" });
     expect(await asAna.query("integrations.list")).toMatchObject([{ connected: false }]);
     expect(own.backendFaults).toEqual([]);

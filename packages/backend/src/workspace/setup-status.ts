@@ -37,6 +37,31 @@ export async function setupStatus(context: MainContext): Promise<SetupStatus> {
       : null,
     invitesEnabled: team !== undefined,
     repositories: repositories.map(({ fullName }) => fullName),
+    github: await gitHubState(context),
+    linear: await linearState(context),
+  };
+}
+
+async function gitHubState(context: MainContext): Promise<SetupStatus["github"]> {
+  const status = await context.call("github.status", undefined);
+  return {
+    available: status.available,
+    unavailableReason: status.unavailableReason || null,
+    connectedRepositories: status.repositories.filter(({ connected }) => connected).length,
+    installations: status.installations.map(({ account }) => account.login),
+  };
+}
+
+async function linearState(context: MainContext): Promise<SetupStatus["linear"]> {
+  const trackers = await context.call("integrations.list", undefined);
+  const linear = trackers.find(({ id }) => id === "linear");
+  if (!linear) return null;
+  const { connected, connection, oauth } = linear;
+  return {
+    connected,
+    account: connection?.account?.name ?? null,
+    available: oauth?.available ?? true,
+    unavailableReason: oauth?.unavailableReason || null,
   };
 }
 
