@@ -89,8 +89,12 @@ export function harnessById(id: string | undefined): HarnessRecord | undefined {
   return HARNESSES.find((harness) => harness.id === id);
 }
 
-/** What typing means in a session with this stamp, whether we started it or only watch it. */
+/** The harness of a session with this stamp, whether we started it or only watch it. */
+export function harnessForAgent(agent: string | null | undefined): HarnessRecord | undefined {
+  return harnessById(agent === NATIVE_SESSION_AGENT ? "quillmere" : harnessOfAgent(agent));
+}
+
+/** What typing means in such a session. */
 export function shortcutsForAgent(agent: string | null | undefined): HarnessShortcuts {
-  const id = agent === NATIVE_SESSION_AGENT ? "quillmere" : harnessOfAgent(agent);
-  return harnessById(id)?.shortcuts ?? NO_SHORTCUTS;
+  return harnessForAgent(agent)?.shortcuts ?? NO_SHORTCUTS;
 }

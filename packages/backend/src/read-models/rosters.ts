@@ -4,7 +4,7 @@ import type { AgentRow } from "@quillmere/schema/procedures/agents.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
+import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
 import { Refusal } from "../refusal.ts";
@@ -105,7 +105,7 @@ export function harnessesIn(context: ReadContext): ReadonlyMap<string, Tally> {
 
 /** What people call a harness. */
 export function harnessLabel(harness: string): string {
-  return harnessById(harness)?.label ?? harness;
+  return harnessForAgent(harness)?.label ?? harness;
 }
 
 export function agentId(harness: string): string {
