@@ -27,6 +27,7 @@ test.each([
   ["quillmere://inbox/x", null],
   ["quillmere://shared-session/ana/s1", { kind: "shared-session", owner: "ana", id: "s1" }],
   ["quillmere://settings/people", { kind: "settings", section: "people" }],
+  ["quillmere://settings/workspace", { kind: "settings", section: "overview" }],
   ["quillmere://settings/billing", null],
   ["quillmere://wendrel?q=%20%20", { kind: "wendrel" }],
   [`quillmere://wendrel?q=${"x".repeat(5000)}`, { kind: "wendrel", question: "x".repeat(4000) }],

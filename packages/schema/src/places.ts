@@ -84,8 +84,11 @@ const anyWords: Read<string> = (text) => text.trim() || undefined;
 const folder: Read<string> = (text) =>
   text.length <= MAX_FOLDER && ABSOLUTE.test(text) ? text : undefined;
 const whyTarget: Read<string> = (text) => (isWhyTarget(text) ? text : undefined);
-const settingsSection: Read<SettingsSection> = (text) =>
-  isSettingsSection(text) ? text : undefined;
+/** Its overview goes by the name "Workspace". */
+const settingsSection: Read<SettingsSection> = (text) => {
+  const section = text === "workspace" ? "overview" : text;
+  return isSettingsSection(section) ? section : undefined;
+};
 const workspaceOrPersonal: Read<string> = (text) =>
   text === "personal" || ORG_ID.test(text) ? text : undefined;
 

@@ -83,7 +83,7 @@ export function LocalChecklist(props: LocalChecklistProps) {
       {onAddRepository && (
         <p className={styles.quiet}>
           <TextButton quiet onClick={onAddRepository}>
-            Turn on another repository in Settings, This machine
+            Turn on another repository in Settings, This Mac
           </TextButton>
         </p>
       )}
