@@ -5,12 +5,13 @@ import type { DocText } from "@quillmere/schema/procedures/machine/knowledge.ts"
 import type { WriteContext } from "../context.ts";
 import { landEdit, liveText } from "../docs/live-text.ts";
 import { saveDoc } from "../docs/versions.ts";
-import { savedText } from "../read-models/docs.ts";
+import { docVersions, savedText } from "../read-models/docs.ts";
 import { correctionsOf } from "../read-models/knowledge-corrections.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";
 import { markdownOf, withCorrections } from "./lines.ts";
+import { noteCorrections } from "./note-corrections.ts";
 import { docsByModel, type WrittenByModel } from "./written-docs.ts";
 
 export type Outcome = "created" | "updated" | "unchanged" | "refused";
@@ -47,8 +48,10 @@ function rewrite(
   text: DocText,
 ): Outcome {
   const { sql } = context;
-  // What somebody is typing becomes a correction first.
+  // What somebody is typing becomes a correction first, and so does a version that was put back.
   saveDoc(context, { entityId: docId });
+  const [newest] = docVersions(sql, docId);
+  if (newest) noteCorrections(context, { ...newest, docId, body: savedText(sql, docId).body });
   const corrected = withCorrections(text.lines, correctionsOf(sql, docId));
   const lines = corrected.filter((line) => isOpen(context, line));
   const live = liveText(sql, docId);
@@ -66,12 +69,12 @@ function rewrite(
   return isChanged ? "updated" : "unchanged";
 }
 
-/** Everybody in the workspace may read all that a line rests on. */
-function isOpen({ sql }: WriteContext, { citations }: KnowledgeLine): boolean {
+/** Everybody may read all that a line rests on, and none of it was forgotten. What people wrote stays. */
+function isOpen({ sql }: WriteContext, { citations, correction }: KnowledgeLine): boolean {
   return citations.every((id) => {
     const event = eventWithId(sql, id);
     if (!event) return false;
     const isForgotten = event.type === "quillmere.memory.remembered" && !memoryAt(sql, id);
-    return !isForgotten && (!event.sessionId || isOpenToAll(sql, event.sessionId));
+    return !(isForgotten && !correction) && (!event.sessionId || isOpenToAll(sql, event.sessionId));
   });
 }

@@ -48,6 +48,11 @@ export class DocBoard {
   tellChange(docId: string): void {
     for (const reader of [...(this.#docs.get(docId)?.readers ?? [])]) reader.onChange();
   }
+
+  /** Any of them may have changed. */
+  tellChanges(): void {
+    for (const docId of [...this.#docs.keys()]) this.tellChange(docId);
+  }
 }
 
 /** Each person once, however many windows they have it open in. */

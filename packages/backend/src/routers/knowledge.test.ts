@@ -112,8 +112,22 @@ test("what people changed in a written doc is there again when it is written ane
   expect(await backend.call("docs.list", {}, dana)).toEqual([]);
 });
 
-test("docs lose what was forgotten, and what not everybody may read any more", async () => {
-  const { backend, dana, remember, write, text } = await workspace();
+test("a version that somebody put back outlives the next pass", async () => {
+  const { backend, dana, remember, write, text, edit } = await workspace();
+  const oil = await remember("Oil");
+  await write([line("Lamps burn whale oil.", oil)]);
+  await edit("whale oil", "gas");
+  const { entityId } = await text();
+  await backend.call("docs.restore", { entityId, version: 1 }, dana);
+  await write([line("All lamps burn whale oil.", oil)]);
+  expect((await text()).body).toBe("All lamps burn whale oil.");
+  await backend.call("docs.restore", { entityId, version: 2 }, dana);
+  await write([line("The lamps burn whale oil.", oil)]);
+  expect((await text()).body).toBe("Lamps burn gas.");
+});
+
+test("docs lose at once what was forgotten, and what not everybody may read any more", async () => {
+  const { backend, dana, remember, write, text, edit } = await workspace();
   const sessionId = randomUUID();
   const created = { sessionId, title: "Keys", agent: "codex" };
   const events = [
@@ -128,9 +142,13 @@ test("docs lose what was forgotten, and what not everybody may read any more", a
   const wick = await remember("Wick");
   await write([line("Oil burns.", oil), line("The key lies there.", key), line("Trim it.", wick)]);
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
-  await backend.call("tools.invoke", { name: "forget", input: { eventId: oil } }, dana);
-  expect(await backend.call("knowledge.begin", PASS, dana)).toEqual({ pruned: 1 });
-  expect((await text()).body).toBe("Trim it.");
+  expect((await text()).body).toBe("Oil burns.\n\nTrim it.");
+  await edit("Trim it.", "Trim it weekly.");
+  for (const eventId of [oil, wick]) {
+    await backend.call("tools.invoke", { name: "forget", input: { eventId } }, dana);
+  }
+  // Somebody's own words are no memory.
+  expect((await text()).body).toBe("Trim it weekly.");
   expect(await write([line("The key lies there.", key)], "keys")).toBe("refused");
 });
 

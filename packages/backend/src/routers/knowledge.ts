@@ -1,8 +1,6 @@
-import type { MainContext } from "../context.ts";
 import { duePass } from "../knowledge/due-pass.ts";
 import { knowledgeStatus } from "../knowledge/status.ts";
 import { pruneDocs, writeKnowledgeDoc } from "../knowledge/write-doc.ts";
-import { docsByModel } from "../knowledge/written-docs.ts";
 import type { Router } from "./router.ts";
 
 export const knowledgeRouter: Router = {
@@ -23,12 +21,7 @@ export const knowledgeRouter: Router = {
     },
   },
   after: {
-    "knowledge.begin": tellReaders,
-    "knowledge.write": tellReaders,
+    "knowledge.begin": ({ openDocs }) => openDocs.tellChanges(),
+    "knowledge.write": ({ openDocs }) => openDocs.tellChanges(),
   },
 };
-
-/** Each open window reads for itself what it lacks. */
-function tellReaders({ sql, openDocs }: MainContext): void {
-  for (const { docId } of docsByModel(sql)) openDocs.tellChange(docId);
-}

@@ -50,4 +50,8 @@ export const sessionsRouter: Router = {
     "sessions.setVisibility": setVisibility,
     "sessions.stop": stopRun,
   },
+  after: {
+    // Docs tell only what everybody may read.
+    "sessions.setVisibility": ({ openDocs }) => openDocs.tellChanges(),
+  },
 };

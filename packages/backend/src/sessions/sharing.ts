@@ -2,6 +2,7 @@ import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
+import { pruneDocs } from "../knowledge/write-doc.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
@@ -52,6 +53,7 @@ export function setVisibility(
   const state = needRightToShare(context, sessionId);
   if ((state.visibility?.value ?? "workspace") !== scope) {
     context.append("quillmere.session.visibility_set", { sessionId, scope });
+    pruneDocs(context);
   }
   return null;
 }

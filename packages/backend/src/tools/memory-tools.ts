@@ -2,6 +2,7 @@ import { MemoryType } from "@quillmere/schema/memory-claims.ts";
 import { typedText } from "@quillmere/schema/procedures/procedure.ts";
 import { z } from "zod";
 import type { WriteContext } from "../context.ts";
+import { pruneDocs } from "../knowledge/write-doc.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { needOpenSession } from "../read-models/session-access.ts";
 import { notFound, Refusal } from "../refusal.ts";
@@ -26,7 +27,9 @@ export function remember(
   const sessionId = given.sessionId ?? before?.sessionId;
   if (sessionId) needOpenSession(context, sessionId);
   const memory = { statement, type, supersedes, sessionId };
-  return { eventId: context.append("quillmere.memory.remembered", memory) };
+  const eventId = context.append("quillmere.memory.remembered", memory);
+  if (supersedes) pruneDocs(context);
+  return { eventId };
 }
 
 export function forget(
@@ -37,6 +40,7 @@ export function forget(
   const anchor = { type, statement, citations: [eventId] };
   // It repeats the statement: only who may read the session may read that.
   context.append("quillmere.memory.curated", { action: "deprecated", anchor }, { sessionId });
+  pruneDocs(context);
   return {};
 }
 
