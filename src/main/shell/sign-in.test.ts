@@ -20,7 +20,8 @@ interface Row {
 test.each<Row>([
   {
     from: "the browser fails",
-    event: (_, { browsers }) => browsers[0]?.fail("The consent screen was closed."),
+    event: (_, { browsers }) =>
+      browsers[0]?.fail("The consent screen was closed. Run `quillmere login` to try again."),
     auth: { status: "signed-out", reason: "The consent screen was closed." },
     ready: false,
     startsOver: false,

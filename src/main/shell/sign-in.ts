@@ -8,6 +8,9 @@ import { SIGN_IN_TIMED_OUT, userOf } from "./sign-in-state.ts";
 /** How often the API is asked at most whether it still accepts the sign-in. */
 const VERIFY_EVERY_MS = 30_000;
 
+/** The command-line tool's advice, for which the window has a button. */
+const COMMAND_TO_TRY_AGAIN = / Run `quillmere login` to (?:try|start) again\.$/;
+
 export interface SignInTimes {
   signInTimeoutMs: number;
   /** How long signing out waits for this computer's key to be revoked. */
@@ -56,7 +59,7 @@ export class SignIn {
       const { signal } = attempt.cancel;
       outcome = await this.#deps.signIn(apiUrl, { signal, chooseAccount });
     } catch (error) {
-      const message = messageOf(error);
+      const message = messageOf(error).replace(COMMAND_TO_TRY_AGAIN, "");
       if (attempt === this.#attempt) this.#giveUp(attempt, { reason: message });
       return { ok: false, message };
     }

@@ -1,5 +1,6 @@
 import { EMAIL } from "@quillmere/schema/ids.ts";
 import type { Outcome } from "../errors/outcome.ts";
+import { SettingsSectionBlock } from "../settings/settings-rows.tsx";
 import { InviteBox } from "./invite-box.tsx";
 import type { TeamMembers } from "./member-status.ts";
 import { SaidLine } from "./said-line.tsx";
@@ -28,28 +29,29 @@ export function HostedTeam({ name, team, invite, withdraw, onChange }: HostedTea
     return ok;
   };
   return (
-    <div className={styles.block}>
-      <p className={styles.quiet}>
-        Your teammates are the members of {name}. People you invite get an email from Quillmere, and
-        appear here as soon as they join.
-      </p>
-      {team && !team.admin ? (
-        <p className={styles.quiet}>Only the workspace's admin can invite people.</p>
-      ) : (
-        <InviteBox
-          busy={busy}
-          invitations={team?.invitations ?? []}
-          onInvite={(email) =>
-            run("invite", async () =>
-              EMAIL.test(email)
-                ? invite(email)
-                : { ok: false, message: "That does not look like an email address." },
-            )
-          }
-          onWithdraw={(id) => void run("revoke", () => withdraw(id))}
-        />
-      )}
-      <SaidLine said={said} />
-    </div>
+    <SettingsSectionBlock
+      title="Your team"
+      detail={`Your teammates are the members of ${name}. People you invite get an email from Quillmere, and appear here as soon as they join.`}
+    >
+      <div className={styles.block}>
+        {team && !team.admin ? (
+          <p className={styles.quiet}>Only the workspace's admin can invite people.</p>
+        ) : (
+          <InviteBox
+            busy={busy}
+            invitations={team?.invitations ?? []}
+            onInvite={(email) =>
+              run("invite", async () =>
+                EMAIL.test(email)
+                  ? invite(email)
+                  : { ok: false, message: "That does not look like an email address." },
+              )
+            }
+            onWithdraw={(id) => void run("revoke", () => withdraw(id))}
+          />
+        )}
+        <SaidLine said={said} />
+      </div>
+    </SettingsSectionBlock>
   );
 }

@@ -55,13 +55,13 @@ export default function PeopleScreen() {
       }
     >
       <div className={styles.column}>
-        <SettingsSectionBlock title="Your team">
-          {backend === "local" ? (
+        {backend === "local" ? (
+          <SettingsSectionBlock title="Your team">
             <LocalTeamBlock />
-          ) : (
-            <HostedTeamBlock team={team} onChange={() => void read.reload()} />
-          )}
-        </SettingsSectionBlock>
+          </SettingsSectionBlock>
+        ) : (
+          <HostedTeamBlock team={team} onChange={() => void read.reload()} />
+        )}
         <PeopleSetup />
         <ScreenData
           from={read}
