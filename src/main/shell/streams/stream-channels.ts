@@ -5,7 +5,7 @@ import type { TrustedChannels } from "../channels/trusted-channels.ts";
 import { StreamRegistry } from "./stream-registry.ts";
 import { streamTarget } from "./stream-target.ts";
 
-/** Answers that come piece by piece. A window that closes ends its streams. */
+/** Answers that come piece by piece. They end with the page that asked for them. */
 export function wireStreamChannels(
   channels: TrustedChannels,
   { controller, env }: Pick<ShellIpcDeps, "controller" | "env">,
@@ -24,6 +24,7 @@ export function wireStreamChannels(
       push: (id, frame) => window.send(IPC.apiStreamFrame, id, frame),
     });
     registries.set(window, registry);
+    window.on("loading", () => registry.cancelAll());
     window.on("closed", () => {
       registries.delete(window);
       registry.cancelAll();

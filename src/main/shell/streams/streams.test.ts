@@ -205,7 +205,7 @@ test("a cancelled stream says nothing more, and its connection closes", async ()
   expect(frames).toHaveLength(1);
 });
 
-test("a window streams from the Local daemon until it closes", async () => {
+test("a page streams from the Local daemon until it is loaded anew or its window closes", async () => {
   const folder = mkdtempSync(`${tmpdir()}/qm-s-`);
   const closed = vi.fn();
   const { asked } = await backend(
@@ -233,9 +233,13 @@ test("a window streams from the Local daemon until it closes", async () => {
     host: "quillmere.localhost",
     authorization: expect.stringMatching(/^Bearer [0-9a-f]{64}$/),
   });
-  window.close();
+  window.load();
   await until(() => expect(closed).toHaveBeenCalledTimes(2));
   expect(window.sent).toHaveLength(2);
+  window.post(IPC.apiStreamStart, "c", TURN, {});
+  await until(() => expect(window.sent).toHaveLength(3));
+  window.close();
+  await until(() => expect(closed).toHaveBeenCalledTimes(3));
 });
 
 test("a window that is signed out opens no stream", () => {

@@ -39,6 +39,8 @@ const EDIT_TRIES = 6;
 const RETRY_MS = { edit: 1_000, ...DOC_STREAM_RETRY_MS };
 /** An edit that was taken and that the stream does not tell for so long: the stream is dead. */
 const DEAF_MS = 8_000;
+/** An edit that nobody answers for so long counts as not saved. */
+const LATE_MS = 5_000;
 const DELIVER_MS = 10_000;
 const KEEP_MS = 1_000;
 
@@ -60,6 +62,8 @@ export interface DocView extends DocStreamView {
   /** The newest saved one that is known. */
   version: number;
   save: SaveState;
+  /** An edit has been on its way for long. */
+  isLate: boolean;
   /** For a moment after somebody saved by key. */
   isConfirmed: boolean;
   isReadOnly: boolean;
@@ -101,6 +105,7 @@ export class DocEngine {
   #view: DocView;
   #leaveStream: (() => void) | undefined;
   #isUnreachable = false;
+  #late: DocEdit | undefined;
   #isStopped = false;
   #hasSelected = false;
   #readSelection: (() => TextSelection | undefined) | undefined;
@@ -360,6 +365,11 @@ export class DocEngine {
   async #send(edit: DocEdit): Promise<void> {
     const { api, retryMs = RETRY_MS } = this.#options;
     const isOver = () => this.#isStopped || this.#session.inflight !== edit;
+    void pause(LATE_MS).then(() => {
+      if (isOver()) return;
+      this.#late = edit;
+      this.#show();
+    });
     for (let attempt = 1; attempt <= EDIT_TRIES; attempt++) {
       const result = await api.edit(this.#id, edit);
       if (isOver()) return;
@@ -418,10 +428,11 @@ export class DocEngine {
     if (this.#session.pending) this.#keepSoon();
   }
 
-  #shown(): Pick<DocView, "text" | "selection" | "carets" | "version" | "save"> {
-    const { text, selection, cursors: carets } = this.#session;
+  #shown(): Pick<DocView, "text" | "selection" | "carets" | "version" | "save" | "isLate"> {
+    const { text, selection, cursors: carets, inflight } = this.#session;
     const { version, state: save } = this.#saver;
-    return { text, selection, carets, version, save };
+    const isLate = inflight !== undefined && inflight === this.#late;
+    return { text, selection, carets, version, save, isLate };
   }
 
   /** What waits for longer than a moment is kept for the case that the window goes. */

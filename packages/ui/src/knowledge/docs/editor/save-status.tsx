@@ -1,8 +1,10 @@
 import type { DocView } from "./doc-engine.ts";
 import styles from "./save-status.module.css";
 
+type Saving = Pick<DocView, "state" | "isLate" | "save" | "isConfirmed" | "version">;
+
 /** Tells whether what the person wrote is saved. */
-export function SaveStatus(props: Pick<DocView, "state" | "save" | "isConfirmed" | "version">) {
+export function SaveStatus(props: Saving) {
   return (
     <output className={styles.status} data-tone={props.save === "failed" ? "fail" : undefined}>
       {saveWords(props)}
@@ -10,13 +12,8 @@ export function SaveStatus(props: Pick<DocView, "state" | "save" | "isConfirmed"
   );
 }
 
-export function saveWords({
-  state,
-  save,
-  isConfirmed,
-  version,
-}: Pick<DocView, "state" | "save" | "isConfirmed" | "version">): string {
-  if (state === "offline") return "Not saved. Reconnecting";
+export function saveWords({ state, isLate, save, isConfirmed, version }: Saving): string {
+  if (state === "offline" || isLate) return "Not saved. Reconnecting";
   switch (save) {
     case "saving":
       return "Saving…";
