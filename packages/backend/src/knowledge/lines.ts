@@ -23,15 +23,36 @@ export function markdownOf(lines: readonly KnowledgeLine[]): string {
   return lines.map(blockOf).join("\n\n");
 }
 
-const blockOf = ({ kind, text }: Pick<KnowledgeLine, "kind" | "text">) =>
+export const blockOf = ({ kind, text }: Pick<KnowledgeLine, "kind" | "text">) =>
   kind === "heading" ? `## ${text}` : text;
 
 /** An editor may write the same markdown with other spaces. */
 const squash = (text: string) => text.replace(/\s+/g, " ").trim();
 
+/** A paragraph of people as it is kept in a line. */
+const lineOf = (block: string) => block.replace(HEADING, "").slice(0, KNOWLEDGE_LINE_MAX);
+
+const blocksOf = (body: string) => body.split(/\n\s*\n/).flatMap((block) => block.trim() || []);
+
+/** Whether a new text holds everything that people wrote in the old one. */
+export function keepsOwnWords(lines: readonly KnowledgeLine[], old: string, body: string): boolean {
+  const known = new Set([...lines.map(blockOf), ...blocksOf(body)].map(squash));
+  return blocksOf(old).every((block) => known.has(squash(block)));
+}
+
+/** A text without some of its paragraphs. All others stay as they are spelled. */
+export function withoutBlocks(body: string, texts: readonly string[]): string {
+  const gone = new Set(texts.map(squash));
+  const parts = body.split(/(\n\s*\n)/);
+  const isGone = (part = "") => part.trim() !== "" && gone.has(squash(part));
+  // Each paragraph goes with the space after it.
+  const kept = parts.filter((part, at) => !isGone(at % 2 === 0 ? part : parts[at - 1]));
+  return kept.length === parts.length ? body : kept.join("").trimEnd();
+}
+
 /** What a text changes in the lines that a model wrote. */
 export function changesIn(lines: readonly KnowledgeLine[], body: string): Change[] {
-  const blocks = body.split(/\n\s*\n/).flatMap((block) => block.trim() || []);
+  const blocks = blocksOf(body);
   const steps = lcsSteps(
     lines.map((line) => squash(blockOf(line))),
     blocks.map(squash),
@@ -42,15 +63,17 @@ export function changesIn(lines: readonly KnowledgeLine[], body: string): Change
   let after: KnowledgeAnchor | undefined;
   let section: string | undefined;
   const close = () => {
+    // Each after the one before it: they are put back in this order.
+    let before = after;
+    const change = (told: Pick<Change, "action" | "anchor" | "replaces">, text?: string) => {
+      changes.push({ ...told, text: text?.slice(0, LONGEST_EDIT), after: before, section });
+      if (text) before = { text: lineOf(text), citations: [] };
+    };
     for (const [place, line] of gone.entries()) {
-      const text = come[place]?.slice(0, LONGEST_EDIT);
-      const anchor = anchorOf(line);
-      const replaces = line.correction;
-      changes.push({ action: text ? "edited" : "removed", anchor, text, after, section, replaces });
+      const told = { anchor: anchorOf(line), replaces: line.correction };
+      change({ action: come[place] ? "edited" : "removed", ...told }, come[place]);
     }
-    for (const text of come.slice(gone.length)) {
-      changes.push({ action: "added", text: text.slice(0, LONGEST_EDIT), after, section });
-    }
+    for (const text of come.slice(gone.length)) change({ action: "added" }, text);
     gone = [];
     come = [];
   };
@@ -86,6 +109,25 @@ export function withCorrections(
     else if (action !== "removed") kept.splice(placeAfter(kept, after, section), 0, ...own);
   }
   return kept;
+}
+
+/** In the order and at the places where their words stand now. Those that took words away come first. */
+export function inOrderOf(
+  corrections: readonly Correction[],
+  lines: readonly KnowledgeLine[],
+  body: string,
+): Correction[] {
+  const blocks = blocksOf(body).map(squash);
+  const written = new Map(lines.map((line) => [squash(blockOf(line)), anchorOf(line)]));
+  const placed = corrections.map((one) => ({ one, at: blocks.indexOf(squash(one.text ?? "")) }));
+  return placed
+    .sort((a, b) => a.at - b.at)
+    .map(({ one, at }) => {
+      if (at < 0) return one;
+      const before = blocks[at - 1];
+      if (!before) return { ...one, after: undefined, section: undefined };
+      return { ...one, after: written.get(before) ?? { text: lineOf(before), citations: [] } };
+    });
 }
 
 function linesIn(text: string, citations: string[], correction: string): KnowledgeLine[] {

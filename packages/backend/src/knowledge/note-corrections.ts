@@ -33,15 +33,16 @@ export function noteCorrections(
       ...{ docId, authors, fromVersion, atVersion },
       ...change,
     });
-  for (const change of changes) {
-    const before = known.find((one) => isAbout(one, change));
-    if (before?.action === change.action && before.text === change.text) continue;
-    note({ ...change, replaces: before?.id ?? change.replaces });
-  }
+  // First, since each is done in the order of their notes: what was moved goes, and comes back.
   for (const one of known) {
     if (changes.some((change) => isAbout(one, change))) continue;
     const back = takenBack(one, writtenText(sql, lines, one));
     if (back.action !== one.action || back.text !== one.text) note(back);
+  }
+  for (const change of changes) {
+    const before = known.find((one) => isAbout(one, change));
+    if (before?.action === change.action && before.text === change.text) continue;
+    note({ ...change, replaces: before?.id ?? change.replaces });
   }
 }
 

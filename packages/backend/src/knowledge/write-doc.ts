@@ -10,7 +10,14 @@ import { correctionsOf } from "../read-models/knowledge-corrections.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";
-import { markdownOf, withCorrections } from "./lines.ts";
+import {
+  blockOf,
+  inOrderOf,
+  keepsOwnWords,
+  markdownOf,
+  withCorrections,
+  withoutBlocks,
+} from "./lines.ts";
 import { noteCorrections } from "./note-corrections.ts";
 import { docsByModel, type WrittenByModel } from "./written-docs.ts";
 
@@ -31,50 +38,75 @@ export function writeKnowledgeDoc(context: WriteContext, text: DocText): Outcome
 
 /** Takes out of written docs what not everybody may read any more, or what was forgotten. */
 export function pruneDocs(context: WriteContext): number {
-  const outdated = docsByModel(context.sql).filter(
-    ({ isGone, lines }) => !isGone && !lines.every((line) => isOpen(context, line)),
-  );
-  for (const doc of outdated) {
-    const lines = doc.lines.filter((line) => isOpen(context, line));
+  const { sql } = context;
+  let pruned = 0;
+  for (const { isGone, ...doc } of docsByModel(sql)) {
+    const { docId } = doc;
+    const closed = doc.lines.filter((line) => !isOpen(context, line));
+    if (isGone || closed.length === 0) continue;
+    noteEdits(context, docId);
+    const edits = correctionsOf(sql, docId).filter(
+      ({ anchor }) => anchor && !anchor.citations.every((id) => isReadable(context, id)),
+    );
+    const texts = [...closed.map(blockOf), ...edits.flatMap(({ text }) => text ?? [])];
+    landText(context, docId, withoutBlocks(liveText(sql, docId).body, texts));
+    const lines = doc.lines.filter((line) => !closed.includes(line));
     // Nothing it was written from is the same: the next pass writes it anew.
-    rewrite(context, doc, { ...doc, lines, inputs: "pruned" });
+    context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: "pruned" });
+    pruned += 1;
   }
-  return outdated.length;
+  return pruned;
 }
 
-function rewrite(
-  context: WriteContext,
-  { docId }: Pick<WrittenByModel, "docId">,
-  text: DocText,
-): Outcome {
+function rewrite(context: WriteContext, known: WrittenByModel, text: DocText): Outcome {
   const { sql } = context;
-  // What somebody is typing becomes a correction first, and so does a version that was put back.
-  saveDoc(context, { entityId: docId });
-  const [newest] = docVersions(sql, docId);
-  if (newest) noteCorrections(context, { ...newest, docId, body: savedText(sql, docId).body });
-  const corrected = withCorrections(text.lines, correctionsOf(sql, docId));
+  const { docId, version, lines: old } = known;
+  noteEdits(context, docId);
+  const { body: before } = liveText(sql, docId);
+  const corrections = inOrderOf(correctionsOf(sql, docId), old, before);
+  const corrected = withCorrections(text.lines, corrections);
   const lines = corrected.filter((line) => isOpen(context, line));
-  const live = liveText(sql, docId);
   const body = markdownOf(lines);
-  let { version } = savedText(sql, docId);
-  const isChanged = body !== live.body;
-  if (isChanged) {
-    const op = fromLineDiff(live.body, body);
-    const revision = landEdit(context, docId, live, { op, clientOpId: `pass-${randomUUID()}` });
-    version += 1;
-    const saved = { docId, version, revision, body, contributors: [] };
-    context.append("quillmere.doc.version_saved", saved);
+  if (!keepsOwnWords(old, before, body)) {
+    // Too long or too much for corrections: what people made of it stands.
+    context.append("quillmere.knowledge.doc_written", { ...text, lines: old, docId, version });
+    return "unchanged";
   }
-  context.append("quillmere.knowledge.doc_written", { ...text, lines, docId, version });
-  return isChanged ? "updated" : "unchanged";
+  const landed = landText(context, docId, body);
+  context.append("quillmere.knowledge.doc_written", { ...text, lines, docId, version: landed });
+  return body === before ? "unchanged" : "updated";
+}
+
+/** What somebody is typing becomes a correction, and so does a version that was put back. */
+function noteEdits(context: WriteContext, docId: string): void {
+  saveDoc(context, { entityId: docId });
+  const [newest] = docVersions(context.sql, docId);
+  const { body } = savedText(context.sql, docId);
+  if (newest) noteCorrections(context, { ...newest, docId, body });
+}
+
+/** Answers the version that holds the text. */
+function landText(context: WriteContext, docId: string, body: string): number {
+  const { sql } = context;
+  const live = liveText(sql, docId);
+  const { version } = savedText(sql, docId);
+  if (body === live.body) return version;
+  const op = fromLineDiff(live.body, body);
+  const revision = landEdit(context, docId, live, { op, clientOpId: `pass-${randomUUID()}` });
+  const saved = { docId, version: version + 1, revision, body, contributors: [] };
+  context.append("quillmere.doc.version_saved", saved);
+  return version + 1;
 }
 
 /** Everybody may read all that a line rests on, and none of it was forgotten. What people wrote stays. */
-function isOpen({ sql }: WriteContext, { citations, correction }: KnowledgeLine): boolean {
-  return citations.every((id) => {
-    const event = eventWithId(sql, id);
-    if (!event) return false;
-    const isForgotten = event.type === "quillmere.memory.remembered" && !memoryAt(sql, id);
-    return !(isForgotten && !correction) && (!event.sessionId || isOpenToAll(sql, event.sessionId));
-  });
+function isOpen(context: WriteContext, { citations, correction }: KnowledgeLine): boolean {
+  const { sql } = context;
+  const isForgotten = (id: string) =>
+    eventWithId(sql, id)?.type === "quillmere.memory.remembered" && !memoryAt(sql, id);
+  return citations.every((id) => isReadable(context, id) && (correction || !isForgotten(id)));
+}
+
+function isReadable({ sql }: WriteContext, eventId: string): boolean {
+  const event = eventWithId(sql, eventId);
+  return event !== undefined && (!event.sessionId || isOpenToAll(sql, event.sessionId));
 }

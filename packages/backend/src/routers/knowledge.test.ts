@@ -112,6 +112,26 @@ test("what people changed in a written doc is there again when it is written ane
   expect(await backend.call("docs.list", {}, dana)).toEqual([]);
 });
 
+test("no word that people wrote in a written doc is lost, and all stay in their order", async () => {
+  const { remember, write, text, edit } = await workspace();
+  const oil = await remember("Oil");
+  const wick = await remember("Wick");
+  await write([line("Lamps burn oil.", oil), line("Trim the wick.", wick)]);
+  await edit("burn oil.", "burn oil.\n\nOne.\n\nTwo.\n\nThree.");
+  await edit("One.", "First.");
+  await write([line("All lamps burn oil.", oil), line("The wick is trimmed.", wick)]);
+  const merged = ["All lamps burn oil.", "First.", "Two.", "Three.", "The wick is trimmed."];
+  expect((await text()).body).toBe(merged.join("\n\n"));
+  await edit("Two.", "Second.");
+  await write([line("Lamps burn oil.", oil), line("Trim the wick.", wick)]);
+  const again = ["Lamps burn oil.", "First.", "Second.", "Three.", "Trim the wick."];
+  expect((await text()).body).toBe(again.join("\n\n"));
+  const own = `## Ours\n\n- ${"Lamps. ".repeat(1000)}Out.\n\nEnd.`;
+  await edit(again.join("\n\n"), own);
+  await write([line("Lamps burn gas.", oil)]);
+  expect((await text()).body).toBe(own);
+});
+
 test("a version that somebody put back outlives the next pass", async () => {
   const { backend, dana, remember, write, text, edit } = await workspace();
   const oil = await remember("Oil");
