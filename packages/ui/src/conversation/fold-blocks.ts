@@ -81,6 +81,13 @@ function withPlan(question: QuestionItem, { plan }: ToolResultBlock): QuestionIt
   return question.mode === "plan" && !question.plan && plan ? { ...question, plan } : question;
 }
 
+/** What is answered through a request is known by then: such a call fails when its turn was cut. */
+function withResult(question: QuestionItem, { isError, content }: ToolResultBlock): QuestionItem {
+  if (isError && question.askRequestId) return { ...question, state: "closed" };
+  const answer = content.trim();
+  return { ...question, state: "answered", ...(answer && { answer }) };
+}
+
 export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Carrier): void {
   const place = draft.placeOfStep(block.toolUseId);
   if (!place) {
@@ -90,10 +97,7 @@ export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Ca
   const asked = place.step === AS_ITEM ? draft.question(block.toolUseId) : undefined;
   const question = asked && withPlan(asked, block);
   if (question && question !== asked) draft.putCard(question);
-  if (question?.state === "open") {
-    const answer = block.content.trim();
-    draft.putCard({ ...question, state: "answered", ...(answer && { answer }) });
-  }
+  if (question?.state === "open") draft.putCard(withResult(question, block));
   const step = draft.stepAt(place);
   if (!step || step.output !== undefined) return;
   const { id: toolUseId, name, input, truncated } = step;

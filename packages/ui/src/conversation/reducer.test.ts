@@ -104,6 +104,15 @@ test.each<[string, ConversationInput[], string[]]>([
     ["ask answered: Format: JSON", "user: A word to the agent"],
   ],
   [
+    "a turn that is cut answers none of its questions",
+    [
+      agentSays(1, "", call("q", "AskUserQuestion", question)),
+      runEvent(2, "permission_requested", { requestId: "q", ...question }),
+      agentSays(3, "", result("q", "Request interrupted by user", true)),
+    ],
+    ["ask closed"],
+  ],
+  [
     "the first answer to a permission counts, also after the run is over",
     [
       started(1, "r"),
