@@ -69,6 +69,9 @@ export function ThreadList<Row extends ThreadRow>(props: ThreadListProps<Row>) {
     const { scrollSize = 0, viewportSize = 0 } = list.current ?? {};
     if (viewportSize > 0 && scrollSize <= viewportSize) onNearStart?.();
   };
+  const askNearStart = () => {
+    if (scroller.current && scroller.current.scrollTop < NEAR_START) onNearStart?.();
+  };
   return (
     <section
       ref={scroller}
@@ -78,6 +81,9 @@ export function ThreadList<Row extends ThreadRow>(props: ThreadListProps<Row>) {
       className={styles.scroller}
       onPointerDownCapture={touch}
       onFocusCapture={touch}
+      // At the very top nothing scrolls any more. Whoever tries asks again for history that failed to load.
+      onWheel={askNearStart}
+      onKeyDown={askNearStart}
     >
       <div className={styles.column}>
         <Virtualizer
@@ -90,7 +96,7 @@ export function ThreadList<Row extends ThreadRow>(props: ThreadListProps<Row>) {
           shift={hasOlder}
           keepMounted={kept}
           bufferSize={BUFFER}
-          onScroll={(top) => top < NEAR_START && onNearStart?.()}
+          onScroll={askNearStart}
           onResize={measured}
         >
           {(row) => (

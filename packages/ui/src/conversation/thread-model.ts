@@ -47,7 +47,9 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
   const { view, agent, isWorking, draft, draftAt = "", status } = facts;
   const { items, finalId } = view;
   const lastActivity = isWorking ? items.findLast(({ kind }) => kind === "activity") : undefined;
-  const rows: ConversationRow[] = facts.hasTop ? [{ id: "~top", kind: "top" }] : [];
+  const rows: ConversationRow[] = facts.hasTop
+    ? [{ id: "~top", kind: "top", staysFirst: true }]
+    : [];
   let speaker: string | undefined;
   for (const item of items) {
     const next = speakerAfter(item, speaker, agent);

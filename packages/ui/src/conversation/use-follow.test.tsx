@@ -67,7 +67,10 @@ test.each([
   { before: "cd", after: "abxd", older: 2 }, // the first row became another one
   { before: "cd", after: "xy", older: 0 },
   { before: "", after: "ab", older: 0 },
+  { before: "^cd", after: "^abcde", older: 2 }, // "^" stays first
+  { before: "^cd", after: "^cde", older: 0 },
+  { before: "cd", after: "^cd", older: 1 },
 ])("of $after, $older came in front of $before", ({ before, after, older }) => {
-  const rows = (ids: string) => [...ids].map((id) => ({ id }));
+  const rows = (ids: string) => [...ids].map((id) => ({ id, staysFirst: id === "^" }));
   expect(olderCount(rows(before), rows(after))).toBe(older);
 });
