@@ -62,6 +62,10 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
         event.preventDefault(); // else it marked the texts between
         onExtend(entityId);
       }}
+      // The press has done its part: the links in the row are not followed too.
+      onClickCapture={(event) => {
+        if (event.shiftKey && !(event.target instanceof HTMLInputElement)) event.preventDefault();
+      }}
     >
       <CheckBox
         label={`Select ${ref}`}

@@ -109,6 +109,15 @@ test("each Escape backs out of one level", async () => {
   await waitFor(() => expect(screen.queryByLabelText("Filter issues")).toBeNull());
 });
 
+test("a press with Shift selects up to a row, also on its title, and opens nothing", async () => {
+  openIssues([issue("FER-1"), issue("FER-2"), issue("FER-3")], () => ({ ok: true, data: null }));
+  await countIn("Todo", 3);
+  const title = await screen.findByText("Title of FER-3");
+  fireEvent.mouseDown(title, { shiftKey: true });
+  fireEvent.click(title, { shiftKey: true });
+  await screen.findByText("3 selected");
+});
+
 test("deleting drops what is gone and names what is not", async () => {
   openIssues([issue("FER-1"), issue("FER-2", { provider: "github" })], (_, input) =>
     "entityId" in input && input.entityId === "FER-1"
