@@ -269,7 +269,10 @@ export class DocEngine {
   async #startOver(): Promise<void> {
     const theirs = await this.#options.api.detail(this.#id);
     if (this.#isStopped) return;
-    if (theirs === "gone") return this.#show({ stale: GONE, hasConflict: false });
+    if (theirs === "gone") {
+      this.#seePeople([]);
+      return this.#show({ stale: GONE, hasConflict: false });
+    }
     if (!theirs) return this.#fail(UNREADABLE);
     this.#session = this.#newSession(theirs, this.#session);
     this.#session.presence(this.#view.people);

@@ -167,7 +167,7 @@ export function RichDocEditor({
           onLinkOpen={setLinkOpen}
         />
       )}
-      <div ref={box} className={styles.box}>
+      <div ref={box} className={styles.box} data-read-only={isReadOnly || undefined}>
         <EditorContent editor={editor} />
         {mention.mention && (
           <div className={styles.picker} style={mention.mention.place}>

@@ -2,8 +2,10 @@
 export const PAGE_CSS = `
 body {
   max-width: 46rem; margin: 2.5rem auto; padding: 0 1.5rem; color: #1a1a1a;
-  font-family: -apple-system, BlinkMacSystemFont, "Segoe UI", Helvetica, Arial, sans-serif;
   font-size: 11pt; line-height: 1.6;
+}
+body, h1, h2, h3 {
+  font-family: -apple-system, BlinkMacSystemFont, "Segoe UI", Helvetica, Arial, sans-serif;
 }
 h1 { margin: 0 0 0.6em; font-size: 1.9em; line-height: 1.2; }
 h2 { margin: 1.4em 0 0.5em; font-size: 1.4em; }

@@ -18,8 +18,8 @@ function body(markdown: string): HTMLElement {
   const page = document.implementation.createHTMLDocument();
   const serializer = DOMSerializer.fromSchema(docSchema());
   page.body.append(serializer.serializeFragment(parseDoc(markdown).content, { document: page }));
-  // An item of one paragraph is its words: a paragraph there would stand apart.
-  for (const words of page.querySelectorAll("li p:first-child"))
+  // An item or a cell of one paragraph is its words: a paragraph there would stand apart.
+  for (const words of page.querySelectorAll("li p:first-child, :is(th, td) p:only-child"))
     words.replaceWith(...words.childNodes);
   return page.body;
 }
@@ -36,12 +36,18 @@ export function pageHtml(title: string, markdown: string): string {
 const OFFICE_SETTINGS =
   "<!--[if gte mso 9]><xml><w:WordDocument><w:View>Print</w:View><w:Zoom>100</w:Zoom></w:WordDocument></xml><![endif]-->";
 
-/** A page that word processors open as a document. They know no check boxes, but these signs. */
+/**
+ * A page that word processors open as a document. They know no check boxes, but these signs, and draw
+ * a table's lines only where it asks for them itself.
+ */
 export function wordHtml(title: string, markdown: string): string {
   const content = body(markdown);
   for (const task of content.querySelectorAll('li[data-type="taskItem"]')) {
     const isDone = task.getAttribute("data-checked") === "true";
     task.replaceChildren(isDone ? "☑ " : "☐ ", ...(task.querySelector("div")?.childNodes ?? []));
+  }
+  for (const table of content.querySelectorAll("table")) {
+    Object.assign(table, { border: "1", cellPadding: "5", cellSpacing: "0" });
   }
   const office = "urn:schemas-microsoft-com:office";
   const html = `<html xmlns:o="${office}:office" xmlns:w="${office}:word" xmlns="http://www.w3.org/TR/REC-html40">`;
