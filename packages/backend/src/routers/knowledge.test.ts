@@ -107,6 +107,10 @@ test("what people changed in a written doc is there again when it is written ane
   const origins = generated.lines.map(({ origin }) => origin);
   expect(origins).toEqual(["written", "person", "written", "person", "written"]);
 
+  await backend.call("docs.restore", { entityId, version: 1 }, dana);
+  await write(again);
+  expect((await text()).body).toContain("Lamps burn whale oil.\n\nTrim the wick weekly.");
+
   await backend.call("docs.remove", { entityId }, dana);
   expect(await write(again)).toBe("refused");
   expect(await backend.call("docs.list", {}, dana)).toEqual([]);
