@@ -1,12 +1,12 @@
 import type { LocalTeamInvitation } from "@quillmere/schema/bridge/teams.ts";
 import { Mail } from "lucide-react";
-import { type FormEvent, useState } from "react";
 import { PrimaryButton, QuietButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { PersonName } from "../settings/people-roster.tsx";
 import { SettingsRows } from "../settings/settings-rows.tsx";
 import { INVITED } from "./member-status.ts";
 import styles from "./team-block.module.css";
+import { useTextForm } from "./use-text-form.ts";
 
 export interface InviteBoxProps {
   /** The action that runs: "invite" or another one of the page. */
@@ -19,12 +19,9 @@ export interface InviteBoxProps {
 
 /** Invites people to a team, and withdraws what nobody has answered yet. */
 export function InviteBox({ busy, invitations, onInvite, onWithdraw }: InviteBoxProps) {
-  const [email, setEmail] = useState("");
-  const isOff = busy !== undefined || email.trim() === "";
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!isOff && (await onInvite(email.trim()))) setEmail("");
-  };
+  const { text, setText, isOff, submit } = useTextForm(busy !== undefined, (email) =>
+    onInvite(email.trim()),
+  );
   return (
     <>
       <form className={styles.line} onSubmit={submit}>
@@ -32,8 +29,8 @@ export function InviteBox({ busy, invitations, onInvite, onWithdraw }: InviteBox
           className={styles.field}
           label="Email address to invite"
           placeholder="Email address"
-          value={email}
-          onValueChange={setEmail}
+          value={text}
+          onValueChange={setText}
         />
         <PrimaryButton type="submit" disabled={isOff}>
           {busy === "invite" ? "Inviting" : "Invite"}

@@ -1,7 +1,7 @@
-import { type FormEvent, useState } from "react";
 import { PrimaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import styles from "./team-block.module.css";
+import { useTextForm } from "./use-text-form.ts";
 
 const LONGEST_NAME = 80;
 
@@ -15,13 +15,8 @@ export interface TeamNameFormProps {
 
 /** Makes a Local team. */
 export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) {
-  const [name, setName] = useState("");
-  const isOff = busy !== undefined || name.trim() === "";
-  const warning = warningFor(name);
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (!isOff && (await onCreate(name))) setName("");
-  };
+  const { text, setText, isOff, submit } = useTextForm(busy !== undefined, onCreate);
+  const warning = warningFor(text);
   return (
     <>
       <form className={styles.line} onSubmit={submit}>
@@ -30,8 +25,8 @@ export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) 
           label="Team name"
           placeholder="Team name"
           maxLength={LONGEST_NAME}
-          value={name}
-          onValueChange={setName}
+          value={text}
+          onValueChange={setText}
         />
         <PrimaryButton type="submit" disabled={isOff}>
           {busy === "create" ? "Making the team" : "Make team"}

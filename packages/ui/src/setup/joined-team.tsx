@@ -6,7 +6,7 @@ import { computerWord } from "../format/computer-word.ts";
 import { WorkMark } from "../marks/step-mark.tsx";
 import type { JoinedTeam, LocalTeamSetup } from "./inputs.ts";
 import styles from "./joined-team.module.css";
-import { SetupButtons, SetupFrame } from "./setup-frame.tsx";
+import { SetupButtons, SetupFrame, SetupNote } from "./setup-frame.tsx";
 import type { FirstRunStep } from "./steps.ts";
 
 /** While a teammate's computer has yet to send the key. */
@@ -43,9 +43,11 @@ export function JoinedTeamStep(props: JoinedTeamStepProps) {
         <h2>The team key</h2>
         <TeamKey news={team.key} computer={computerWord(platform)} />
       </section>
-      <TextButton quiet onClick={() => onOpenExternal(LOCAL_TEAMS_JOIN_URL)}>
-        How joining a team works
-      </TextButton>
+      <SetupNote>
+        <TextButton quiet onClick={() => onOpenExternal(LOCAL_TEAMS_JOIN_URL)}>
+          How joining a team works
+        </TextButton>
+      </SetupNote>
       <SetupButtons>
         <PrimaryButton
           size="setup"
