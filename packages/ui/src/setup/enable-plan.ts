@@ -27,12 +27,12 @@ export function localRepositoryPlan(
 
 type PlanInputs = Pick<
   FirstRunInputs,
-  "backend" | "machineBackend" | "harnesses" | "localKey" | "localWorkspaces"
+  "backend" | "machineBackend" | "harnesses" | "localKey" | "localWorkspaces" | "hostedWorkspace"
 >;
 
 /** What first run asks to turn on, out of all that the person answered. */
 export function enablePlanOf(answers: FirstRunAnswers, inputs: PlanInputs): EnablePlan {
-  const { backend, machineBackend, harnesses, localKey, localWorkspaces } = inputs;
+  const { backend, machineBackend, harnesses, localKey, localWorkspaces, hostedWorkspace } = inputs;
   const isLocal = backend === "local";
   const isOffered = isLocal && subscriptionOffer(harnesses, localKey !== undefined) !== undefined;
   const subscription = answers.memory === "plan" ? "yes" : "no";
@@ -41,7 +41,7 @@ export function enablePlanOf(answers: FirstRunAnswers, inputs: PlanInputs): Enab
     repositories: usable(answers.picked).map((repository) =>
       isLocal
         ? localRepositoryPlan(repository, answers, localWorkspaces)
-        : { path: repository.path, share: null },
+        : { path: repository.path, share: null, workspace: hostedWorkspace },
     ),
     subscription: isOffered ? subscription : null,
     backend,

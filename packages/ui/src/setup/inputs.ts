@@ -133,6 +133,8 @@ export interface FirstRunInputs {
   teamSetup?: boolean;
   localTeam?: LocalTeamSetup;
   localWorkspaces?: LocalWorkspaceChoices;
+  /** The id of the hosted workspace on show, for who belongs to several. */
+  hostedWorkspace?: string;
   localKey?: LocalModelKey;
   keyWrites: LocalKeyWrites;
   repositories: RepositorySetup;

@@ -77,6 +77,9 @@ test("the answers become a plan, and nothing moves that nobody chose to move", (
       { path: "/notes", share: null },
     ],
   });
+  const onShow = { ...inputs, backend: "hosted", hostedWorkspace: "org_H" } as const;
+  const chosen = enablePlanOf(answers, onShow).repositories.map(({ workspace }) => workspace);
+  expect(chosen).toEqual(["org_H", "org_H"]);
   const joined = withJoinedTeam(teams, team);
   const [first] = enablePlanOf(answers, { ...inputs, localWorkspaces: joined }).repositories;
   expect(first?.workspace).toBe("org_F");

@@ -8,6 +8,7 @@ import type { Bridge } from "../../../shared/bridge.ts";
 import { rememberFirstRunOutcome } from "../../lib/first-run-outcome.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
+import { hostedWorkspaceChoices } from "../../workspace/hosted-workspaces.ts";
 import { repositoryWorkspaceOptions } from "../../workspace/repository-workspaces.ts";
 import { useModelKeys } from "../settings/use-model-keys.ts";
 import { chooseLocal } from "./choose-backend.ts";
@@ -55,6 +56,7 @@ export function FirstRunScreen() {
       teamSetup={useTeamSetup()}
       localTeam={useLocalTeamSetup()}
       localWorkspaces={repositoryWorkspaceOptions(state)}
+      hostedWorkspace={useHostedWorkspace()}
       localKey={modelKeys.status.data?.local}
       keyWrites={modelKeys.keyWrites}
       repositories={repositories}
@@ -90,6 +92,16 @@ async function setUpLocal(
   } finally {
     end();
   }
+}
+
+/** Whoever belongs to several hosted workspaces saves to the one on show. */
+function useHostedWorkspace(): string | undefined {
+  const { shell } = useBridge();
+  const state = useShell();
+  const isIn = state.ready && state.backend === "hosted";
+  // Right after a sign-in the shell does not know of the others yet.
+  useScreenData(isIn ? () => shell.refreshHostedWorkspaces() : undefined, "hosted-workspaces");
+  return hostedWorkspaceChoices(state).find(({ selected }) => selected)?.id;
 }
 
 /** Whether the hosted workspace still has to be set up. One that does not answer asks for nothing. */
