@@ -39,3 +39,10 @@ test("an event that is nowhere is looked for in 20 older pages", () => {
   expect(onDone).toHaveBeenCalledOnce();
   expect(onFound).not.toHaveBeenCalled();
 });
+
+test("what was remembered is shown at the words before it", () => {
+  const { onFound, loadOlder, readPages } = lookFor(idAt(9));
+  readPages(1);
+  expect(onFound.mock.calls).toEqual([[idAt(1)]]);
+  expect(loadOlder).not.toHaveBeenCalled();
+});

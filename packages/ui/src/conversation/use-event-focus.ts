@@ -1,3 +1,4 @@
+import { EVENT_ID } from "@quillmere/schema/ids.ts";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { ConversationItem } from "./item.ts";
 
@@ -41,9 +42,10 @@ export function useEventFocus(focus: EventFocus): void {
   const look = useEffectEvent(() => {
     if (loading) loadedSession.current = sessionId;
     if (!eventId || handled.current === eventId) return;
-    const found = itemOfEvent(items, eventId);
+    const own = itemOfEvent(items, eventId);
     const isWaiting = loading || loadingOlder || loadedSession.current !== sessionId;
-    if (!found && isWaiting) return;
+    if (!own && isWaiting) return;
+    const found = own ?? messageBefore(items, eventId);
     if (!found && hasOlder && pages.current < MAX_PAGES) {
       pages.current += 1;
       focus.loadOlder();
@@ -67,4 +69,13 @@ export function itemOfEvent(
       item.id === eventId ||
       (item.kind === "activity" && item.steps.some(({ events }) => events.includes(eventId))),
   );
+}
+
+/** What was remembered shows in no item: the words before it led to it. Ids of events rise with time. */
+function messageBefore(
+  items: readonly ConversationItem[],
+  eventId: string,
+): ConversationItem | undefined {
+  if (!EVENT_ID.test(eventId)) return undefined;
+  return items.findLast(({ id }) => EVENT_ID.test(id) && id < eventId);
 }
