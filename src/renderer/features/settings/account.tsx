@@ -6,6 +6,7 @@ import {
 } from "@quillmere/ui/settings/settings-rows.tsx";
 import { RefreshCw } from "lucide-react";
 import { useUpdateStatus } from "../../frame/update-status.ts";
+import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { canCheckForUpdates, updateLine } from "../../screens/update-line.ts";
 import { useBridge, useShell } from "../../shell/shell-context.ts";
@@ -20,7 +21,11 @@ export function Account() {
     "show-local": () => shell.switchBackend("local"),
     "show-hosted": () => shell.switchBackend("hosted"),
     "sign-in": () => shell.signIn({ chooseAccount: true }),
-    "sign-out": () => shell.signOut(),
+    async "sign-out"() {
+      await shell.signOut();
+      // Whoever is signed out has tabs of their own.
+      goOnAt({ route: { kind: "settings", section: "account" } });
+    },
   };
   return (
     <>
