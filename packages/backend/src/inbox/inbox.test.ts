@@ -183,7 +183,7 @@ test("a tracker's comment is one row, however often it changes; old ones are no 
     comment("2", "", "2026-11-04T08:01:00Z", "09:05"),
     captured(by(dana), "quillmere.tracker.issue_synced", {
       ...{ ...tracker, externalId: "7", key: "PIER-7", title: "Paint it", assignee: ofLee },
-      ...{ statusCategory: "todo", updatedAt: "2026-11-04T08:30:00Z" },
+      ...{ statusCategory: "in_progress", updatedAt: "2026-11-04T08:30:00Z" },
     }),
     captured(by(lee), "quillmere.principal.merged", {
       fromPrincipalId: trackerPersonId("linear", ofLee.id),
@@ -193,7 +193,7 @@ test("a tracker's comment is one row, however often it changes; old ones are no 
   expect(rowsOf(store, lee)).toEqual([
     expect.objectContaining({
       text: "First",
-      item: expect.objectContaining({ ref: "PIER-7", status: "backlog" }),
+      item: expect.objectContaining({ ref: "PIER-7", status: "doing" }),
     }),
   ]);
   store.close();

@@ -13,10 +13,9 @@ import type { OwnNews } from "./own-news.ts";
 /** What a row is about, in the words of now. */
 export type Subject = Pick<InboxRow, "item" | "session" | "text"> & { detail?: InboxDetail };
 
-/** Issues of trackers have more states than ours. */
-const NATIVE_STATUS: Record<ShownStatusCategory, ItemStatus> = {
+/** Issues of trackers have more states than ours: some have no word here. */
+const NATIVE_STATUS: Partial<Record<ShownStatusCategory, ItemStatus>> = {
   backlog: "backlog",
-  todo: "backlog",
   in_progress: "doing",
   in_review: "in_review",
   done: "done",
