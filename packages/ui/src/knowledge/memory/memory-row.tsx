@@ -50,8 +50,8 @@ export function MemoryRow(props: MemoryRowProps) {
           {session?.title && <span className={styles.session}>{session.title}</span>}
           <RelativeTime iso={at} />
           {!mine && by && <span>{by}</span>}
-          {shareable && <span className={styles.shareable}>Shareable</span>}
         </MetaLine>
+        {shareable && <span className={styles.shareable}>Shareable</span>}
       </PlainButton>
       {isOpen && (
         <div className={styles.opened}>
