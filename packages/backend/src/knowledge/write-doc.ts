@@ -36,12 +36,16 @@ export function writeKnowledgeDoc(context: WriteContext, text: DocText): Outcome
   return "created";
 }
 
-/** Takes out of written docs what not everybody may read any more, or what was forgotten. */
-export function pruneDocs(context: WriteContext): number {
+/**
+ * Takes out of written docs what not everybody may read any more, or what was forgotten. `rests` names
+ * the docs to look at by what they cite: each look costs time.
+ */
+export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => true): number {
   const { sql } = context;
   let pruned = 0;
   for (const { isGone, ...doc } of docsByModel(sql)) {
     const { docId } = doc;
+    if (!rests(doc.lines.flatMap(({ citations }) => citations))) continue;
     const closed = doc.lines.filter((line) => !isOpen(context, line));
     if (isGone || closed.length === 0) continue;
     noteEdits(context, docId);

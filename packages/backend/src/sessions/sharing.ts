@@ -53,9 +53,18 @@ export function setVisibility(
   const state = needRightToShare(context, sessionId);
   if ((state.visibility?.value ?? "workspace") !== scope) {
     context.append("quillmere.session.visibility_set", { sessionId, scope });
-    pruneDocs(context);
+    pruneDocs(context, (cited) => isAnyIn(context, sessionId, cited));
   }
   return null;
+}
+
+/** Whether any of the events belongs to a session or to one of its subagents. */
+function isAnyIn({ sql }: ReadContext, sessionId: string, eventIds: string[]): boolean {
+  const found = sql.get`
+    SELECT 1 FROM (SELECT DISTINCT value AS id FROM json_each(${JSON.stringify(eventIds)}))
+      JOIN events USING (id) LEFT JOIN session_rows USING (session_id)
+    WHERE ${sessionId} IN (session_id, root_id) LIMIT 1`;
+  return found !== undefined;
 }
 
 export function grantAccess(context: WriteContext, { sessionId, principalId }: OneReader): null {

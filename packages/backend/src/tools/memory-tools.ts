@@ -28,7 +28,7 @@ export function remember(
   if (sessionId) needOpenSession(context, sessionId);
   const memory = { statement, type, supersedes, sessionId };
   const eventId = context.append("quillmere.memory.remembered", memory);
-  if (supersedes) pruneDocs(context);
+  if (supersedes) pruneDocs(context, (cited) => cited.includes(supersedes));
   return { eventId };
 }
 
@@ -40,7 +40,7 @@ export function forget(
   const anchor = { type, statement, citations: [eventId] };
   // It repeats the statement: only who may read the session may read that.
   context.append("quillmere.memory.curated", { action: "deprecated", anchor }, { sessionId });
-  pruneDocs(context);
+  pruneDocs(context, (cited) => cited.includes(eventId));
   return {};
 }
 
