@@ -129,6 +129,8 @@ export function RichDocEditor({
   });
 
   useLayoutEffect(() => keepOwnSelection(editor.view.dom), [editor]);
+  // The option above counts only for the first moment.
+  useLayoutEffect(() => editor.setEditable(!isReadOnly, false), [editor, isReadOnly]);
   useLayoutEffect(() => {
     if (text === source.current) return;
     source.current = text;
