@@ -1,7 +1,7 @@
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { GeneratedProvenance, ProvenanceLine } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext } from "../context.ts";
-import { needDoc, savedText, writingOf } from "../read-models/docs.ts";
+import { docVersions, needDoc, writingOf } from "../read-models/docs.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { titleOf } from "../read-models/session-state.ts";
@@ -28,7 +28,10 @@ export function docProvenance(
       sessions: new Set(told.flatMap(({ sessionId }) => sessionId ?? [])).size,
       remembered: remembered.length,
       writtenAt: written.occurredAt,
-      editedSince: savedText(sql, entityId).version > version,
+      // A pass saves versions, too: nobody contributed to those.
+      editedSince: docVersions(sql, entityId).some(
+        (saved) => saved.version > version && saved.contributors.length > 0,
+      ),
       lines: lines.map((line) => provenanceLine(context, line)),
     },
   };
