@@ -3,6 +3,9 @@ import { canSwitchTo, type ShellState, type ShellUser } from "../../shared/shell
 /** A sentence whose parts may be code or stand out. */
 export type Words = readonly (string | { code: string } | { strong: string })[];
 
+export const wordsText = (words: Words): string =>
+  words.flatMap((part) => (typeof part === "string" ? part : Object.values(part))).join("");
+
 /** What a button asks the background process for. */
 export type GateAsk =
   "sign-in" | "cancel-sign-in" | "show-hosted" | "show-local" | "switch-account" | "keep-account";

@@ -5,16 +5,16 @@ import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
 import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
 import { useRef } from "react";
-import type { Bridge } from "../../shared/bridge.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge } from "../shell/shell-context.ts";
-import { type GateAsk, type GateButton, gateView, type Words } from "./gate-model.ts";
+import { gateAsks } from "./gate-asks.ts";
+import { type GateButton, gateView, type Words } from "./gate-model.ts";
 import styles from "./screens.module.css";
 
 /** Stands in the main panel while the workspace is out of reach, and goes with the next good state. */
 export function Gate({ state }: { state: ShellState }) {
-  const { shell } = useBridge();
+  const asks = gateAsks(useBridge());
   const { testId, title, line, alert, buttons } = gateView(state);
   return (
     <Centered testId={testId}>
@@ -31,24 +31,12 @@ export function Gate({ state }: { state: ShellState }) {
       {buttons.length > 0 && (
         <div className={styles.buttons}>
           {buttons.map((button) => (
-            <WayOut key={button.ask} button={button} onClick={() => ask(shell, button.ask)} />
+            <WayOut key={button.ask} button={button} onClick={() => quietly(asks[button.ask]())} />
           ))}
         </div>
       )}
     </Centered>
   );
-}
-
-function ask(shell: Bridge["shell"], what: GateAsk): void {
-  const asks: Record<GateAsk, () => Promise<unknown>> = {
-    "sign-in": () => shell.signIn({ chooseAccount: true }),
-    "cancel-sign-in": () => shell.cancelSignIn(),
-    "show-hosted": () => shell.switchBackend("hosted"),
-    "show-local": () => shell.switchBackend("local"),
-    "switch-account": () => shell.confirmAccount(true),
-    "keep-account": () => shell.confirmAccount(false),
-  };
-  quietly(asks[what]());
 }
 
 function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }) {

@@ -1,8 +1,8 @@
 import { canSwitchTo, type ShellState } from "../../../shared/shell-state.ts";
-import { hostOf, whoLine } from "../../screens/gate-model.ts";
+import { type GateAsk, gateView, hostOf, whoLine, wordsText } from "../../screens/gate-model.ts";
 import { workspaceTitle } from "../../workspace/workspace-menu-model.ts";
 
-export type AccountAct = "show-local" | "show-hosted" | "sign-in" | "sign-out";
+export type AccountAct = GateAsk | "sign-out";
 
 interface AccountButton {
   act: AccountAct;
@@ -21,13 +21,24 @@ const SIGN_OUT: AccountButton = { act: "sign-out", label: "Sign out" };
 
 /** Where Quillmere keeps its data, who is signed in, and what can be done about both. */
 export function accountRows(state: ShellState): AccountRow[] {
-  const { backend, workspace } = state;
+  const { backend, workspace, auth } = state;
+  const account = backend === "local" ? teamRow(state) : signInRow(state);
   const name = backend === "local" ? workspaceTitle(state) : workspace.name;
   return [
     whereRow(state),
     ...(name ? [{ title: "Workspace", detail: name, buttons: [] }] : []),
-    backend === "local" ? teamRow(state) : signInRow(state),
+    auth.status === "confirm-account" ? whichAccountRow(state) : account,
   ];
+}
+
+/** The browser signed somebody else in: the same question as in the main panel. */
+function whichAccountRow(state: ShellState): AccountRow {
+  const { title, line, buttons } = gateView(state);
+  return {
+    title,
+    detail: wordsText(line),
+    buttons: buttons.map(({ ask, label, isMain }) => ({ act: ask, label, isMain })),
+  };
 }
 
 function whereRow(state: ShellState): AccountRow {

@@ -8,6 +8,7 @@ import { RefreshCw } from "lucide-react";
 import { useUpdateStatus } from "../../frame/update-status.ts";
 import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
+import { gateAsks } from "../../screens/gate-asks.ts";
 import { canCheckForUpdates, updateLine } from "../../screens/update-line.ts";
 import { useBridge, useShell } from "../../shell/shell-context.ts";
 import { type AccountAct, accountRows } from "./account-rows.ts";
@@ -15,14 +16,12 @@ import { CommandLineRow } from "./command-line-row.tsx";
 
 /** Where the data lives, the sign-in, and this app itself. What a click changes comes back as state. */
 export function Account() {
-  const { shell } = useBridge();
+  const bridge = useBridge();
   const state = useShell();
   const acts: Record<AccountAct, () => Promise<unknown>> = {
-    "show-local": () => shell.switchBackend("local"),
-    "show-hosted": () => shell.switchBackend("hosted"),
-    "sign-in": () => shell.signIn({ chooseAccount: true }),
+    ...gateAsks(bridge),
     async "sign-out"() {
-      await shell.signOut();
+      await bridge.shell.signOut();
       // Whoever is signed out has tabs of their own.
       goOnAt({ route: { kind: "settings", section: "account" } });
     },

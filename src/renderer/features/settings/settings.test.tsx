@@ -216,6 +216,14 @@ test.each<[string, ShellState, string[]]>([
     testState({ ...hosted, auth: { status: "signing-in" } }),
     ["Use Local", "Waiting for the browser"],
   ],
+  [
+    "hosted, with somebody else from the browser",
+    testState({
+      ...hosted,
+      auth: { status: "confirm-account", current: ada, next: { ...ada, name: "Ben" } },
+    }),
+    ["Use Local", "Switch to Ben", `Keep ${ada.name}`],
+  ],
 ])("%s offers %j", (_, state, buttons) => {
   const offered = accountRows(state).flatMap((row) => row.buttons.map(({ label }) => label));
   expect(offered).toEqual(buttons);
