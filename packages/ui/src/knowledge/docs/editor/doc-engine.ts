@@ -35,6 +35,7 @@ import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
 
 const SELECT_MS = 120;
 const SAVED_NOTE_MS = 2_000;
+/** After so many the doc can only be read; the tries go on. */
 const EDIT_TRIES = 6;
 const RETRY_MS = { edit: 1_000, ...DOC_STREAM_RETRY_MS };
 /** An edit that was taken and that the stream does not tell for so long: the stream is dead. */
@@ -334,11 +335,6 @@ export class DocEngine {
     this.#saver.tryAgain();
     // The others lost sight of the person's caret with the last connection.
     if (this.#hasSelected) this.reportSelection(this.#readSelection ?? this.#session.selection);
-    const { inflight } = this.#session;
-    if (!this.#isUnreachable) return;
-    this.#isUnreachable = false;
-    this.#show({ stale: undefined });
-    if (inflight) void this.#send(inflight);
   }
 
   #receive(frame: DocOpFrame): void {
@@ -373,16 +369,26 @@ export class DocEngine {
       this.#late = edit;
       this.#show();
     });
-    for (let attempt = 1; attempt <= EDIT_TRIES; attempt++) {
+    for (let attempt = 1; !isOver(); attempt++) {
       const result = await api.edit(this.#id, edit);
-      if (isOver()) return;
-      if (result.ok) return this.#expect(edit);
+      if (isOver()) break;
+      if (result.ok) {
+        this.#endOutage();
+        return this.#expect(edit);
+      }
       if (!result.offline) return this.#refuse(result);
-      await pause(attempt * retryMs.edit);
-      if (isOver()) return;
+      await pause(Math.min(attempt, EDIT_TRIES) * retryMs.edit);
+      if (attempt !== EDIT_TRIES || isOver()) continue;
+      this.#isUnreachable = true;
+      this.#show({ stale: UNREACHABLE });
     }
-    this.#isUnreachable = true;
-    this.#show({ stale: UNREACHABLE });
+    this.#endOutage();
+  }
+
+  #endOutage(): void {
+    if (!this.#isUnreachable || this.#isStopped) return;
+    this.#isUnreachable = false;
+    this.#show({ stale: undefined });
   }
 
   async #expect(edit: DocEdit): Promise<void> {
