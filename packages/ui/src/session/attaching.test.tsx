@@ -38,7 +38,7 @@ test("an issue is picked by keys; a refusal stands beside the button", async () 
 
 const guide = { docEntityId: "g", title: "Guide", mode: "always" } as const;
 
-async function openDocs(client: Partial<SessionDocsClient>) {
+async function openDocs(client: Partial<SessionDocsClient>, isWaiting = false) {
   const whole: SessionDocsClient = {
     list: async () => [],
     attach: async () => ({ ok: true, data: { docs: [guide], delivery: "now" } }),
@@ -46,7 +46,7 @@ async function openDocs(client: Partial<SessionDocsClient>) {
     allDocs: async () => [{ entityId: "g", title: "Guide" }],
     ...client,
   };
-  await act(async () => void render(<SessionDocs client={whole} />));
+  await act(async () => void render(<SessionDocs client={whole} isWaiting={isWaiting} />));
   return async (name: string) => {
     await act(async () => void fireEvent.click(screen.getByRole("button", { name })));
   };
@@ -60,6 +60,16 @@ test("a doc is attached, and the panel says when the agent has it", async () => 
   expect(screen.getByRole("status").textContent).toBe("The agent was sent Guide.");
   await press("Detach Guide");
   expect(screen.queryByRole("link", { name: "Guide" })).toBeNull();
+});
+
+test("an agent that waits gets a doc with the next message, and the panel says so", async () => {
+  const press = await openDocs({}, true);
+  await press("Attach");
+  await press("Guide");
+  await press("Attach");
+  expect(screen.getByRole("status").textContent).toBe(
+    "Guide goes to the agent with the next message.",
+  );
 });
 
 test("a refused doc stays chosen, and an unreachable backend is told in a sentence", async () => {

@@ -18,7 +18,7 @@ type Answer<Data> = { ok: true; data: Data } | { ok: false; error: string };
 /** How a panel reads and changes the docs of one session. */
 export interface SessionDocsClient {
   list(): Promise<readonly SessionDocRow[]>;
-  /** `delivery`: "now" when the running agent was sent the doc. */
+  /** `delivery`: "now" when something runs the agent and hands it the doc. */
   attach(
     docEntityId: string,
     mode: SessionDocMode,
@@ -27,8 +27,14 @@ export interface SessionDocsClient {
   allDocs(): Promise<readonly DocChoice[]>;
 }
 
+export interface SessionDocsProps {
+  client: SessionDocsClient;
+  /** The agent is not at work: a doc alone wakes it up for no turn. */
+  isWaiting?: boolean;
+}
+
 /** The docs that a session's agent works from. */
-export function SessionDocs({ client }: { client: SessionDocsClient }) {
+export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
   const [docs, setDocs] = useState<readonly SessionDocRow[]>();
   const [isPicking, setPicking] = useState(false);
   const [status, setStatus] = useState<string>();
@@ -51,11 +57,7 @@ export function SessionDocs({ client }: { client: SessionDocsClient }) {
     if (!answer.ok) return setError(answer.error);
     setDocs(answer.data.docs);
     setPicking(false);
-    setStatus(
-      answer.data.delivery === "now"
-        ? `The agent was sent ${title}.`
-        : `${title} will be in the agent's context when the session next starts.`,
-    );
+    setStatus(attachedLine(title, answer.data.delivery, isWaiting));
   };
   const detach = async (docEntityId: string) => {
     setError(undefined);
@@ -121,6 +123,15 @@ export function SessionDocs({ client }: { client: SessionDocsClient }) {
       )}
     </section>
   );
+}
+
+function attachedLine(title: string, delivery: string, isWaiting: boolean): string {
+  if (delivery !== "now") {
+    return `${title} will be in the agent's context when the session next starts.`;
+  }
+  return isWaiting
+    ? `${title} goes to the agent with the next message.`
+    : `The agent was sent ${title}.`;
 }
 
 const unreachable = () => ({ ok: false as const, error: UNREACHABLE });

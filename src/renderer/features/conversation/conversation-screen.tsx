@@ -117,8 +117,10 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const readChanges = useMemo(() => changesClient(api), [api]);
   const session = facts?.session;
   const linkToSession = useSessionLinks();
+  const hearsMidTurn = head.kind === "native" || session?.waitsFor === "next_tool_call";
   const side = useSessionSide(head, {
     ...{ status: view.status, loading, meId: me?.id, onAttached: reloadFacts },
+    hearsNow: view.status === "working" && hearsMidTurn,
   });
 
   const [givenTitle, setGivenTitle] = useState<string>();

@@ -23,6 +23,8 @@ interface SessionSideOptions {
   /** The thread comes first. */
   loading: boolean;
   meId?: string;
+  /** The agent is at work, and hears in between. */
+  hearsNow: boolean;
   /** The session has another issue now. */
   onAttached: () => Promise<void>;
 }
@@ -50,7 +52,7 @@ export function useSessionLinks(): (session: NamedSession) => SessionLink {
 /** Who can see a session, and what it is connected to. */
 export function useSessionSide(
   { sessionId, entityId }: SessionHead,
-  { status, loading, meId, onAttached }: SessionSideOptions,
+  { status, loading, meId, hearsNow, onAttached }: SessionSideOptions,
 ): SessionSide {
   const api = useApi();
   const canShare = useShell().backend === "hosted";
@@ -89,7 +91,7 @@ export function useSessionSide(
     ),
     rail: {
       attach: extras && <AttachToIssue targets={extras.attachTargets} onAttach={attach} />,
-      docs: <SessionDocs client={docs} />,
+      docs: <SessionDocs client={docs} isWaiting={!hearsNow} />,
       knowledge: knowledgeLine(extras?.knowledge ?? null),
       neighbors: extras?.neighbors,
       startedFrom: extras?.origin && {
