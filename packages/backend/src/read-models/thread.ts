@@ -4,7 +4,7 @@ import { isEventType } from "@quillmere/schema/events/types.ts";
 import type { TailAnswer, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { TAIL_EVENTS, tailLists } from "@quillmere/schema/tail.ts";
 import type { ReadContext } from "../context.ts";
-import { eventAt, lastArrivalIn } from "../store/event-log.ts";
+import { eventAt, eventWithId, lastArrivalIn } from "../store/event-log.ts";
 import { openAsks } from "./asks.ts";
 import { heardAt, sessionIsLive } from "./liveness.ts";
 import { machineName } from "./machines.ts";
@@ -19,6 +19,8 @@ import { emptySession, type SessionState, titleOf } from "./session-state.ts";
 /** What one answer holds at most. More would hold up the other polls; the next one goes on. */
 const TAIL = { events: 2000, bytes: 2_000_000 };
 const PAGE = { messages: 200, bytes: 1_000_000 };
+/** What a page around an event holds from there on. */
+const ONWARD = { events: 200, bytes: 500_000 };
 
 const POSTED = "quillmere.session.message_posted";
 
@@ -54,6 +56,22 @@ export function pageBefore(
   const arrivals = [...new Set(shown)].sort((a, b) => a - b);
   const cursor = before === null ? String(newest) : null;
   return { ...answer(context, sessionId, arrivals, cursor), olderCursor, reset: false };
+}
+
+/** The page that leads to an event, and what came next: `cursor` goes on from there. */
+export function pageAround(
+  context: ReadContext,
+  sessionId: string,
+  eventId: string,
+): TailPageAnswer {
+  const event = eventWithId(context.sql, eventId);
+  if (event?.sessionId !== sessionId) return pageBefore(context, sessionId, null);
+  const { arrival } = event;
+  const before = placesBefore(context, sessionId, arrival);
+  const { due, last } = placesAfter(context, sessionId, arrival - 1, ONWARD);
+  const arrivals = [...before.due.toReversed(), ...due];
+  const { olderCursor } = before;
+  return { ...answer(context, sessionId, arrivals, String(last)), olderCursor, reset: false };
 }
 
 /** Everything after a cursor when that is little enough, else the newest page in its place. */
@@ -96,7 +114,7 @@ function answer(
   };
 }
 
-function placesAfter({ sql }: ReadContext, sessionId: string, after: number) {
+function placesAfter({ sql }: ReadContext, sessionId: string, after: number, most = TAIL) {
   const due: number[] = [];
   let bytes = 0;
   let last = after;
@@ -104,7 +122,7 @@ function placesAfter({ sql }: ReadContext, sessionId: string, after: number) {
     SELECT arrival, type, size_bytes FROM events
     WHERE session_id = ${sessionId} AND arrival > ${after} ORDER BY arrival`;
   for (const { arrival, type, size_bytes } of places) {
-    if (due.length >= TAIL.events || bytes >= TAIL.bytes) return { due, last, isWhole: false };
+    if (due.length >= most.events || bytes >= most.bytes) return { due, last, isWhole: false };
     last = arrival;
     if (!isEventType(type) || !TAIL_EVENTS.has(type)) continue;
     due.push(arrival);

@@ -30,7 +30,7 @@ function tail(since: string | null) {
   return home.backend.call("terminal.tail", { sessionId, since }, home.dana);
 }
 
-function page(cursors: { since?: string; before?: string } = {}) {
+function page(cursors: { since?: string; before?: string; around?: string } = {}) {
   return home.backend.call("terminal.page", { sessionId, ...cursors }, home.dana);
 }
 
@@ -88,6 +88,19 @@ test("pages go back through a long session, and the newest tells how its run sta
   const next = await page({ since: newest.cursor ?? "" });
   expect([textsOf(next), next.reset]).toEqual([["new"], false]);
   expect(await page({ since: "from another store" })).toMatchObject({ reset: true });
+});
+
+test("a page around an old message leads there, and on to the newest", async () => {
+  const messages = Array.from({ length: 450 }, (_, number) =>
+    said(home.dana, sessionId, String(number), "09:10"),
+  );
+  await append(...messages);
+  const numbers = messages.map((_, number) => String(number));
+  const around = await page({ around: messages[220]?.id });
+  expect(textsOf(around)).toEqual(numbers.slice(20, 420));
+  expect(textsOf(await page({ before: around.olderCursor ?? "" }))).toEqual(numbers.slice(0, 20));
+  expect(textsOf(await tail(around.cursor))).toEqual(numbers.slice(420));
+  expect(textsOf(await page({ around: "gone" }))).toEqual(numbers.slice(250));
 });
 
 test("an ending stands until the agent is at work again; a person's words don't wake it", async () => {

@@ -1,6 +1,6 @@
 import { namesIn } from "../read-models/names.ts";
 import { needOpenSession } from "../read-models/session-access.ts";
-import { pageBefore, pageSince, standing, tailAfter } from "../read-models/thread.ts";
+import { pageAround, pageBefore, pageSince, standing, tailAfter } from "../read-models/thread.ts";
 import { interruptTurn } from "../sessions/interrupt.ts";
 import { postMessage } from "../sessions/post-message.ts";
 import { sessionHead } from "../sessions/session-head.ts";
@@ -18,8 +18,9 @@ export const terminalRouter: Router = {
       needOpenSession(context, sessionId);
       return tailAfter(context, sessionId, since ?? null);
     },
-    "terminal.page": (context, { sessionId, since, before }) => {
+    "terminal.page": (context, { sessionId, since, before, around }) => {
       needOpenSession(context, sessionId);
+      if (around) return pageAround(context, sessionId, around);
       return since
         ? pageSince(context, sessionId, since)
         : pageBefore(context, sessionId, before ?? null);

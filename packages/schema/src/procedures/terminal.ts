@@ -107,7 +107,8 @@ export const terminalProcedures = {
   "terminal.me": query(NoInput).answers<{ id: string; name: string | null }>(),
   "terminal.names": query(z.object({ ids: z.array(z.string()) })).answers<Record<string, string>>(),
   "terminal.page": query(
-    SessionInput.extend({ since: Cursor, before: Cursor }),
+    /** `around`: the id of an event, however old. A page without it: the session has none such. */
+    SessionInput.extend({ since: Cursor, before: Cursor, around: z.string().optional() }),
   ).answers<TailPageAnswer>(),
   "terminal.postMessage": mutation(PostMessageInput).answers<{ messageId: string }>(),
   "terminal.resolveSession": query(

@@ -31,14 +31,19 @@ export interface ConversationThreadProps extends Omit<ConversationViewProps, "to
   highlighted?: string;
   /** The event that the page was opened at is in view. */
   onFound: (id: string) => void;
+  onLost: (isFurtherBack: boolean) => void;
   onReview: () => void;
   onForkFrom?: (eventId: string) => void;
 }
 
 /** The conversation itself, kept at its end while the person reads there. */
 export function ConversationThread(props: ConversationThreadProps) {
-  const { view, activity, agent, isWorking, loading = false, top, highlighted } = props;
+  const { view, agent, loading = false, top, highlighted, history } = props;
   const { hasOlder = false, loadingOlder = false, onLoadOlder = nothing } = props;
+  const isPast = history?.isPast === true;
+  // What the agent does now stands after the newest part alone.
+  const activity = isPast ? undefined : props.activity;
+  const isWorking = props.isWorking && !isPast;
   const { items, needsInput, finalId, status } = view;
   const list = useRef<ThreadListHandle>(null);
 
@@ -65,7 +70,7 @@ export function ConversationThread(props: ConversationThreadProps) {
   const draftVersion = draft ? 1 + Math.floor(draft.text.length / DRAFT_STEP) : 0;
   const { scrollRef, following, follow, reveal, jumpToNeedsInput } = useFollow({
     // Edits, the closing line and the agent's status are rows without an item of their own.
-    contentVersion: rows.length * 1_000 + draftVersion,
+    contentVersion: isPast ? 0 : rows.length * 1_000 + draftVersion,
     needsInput,
     list,
   });
@@ -75,13 +80,19 @@ export function ConversationThread(props: ConversationThreadProps) {
   }));
   useEventFocus({
     ...{ sessionId: props.sessionId, eventId: props.focusEventId, items },
-    ...{ loading, hasOlder, loadingOlder, loadOlder: onLoadOlder },
+    ...{ loading, hasOlder, loadingOlder, loadOlder: onLoadOlder, history },
     onFound: (id) => {
       reveal(id);
       props.onFound(id);
     },
+    onLost: props.onLost,
     onDone: props.onFocused,
   });
+
+  const goToEnd = () => {
+    history?.onGoToNewest();
+    follow();
+  };
 
   const context = useRowContext(props);
   const { steering, agentName = "the agent" } = props;
@@ -114,6 +125,7 @@ export function ConversationThread(props: ConversationThreadProps) {
         rows={rows}
         scroller={scrollRef}
         onNearStart={hasOlder && !loadingOlder ? onLoadOlder : undefined}
+        onNearEnd={isPast && !loadingOlder ? history.onLoadNewer : undefined}
       >
         {(row) =>
           row.kind === "top" ? (
@@ -130,7 +142,9 @@ export function ConversationThread(props: ConversationThreadProps) {
           )
         }
       </ThreadList>
-      {props.isShown && !following && <FollowButton isWorking={isWorking} onFollow={follow} />}
+      {props.isShown && (isPast || !following) && (
+        <FollowButton isWorking={props.isWorking} onFollow={goToEnd} />
+      )}
     </>
   );
 }

@@ -37,7 +37,7 @@ import {
   SteeringComposer,
   type SteeringComposerProps,
 } from "./steering-composer.tsx";
-import { itemOfEvent, useFlash } from "./use-event-focus.ts";
+import { itemOfEvent, type ThreadHistory, useFlash } from "./use-event-focus.ts";
 import { useStops } from "./use-stops.ts";
 import { type ConversationViewModel, viewDuring } from "./view.ts";
 
@@ -73,6 +73,8 @@ export interface ConversationViewProps {
   hasOlder?: boolean;
   loadingOlder?: boolean;
   onLoadOlder?: () => void;
+  /** Left out, the thread only grows from its newest part. */
+  history?: ThreadHistory;
   /** The files of the whole session, also of history that is not read. */
   loadSessionFiles?: () => Promise<readonly FileSummary[]>;
   /** Why the last read failed. */
@@ -105,6 +107,10 @@ export interface ConversationViewProps {
   outcome?: (jump: (eventId: string) => void) => ReactNode;
 }
 
+const LOST_MS = 10_000;
+const FURTHER_BACK = "That message is further back. Scroll up to find it.";
+const NOT_HERE = "That message is not in this session.";
+
 interface Place {
   tab: SessionPageView;
   openAt?: FileTarget;
@@ -121,6 +127,9 @@ export function ConversationView(given: ConversationViewProps) {
   const [target, setTarget] = useState<MessageTarget>("agent");
   const [fork, setFork] = useState<{ isOpen: boolean; atEventId?: string }>({ isOpen: false });
   const [flashed, flash] = useFlash();
+  /** What was clicked and is not in the part of the thread that is shown. */
+  const [sought, setSought] = useState<string>();
+  const [lost, tellLost] = useFlash(LOST_MS);
   const thread = useRef<ThreadControls>(null);
   const stops = useStops(props.onStop, props.onStopBackground);
   const now = useNow();
@@ -136,14 +145,16 @@ export function ConversationView(given: ConversationViewProps) {
   const jump = (id: string) => {
     showTab("conversation");
     const item = itemOfEvent(view.items, id);
-    if (!item) return;
+    if (!item) return setSought(id);
     thread.current?.reveal(item.id);
     flash(item.id);
   };
   const jumpToAnswer = () => {
     const [first] = view.needsInput;
-    if (tab === "conversation") thread.current?.jumpToNeedsInput();
-    else if (first !== undefined) jump(first);
+    // Whatever waits for an answer stands in the newest part.
+    if (props.history?.isPast) props.history.onGoToNewest();
+    else if (tab === "conversation") return thread.current?.jumpToNeedsInput();
+    if (first !== undefined) jump(first);
   };
   const toggleRail = () => {
     setRailOpen(!isRailOpen);
@@ -194,6 +205,11 @@ export function ConversationView(given: ConversationViewProps) {
                     {stops.error ?? "Lost the connection. Retrying."}
                   </p>
                 )}
+                {lost && (
+                  <p role="alert" className={styles.alert} title={lost}>
+                    {lost}
+                  </p>
+                )}
               </>
             }
             sharing={page.sharing}
@@ -219,6 +235,9 @@ export function ConversationView(given: ConversationViewProps) {
                     isShown={tab === "conversation"}
                     highlighted={flashed}
                     onFound={flash}
+                    onLost={(isFurtherBack) => tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE)}
+                    focusEventId={sought ?? props.focusEventId}
+                    onFocused={sought ? () => setSought(undefined) : props.onFocused}
                     onReview={reviewChanges}
                     onForkFrom={onFork && forkFrom}
                   />

@@ -30,6 +30,12 @@ function openSession(key: string, { says = 5 } = {}) {
       session.asked.push({ cursor });
       return answer(after(cursor));
     },
+    async readAround(eventId): Promise<TailPage> {
+      session.asked.push({ cursor: eventId });
+      const place = session.log.findIndex(({ id }) => id === eventId);
+      const page = place < 0 ? session.log.slice(-2) : session.log.slice(place - 1, place + 2);
+      return { ...(await answer(page)), olderCursor: page[0]?.id, reset: false };
+    },
     async readPage(wanted): Promise<TailPage> {
       session.asked.push(wanted);
       const { since, before } = wanted;
@@ -46,7 +52,7 @@ function openSession(key: string, { says = 5 } = {}) {
     session,
     conversation,
     shown,
-    texts: () => shown().state.items.map((item) => ("text" in item ? item.text : item.kind)),
+    texts: () => shown().view.items.map((item) => ("text" in item ? item.text : item.kind)),
     wait: (ms: number) => vi.advanceTimersByTimeAsync(ms),
   };
 }
@@ -64,6 +70,37 @@ test("a page opens at the end, grows, and goes back to the beginning", async () 
   expect(texts()).toEqual(["m0", "m1", "m2", "m3", "m4", "m5"]);
   expect(shown()).toMatchObject({ hasOlder: false, loadingOlder: false });
   expect(shown().state.items[4]).toBe(last);
+  conversation.stop();
+});
+
+test("an old message is shown without all that came since, and leads on to the newest", async () => {
+  const { session, conversation, shown, texts, wait } = openSession("far", { says: 1_000 });
+  conversation.start();
+  await wait(0);
+  await conversation.goTo(idAt(500));
+  expect(texts()).toEqual(["m499", "m500", "m501"]);
+  expect(session.asked).toHaveLength(2);
+  session.log.push(agentSays(1_000, "m1000"));
+  await wait(1_000);
+  expect(texts()).toEqual(["m499", "m500", "m501"]);
+  await conversation.loadOlder();
+  expect(texts()).toEqual(["m497", "m498", "m499", "m500", "m501"]);
+  conversation.goToNewest();
+  expect(texts()).toEqual(["m998", "m999", "m1000"]);
+
+  await conversation.goTo(idAt(500));
+  await conversation.loadNewer();
+  expect(texts()).toEqual(session.log.slice(499).map(({ text }) => text));
+  expect(shown()).toMatchObject({ past: undefined, hasOlder: true });
+  conversation.stop();
+});
+
+test("a place that the backend does not know leaves the thread as it is", async () => {
+  const { conversation, texts, wait } = openSession("unknown");
+  conversation.start();
+  await wait(0);
+  await conversation.goTo("gone");
+  expect(texts()).toEqual(["m3", "m4"]);
   conversation.stop();
 });
 

@@ -43,6 +43,8 @@ export interface ConversationSource {
   read(cursor: string | undefined): Promise<TailBatch>;
   /** A page: the newest, what came after `since`, or the one before `before`. */
   readPage?(wanted: PageWanted): Promise<TailPage>;
+  /** The page around an event. Its cursor goes on from there. */
+  readAround?(eventId: string): Promise<TailPage>;
   /** Where the session stands now. */
   readState?(): Promise<TailBatch>;
 }
@@ -52,7 +54,7 @@ type Told<Answer extends TailAnswer> = Partial<Answer> & Pick<Answer, "messages"
 
 export interface TailCalls {
   tail(since: string | null): Promise<Told<TailAnswer>>;
-  page?(wanted: PageWanted): Promise<Told<TailPageAnswer>>;
+  page?(wanted: PageWanted & { around?: string }): Promise<Told<TailPageAnswer>>;
   state?(): Promise<Partial<TailAnswer>>;
 }
 
@@ -60,7 +62,10 @@ export interface TailCalls {
 export function tailSource({ tail, page, state }: TailCalls): ConversationSource {
   return {
     read: async (cursor) => fromTail(await tail(cursor ?? null)),
-    ...(page && { readPage: (wanted) => readPage(wanted, page, tail) }),
+    ...(page && {
+      readPage: (wanted) => readPage(wanted, page, tail),
+      readAround: async (around) => fromPage(await page({ around })),
+    }),
     ...(state && { readState: async () => fromTail({ messages: [], ...(await state()) }) }),
   };
 }

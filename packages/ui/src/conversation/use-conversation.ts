@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } fro
 import { type ConversationFeed, LiveConversation } from "./live-conversation.ts";
 import type { ConversationSource } from "./source.ts";
 import { emptyConversation } from "./state.ts";
+import type { ThreadHistory } from "./use-event-focus.ts";
 import { viewOf } from "./view.ts";
 
 export interface ConversationOptions {
@@ -13,7 +14,8 @@ export interface ConversationOptions {
   root?: string;
 }
 
-type Thread = ConversationFeed & Pick<LiveConversation, "refresh" | "push" | "loadOlder">;
+type Thread = ConversationFeed &
+  Pick<LiveConversation, "refresh" | "push" | "loadOlder"> & { history?: ThreadHistory };
 
 const noState = emptyConversation();
 const nothingYet: ConversationFeed = {
@@ -50,6 +52,12 @@ export function useConversation({ key, source, agent, root }: ConversationOption
     refresh: conversation?.refresh ?? neverRefreshes,
     push: conversation?.push ?? neverRefreshes,
     loadOlder: conversation?.loadOlder ?? neverLoads,
+    history: conversation && {
+      isPast: feed.past !== undefined,
+      onLoadNewer: () => void conversation.loadNewer(),
+      onGoTo: conversation.goTo,
+      onGoToNewest: conversation.goToNewest,
+    },
   };
 }
 

@@ -13,7 +13,7 @@ const { items } = reduceConversation(emptyConversation(), [
 ]);
 
 function lookFor(eventId: string) {
-  const calls = { loadOlder: vi.fn(), onFound: vi.fn(), onDone: vi.fn() };
+  const calls = { loadOlder: vi.fn(), onFound: vi.fn(), onLost: vi.fn(), onDone: vi.fn() };
   const page = { sessionId: "s", eventId, items, hasOlder: true, loadingOlder: false, ...calls };
   const { rerender } = renderHook(useEventFocus, { initialProps: { ...page, loading: true } });
   const readPages = (count: number) => {
@@ -33,9 +33,10 @@ test("a page that opens at a command's result shows the command", () => {
 });
 
 test("an event that is nowhere is looked for in 20 older pages", () => {
-  const { onFound, onDone, loadOlder, readPages } = lookFor("gone");
+  const { onFound, onLost, onDone, loadOlder, readPages } = lookFor("gone");
   readPages(30);
   expect(loadOlder).toHaveBeenCalledTimes(20);
+  expect(onLost.mock.calls).toEqual([[true]]);
   expect(onDone).toHaveBeenCalledOnce();
   expect(onFound).not.toHaveBeenCalled();
 });

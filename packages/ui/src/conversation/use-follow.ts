@@ -27,7 +27,7 @@ function nextNeedsInput(ids: readonly string[], current?: string): string | unde
 }
 
 export interface FollowOptions {
-  /** Grows whenever the thread's content does. */
+  /** Grows whenever the thread's content does; 0 while there is no end to follow. */
   contentVersion: number;
   /** The items that wait for the person. */
   needsInput?: readonly string[];
@@ -76,7 +76,7 @@ export function useFollow(options: FollowOptions): FollowController {
     // Rows that are still being measured may move the end away: only the person lets go of it.
     if (!isAtEnd && following && !isUpwards) return;
     setAtBottom(isAtEnd);
-    setFollowing(isAtEnd);
+    setFollowing(isAtEnd && contentVersion > 0);
   });
 
   useLayoutEffect(() => keepAtEnd(), [contentVersion]);

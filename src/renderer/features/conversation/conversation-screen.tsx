@@ -108,7 +108,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   });
   const { state, view, loading, live, refresh } = thread;
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
-  const nameOf = useNames(api, state.items, me?.id);
+  const nameOf = useNames(api, view.items, me?.id);
   const machineName = useMachineNames(api);
   const activity = useSessionActivity(api, bridge.api.stream, sessionId);
   const { facts, changes, changesReadAt, reloadFacts } = useSessionFacts(head, view, loading);
@@ -203,6 +203,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           hasOlder={thread.hasOlder}
           loadingOlder={thread.loadingOlder}
           onLoadOlder={() => void thread.loadOlder()}
+          history={thread.history}
           loadSessionFiles={async () =>
             (await api.query("sessions.changes", { sessionId, view: "turns" })).files
           }
