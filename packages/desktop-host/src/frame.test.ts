@@ -103,7 +103,7 @@ test("Alt opens the menu, its keys choose, and the page sees none of them", asyn
   await press("ArrowRight");
   await press("Enter");
   await eventually(() => expect(settings).toHaveBeenCalledOnce());
-  expect(await seen()).toEqual([["AltLeft", "free"]]);
+  await eventually(async () => expect(await seen()).toEqual([["AltLeft", "free"]]));
   expect(await read("document.activeElement.tagName")).toBe("TEXTAREA");
 });
 
