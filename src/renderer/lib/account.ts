@@ -13,6 +13,11 @@ export function personOf(state: ShellState): string {
   return personLabel({ backend, account: accountOf(state), deviceName });
 }
 
+/** Whether there is a hosted service that this window may show or sign in to. */
+export function canReachHosted({ available, apiUrl, pinned }: ShellState): boolean {
+  return pinned !== "local" && (available.hosted || apiUrl !== null);
+}
+
 /** Whether nobody is signed in and a sign-in could land. */
 export function canOfferSignIn(state: ShellState): boolean {
   return (

@@ -7,7 +7,7 @@ import {
   type DispatchResult,
   NewSessionScreen,
 } from "@quillmere/ui/new-session/new-session-screen.tsx";
-import { openHosted } from "../../lib/account.ts";
+import { canReachHosted, openHosted } from "../../lib/account.ts";
 import { useComposerHost } from "../../lib/composer-host.ts";
 import { desktopApiErrorCode } from "../../lib/procedures.ts";
 import { quietly } from "../../lib/quietly.ts";
@@ -93,7 +93,7 @@ export function NewSessionPanel({ request, onStarted }: NewSessionPanelProps) {
             }
           : undefined
       }
-      onSignIn={() => quietly(openHosted(bridge, shell))}
+      onSignIn={canReachHosted(shell) ? () => quietly(openHosted(bridge, shell)) : undefined}
       onOpenExternal={(address) => quietly(bridge.openExternal(address))}
       keyboard={platformOfBridge(bridge.platform)}
       attach={attach}

@@ -5,6 +5,7 @@ import { FirstRun } from "@quillmere/ui/setup/first-run.tsx";
 import type { FirstRunOutcome } from "@quillmere/ui/setup/inputs.ts";
 import { useMemo, useState } from "react";
 import type { Bridge } from "../../../shared/bridge.ts";
+import { canReachHosted } from "../../lib/account.ts";
 import { rememberFirstRunOutcome } from "../../lib/first-run-outcome.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
@@ -47,9 +48,7 @@ export function FirstRunScreen() {
       backend={state.backend}
       machineBackend={state.machine?.capture ?? undefined}
       localAvailable={state.available.local}
-      hostedAvailable={
-        state.pinned !== "local" && (state.available.hosted || state.apiUrl !== null)
-      }
+      hostedAvailable={canReachHosted(state)}
       platform={bridge.platform}
       harnesses={harnesses.data ?? (harnesses.failure && [])}
       signIn={signInView(state)}

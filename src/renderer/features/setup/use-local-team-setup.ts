@@ -3,7 +3,7 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { keyStatusLine, keyStatusOf } from "@quillmere/ui/more/team-key.ts";
 import type { JoinedTeam, LocalTeamSetup, TeamKeyNews } from "@quillmere/ui/setup/inputs.ts";
 import { useState } from "react";
-import { accountOf } from "../../lib/account.ts";
+import { accountOf, canReachHosted } from "../../lib/account.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useBridge, useShell } from "../../shell/shell-context.ts";
 
@@ -12,10 +12,7 @@ export function useLocalTeamSetup(): LocalTeamSetup | undefined {
   const { shell, team } = useBridge();
   const state = useShell();
   const user = accountOf(state);
-  const isOffered =
-    state.backend === "local" &&
-    state.pinned !== "local" &&
-    (state.available.hosted || state.apiUrl !== null);
+  const isOffered = state.backend === "local" && canReachHosted(state);
   const isAsking = isOffered && user !== null;
   const invited = useScreenData(
     isAsking ? () => team.localTeamInvited() : undefined,
