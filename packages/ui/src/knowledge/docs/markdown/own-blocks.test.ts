@@ -26,3 +26,11 @@ test.each([
   const kept = keepOwnBlocks(withSpaceTyped(mine), parseDoc(theirs));
   expect(kept.textContent).toMatch(/high tide $/);
 });
+
+test("a paragraph that begins with a blank after it was cut in two keeps it", () => {
+  const read = parseDoc("tide at noon");
+  const mine = new Transform(read).insert(1, read.type.schema.text(" ")).doc;
+  expect(keepOwnBlocks(mine, parseDoc("tide at noon, today")).textContent).toBe(
+    " tide at noon, today",
+  );
+});

@@ -20,7 +20,7 @@ export function keepOwnBlocks(current: RichNode, next: RichNode): RichNode {
   const kept = middle.map((block, index) => {
     const mine = changed[index];
     if (!isPaired || !mine || mine.type !== block.type) return block;
-    return block.isTextblock ? withLastBlank(mine, block) : keepOwnBlocks(mine, block);
+    return block.isTextblock ? withMargins(mine, block) : keepOwnBlocks(mine, block);
   });
   return next.copy(
     Fragment.from([...own.slice(0, start), ...kept, ...own.slice(own.length - end)]),
@@ -38,10 +38,15 @@ function saySame(mine?: RichNode, read?: RichNode): boolean {
   return mine.children.every((child, index) => saySame(child, read.children[index]));
 }
 
-/** The blank behind the last word, while that word is still the last one. */
-function withLastBlank(mine: RichNode, read: RichNode): RichNode {
-  const [, word, blank] = /(\S+)([^\S\n]+)$/.exec(mine.lastChild?.text ?? "") ?? [];
-  if (!word || !blank || read.type.spec.code || !read.lastChild?.text?.endsWith(word)) return read;
-  const text = mine.type.schema.text(blank, mine.lastChild?.marks);
-  return read.copy(read.content.append(Fragment.from(text)));
+/** The blanks around the words. One in front goes when other words stand behind it now. */
+function withMargins(mine: RichNode, read: RichNode): RichNode {
+  if (read.type.spec.code) return read;
+  const blank = (text: string, node: RichNode | null) =>
+    text ? Fragment.from(mine.type.schema.text(text, node?.marks)) : Fragment.empty;
+  const [first, last] = [mine.firstChild, mine.lastChild];
+  const [, before = "", word = ""] = /^([^\S\n]+)(\S+)/.exec(first?.text ?? "") ?? [];
+  const [, after = ""] = /\S([^\S\n]+)$/.exec(last?.text ?? "") ?? [];
+  const isFirst = read.firstChild?.text?.startsWith(word);
+  const words = read.lastChild?.isText ? read.content.append(blank(after, last)) : read.content;
+  return read.copy(isFirst ? blank(before, first).append(words) : words);
 }
