@@ -3,6 +3,7 @@ import { worktreeFileChanges } from "@quillmere/changes/worktree-changes.ts";
 import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { changesOfCall, editCalls } from "../read-models/edits.ts";
+import { foldersOf } from "../read-models/run-facts.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
 import { eventAt } from "../store/event-log.ts";
@@ -34,7 +35,8 @@ export function sessionChanges(
   const agent = state.created?.agent;
   if (turns.length === 0) {
     const reported = calls.flatMap((call) => changesOfCall(sql, call));
-    const changes = reported.map((change) => withSessionPaths(change, state.created?.cwd));
+    const folders = foldersOf(sql, state);
+    const changes = reported.map((change) => withSessionPaths(change, folders));
     return { changes, unlistedFiles: 0, gitRecords: 0, netGaps: 0 };
   }
   const records = turns.flatMap((turn) => recordedChanges(sql, turn, agent) ?? []);

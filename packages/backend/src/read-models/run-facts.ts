@@ -1,5 +1,6 @@
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
-import type { StoredEvent } from "../store/event-log.ts";
+import { eventWithId, type StoredEvent } from "../store/event-log.ts";
+import type { Sql } from "../store/sql.ts";
 import { type Latest, latest } from "./latest.ts";
 import type { SessionState } from "./session-state.ts";
 
@@ -79,6 +80,20 @@ export function foldRun(state: SessionState, event: StoredEvent): void {
 /** Where the agent works, or worked last. */
 export function folderOf(state: SessionState): string | undefined {
   return latestRun(state)?.started?.cwd ?? state.created?.cwd;
+}
+
+/**
+ * All folders that the agent worked in, the present one first. A run may have a checkout of its own
+ * beside the person's.
+ */
+export function foldersOf(sql: Sql, state: SessionState): string[] {
+  const run = latestRun(state)?.started;
+  const start = run && eventWithId(sql, run.id);
+  const placement =
+    start?.type === "quillmere.session.run_started" ? start.payload.placement : undefined;
+  const checkout = placement?.kind === "local" ? placement.worktree?.checkout : undefined;
+  const folders = [run?.cwd, checkout, state.created?.cwd].filter((folder) => folder !== undefined);
+  return [...new Set(folders)];
 }
 
 /** The run that started last. */

@@ -23,7 +23,7 @@ export function touchedFiles(
   const files = new Map<string, string>();
   for (const { paths, last } of changes) {
     const changed: string[] = JSON.parse(paths);
-    for (const path of changed.map((one) => sessionPath(one, record?.root ?? folder))) {
+    for (const path of changed.map((one) => sessionPath(one, [record?.root, folder]))) {
       files.set(path, laterTime(files.get(path), last));
     }
   }

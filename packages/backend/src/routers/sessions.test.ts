@@ -350,6 +350,33 @@ test("a fork has the messages up to the chosen one, and leaves its source alone"
   ).toEqual({ principalId: lee.caller.principalId, name: "Lee" });
 });
 
+test("a fork that runs beside the person's checkout names its files as its source does", async () => {
+  const { backend, dana } = home;
+  const sessionId = await capturedSession("To be gone on with");
+  const edit = (session: string, toolUseId: string, folder: string) => {
+    const input = { file_path: `${folder}/tides.js`, old_string: toolUseId, new_string: "" };
+    const blocks = [{ kind: "tool_use" as const, toolUseId, name: "Edit", input }];
+    return said(dana, session, "", "09:05", { blocks });
+  };
+  await append([edit(sessionId, "old", "/home/dana/app")]);
+  const { intoSessionId: fork } = await backend.call("sessions.fork", { sessionId }, dana);
+  const cwd = "/home/dana/.quillmere/worktrees/app-97b94260";
+  const start = now("quillmere.session.run_started", {
+    ...{ sessionId: fork, runId: "beside", tier: "local", provider: "local-supervisor" },
+    placement: {
+      ...{ kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd },
+      worktree: { branch: "quillmere/97b94260", checkout: "/home/dana/app" },
+    },
+    ...{ harness: "claude-code", leaseTtlMs: 20_000 },
+  });
+  await append([start], "runtime");
+  await append([edit(fork, "new", cwd)]);
+  const { files } = await backend.call("sessions.changes", { sessionId: fork }, dana);
+  expect(files.map(({ path }) => path)).toEqual(["tides.js"]);
+  const head = await backend.call("terminal.resolveSession", { idOrPrefix: fork }, dana);
+  expect(head).toMatchObject({ cwd, otherFolders: ["/home/dana/app"] });
+});
+
 test("a fork is no more open than its source, and its source's people have no part in it", async () => {
   const { backend, dana, lee } = home;
   const sessionId = await capturedSession("Salaries");

@@ -3,7 +3,7 @@ import type { ReadContext } from "../context.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
-import { folderOf } from "../read-models/run-facts.ts";
+import { foldersOf } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
 import { isNative } from "../read-models/session-state.ts";
 import { wakeUp } from "../runs/wake-up.ts";
@@ -15,11 +15,13 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
   const { created, title, name } = state;
   const { reach } = reachOf(state, sessionIsLive(context.sql, sessionId, context.now));
   const wakeOn = reach === "none" ? wakeUp(context.sql, state)?.machineName : undefined;
+  const [cwd, ...otherFolders] = foldersOf(context.sql, state);
   return {
     sessionId,
     entityId: sessionId,
     agent: created?.agent ?? null,
-    cwd: folderOf(state) ?? null,
+    cwd: cwd ?? null,
+    ...(otherFolders.length > 0 && { otherFolders }),
     title: title?.value ?? "",
     ...(name?.value && { name: name.value }),
     startedBy: namesIn(context).get(created?.starterId ?? "") ?? null,

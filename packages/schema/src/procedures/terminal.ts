@@ -72,6 +72,8 @@ export interface SessionHead {
   entityId: string | null;
   agent: string | null;
   cwd: string | null;
+  /** Other checkouts of its repository that it worked in. */
+  otherFolders?: string[];
   /** The newest title as it was captured; "" when there is none. */
   title: string;
   /** The name that a person gave. */

@@ -1,3 +1,4 @@
+import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import { memo } from "react";
 import type { MessageDelivery } from "../session/delivery-line.ts";
 import type { TimelineEvent } from "../session/timeline-event.ts";
@@ -16,7 +17,7 @@ import { ToolChip } from "./tool-chip.tsx";
 
 /** What all rows of a thread share. It stays the same object while nothing of it changes. */
 export interface RowContext {
-  root?: string | null;
+  root?: SessionFolders;
   agent?: string | null;
   meId?: string | null;
   humanName?: string | null;

@@ -153,20 +153,30 @@ const nothing = () => {};
 
 /** The same object while nothing of it changes: else every row would be drawn again. */
 function useRowContext(props: ConversationThreadProps): RowContext {
-  const { root, agent, meId, humanName, nameOf, machineName } = props;
+  const { root, otherFolders = [], agent, meId, humanName, nameOf, machineName } = props;
   const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onForkFrom } = props;
   const writes = useRef({ onAnswerQuestion, onAnswerPermission });
   writes.current = { onAnswerQuestion, onAnswerPermission };
   const canAnswer = onAnswerPermission !== undefined;
   return useMemo(
     () => ({
-      ...{ root, agent, meId, humanName, nameOf, machineName, onForkFrom },
+      ...{ root: [root, ...otherFolders], agent, meId, humanName, nameOf, machineName, onForkFrom },
       onAnswerQuestion: (text) => writes.current.onAnswerQuestion(text),
       onAnswerPermission: canAnswer
         ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
         : undefined,
     }),
-    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer],
+    [
+      root,
+      otherFolders.join("\n"),
+      agent,
+      meId,
+      humanName,
+      nameOf,
+      machineName,
+      onForkFrom,
+      canAnswer,
+    ],
   );
 }
 

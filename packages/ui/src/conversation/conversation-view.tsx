@@ -63,6 +63,8 @@ export interface ConversationViewProps {
   sessionId: string;
   page: SessionPageFacts;
   root?: string | null;
+  /** Other checkouts of its repository that the session worked in. */
+  otherFolders?: readonly string[];
   agent?: string | null;
   agentName?: string;
   meId?: string | null;

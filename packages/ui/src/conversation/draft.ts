@@ -19,6 +19,7 @@ export class Draft {
   aliveAt: string;
   agent: string | undefined;
   root: string | undefined;
+  otherFolders: readonly string[];
   readonly items: ConversationItem[];
   #seen: ConversationState["seen"];
   #steps: ConversationState["stepIndex"];
@@ -44,6 +45,7 @@ export class Draft {
     this.aliveAt = from.aliveAt;
     this.agent = from.agent;
     this.root = from.root;
+    this.otherFolders = from.otherFolders;
     this.#plan = from.plan;
     this.#open = new Set(from.open);
     this.#orphans = new Map(from.orphanResults);
@@ -51,9 +53,9 @@ export class Draft {
   }
 
   finish(): ConversationState {
-    const { items, run, sessionEnded, aliveAt, agent, root } = this;
+    const { items, run, sessionEnded, aliveAt, agent, root, otherFolders } = this;
     return {
-      ...{ items, run, sessionEnded, aliveAt, agent, root },
+      ...{ items, run, sessionEnded, aliveAt, agent, root, otherFolders },
       seen: this.#seen,
       stepIndex: this.#steps,
       messageIndex: this.#messages,

@@ -80,7 +80,11 @@ function foldStart(draft: Draft, at: string, payload: Fields): void {
   const cwd = typeof placement.cwd === "string" ? placement.cwd : undefined;
   const host = typeof placement.host === "string" ? placement.host : undefined;
   const harness = textOf(payload.harness);
+  const worktree = isLocal ? worktreeOf(placement) : undefined;
   draft.root ??= cwd;
+  const told = [cwd, worktree?.checkout].filter((folder) => folder !== undefined);
+  const folders = new Set([...draft.otherFolders, ...told]);
+  draft.otherFolders = [...folders].filter((folder) => folder !== draft.root);
   draft.agent ??= harness;
   draft.run = {
     phase: "running",
@@ -89,7 +93,7 @@ function foldStart(draft: Draft, at: string, payload: Fields): void {
     host,
     startedAt: at,
     repository: repositoryOf(payload) ?? draft.run.repository,
-    worktree: isLocal ? worktreeOf(placement) : undefined,
+    worktree,
     mode: modeOf(harness ?? draft.agent ?? "", textOf(payload.permissionMode)),
   };
 }

@@ -40,6 +40,25 @@ const options = [
 const started = (place: number, runId: string) =>
   runEvent(place, "run_started", { runId, placement: { kind: "local", host: "laptop" } });
 
+test("a fork that runs in a checkout of its own tells old and new edits as one file's", () => {
+  const checkout = "/home/ada/code/harbor";
+  const cwd = "/home/ada/.quillmere/worktrees/harbor-97b94260";
+  const edit = (place: number, folder: string) => {
+    const input = { file_path: `${folder}/tides.js`, old_string: "a", new_string: "b" };
+    return agentSays(place, "", call(`edit-${place}`, "Edit", input));
+  };
+  const worktree = { branch: "quillmere/97b94260", checkout };
+  const placement = { kind: "local", host: "mini", cwd, worktree };
+  const thread = [edit(1, checkout), runEvent(2, "run_started", { placement }), edit(3, cwd)];
+  for (const known of [
+    emptyConversation("claude-code", checkout),
+    emptyConversation("claude-code", cwd, [checkout]),
+  ]) {
+    const { files } = viewOf(reduceConversation(known, thread));
+    expect(files.map(({ path }) => path)).toEqual(["tides.js"]);
+  }
+});
+
 test("a plan that is told only with the answer stands on its card", () => {
   const answer = { ...result("x", "Approved"), plan: "Split it." };
   const { items } = fold(agentSays(1, "", call("x", "ExitPlanMode")), agentSays(2, "", answer));

@@ -36,9 +36,15 @@ export interface ConversationState {
   agent?: string;
   /** The folder that the session runs in: paths are shown relative to it. */
   root?: string;
+  /** Other checkouts of its repository that it worked in. */
+  otherFolders: readonly string[];
 }
 
-export function emptyConversation(agent?: string, root?: string): ConversationState {
+export function emptyConversation(
+  agent?: string,
+  root?: string,
+  otherFolders: readonly string[] = [],
+): ConversationState {
   return {
     items: [],
     seen: GrowingMap.empty(),
@@ -53,5 +59,6 @@ export function emptyConversation(agent?: string, root?: string): ConversationSt
     receipts: new Map(),
     agent,
     root,
+    otherFolders,
   };
 }

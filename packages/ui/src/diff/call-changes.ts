@@ -1,6 +1,6 @@
 import { fileChangesFromBlocks } from "@quillmere/changes/file-changes.ts";
 import { withResultCreated, withResultPatch } from "@quillmere/changes/result-patch.ts";
-import { withSessionPaths } from "@quillmere/changes/session-paths.ts";
+import { type SessionFolders, withSessionPaths } from "@quillmere/changes/session-paths.ts";
 import type { FileChange, PatchHunk } from "@quillmere/schema/file-changes.ts";
 
 /** A tool call with its result, as the conversation pairs them. */
@@ -26,7 +26,7 @@ export type EditAnchors = ReadonlyMap<string, FileChange>;
 export function changesForCall(
   call: PairedCall,
   agent: string | null | undefined,
-  root?: string | null,
+  root?: SessionFolders,
   anchors?: EditAnchors,
 ): FileChange[] {
   const { toolUseId, name, input, truncated, result } = call;

@@ -1,4 +1,4 @@
-import { sessionPath } from "@quillmere/changes/session-paths.ts";
+import { type SessionFolders, sessionPath } from "@quillmere/changes/session-paths.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { categoryOf, type ToolCategory } from "@quillmere/changes/tool-category.ts";
 import { plural } from "@quillmere/schema/words.ts";
@@ -48,7 +48,7 @@ export function fileOf(input: unknown): string | undefined {
 }
 
 /** One step of an activity, in one line. */
-export function stepLine({ id, name, input }: StepFacts, root: string | null | undefined): string {
+export function stepLine({ id, name, input }: StepFacts, root: SessionFolders): string {
   const category = categoryOf(name);
   if (category === "command") {
     const description = filled(input, "description");

@@ -1,4 +1,4 @@
-import { sessionPath } from "@quillmere/changes/session-paths.ts";
+import { type SessionFolders, sessionPath } from "@quillmere/changes/session-paths.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { isFields } from "./fields.ts";
 import type { ToolCall } from "./tool-call.ts";
@@ -10,7 +10,7 @@ export function clip(text: string, length = 72): string {
 }
 
 /** What a tool call did, in one line. Paths are as seen from the session's folder `root`. */
-export function toolLabel({ name, input }: ToolCall, root: string | null | undefined): string {
+export function toolLabel({ name, input }: ToolCall, root: SessionFolders): string {
   const file = fileIn(input, root);
   switch (name) {
     case "Edit":
@@ -50,7 +50,7 @@ export function toolLabel({ name, input }: ToolCall, root: string | null | undef
   }
 }
 
-function fileIn(input: unknown, root: string | null | undefined): string | undefined {
+function fileIn(input: unknown, root: SessionFolders): string | undefined {
   const path = field(input, "file_path") ?? field(input, "path") ?? field(input, "notebook_path");
   return path && sessionPath(path, root);
 }
@@ -62,7 +62,7 @@ function commandLabel(input: unknown): string {
   return command ? `Ran ${clip(command, 60)}` : "Ran a command";
 }
 
-function patchLabel(input: unknown, root: string | null | undefined): string {
+function patchLabel(input: unknown, root: SessionFolders): string {
   const changes = isFields(input) ? input.changes : undefined;
   const [first, ...others] = isFields(changes) ? Object.keys(changes) : [];
   if (first === undefined) return "Edited files";

@@ -105,6 +105,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
     source,
     agent: head.agent ?? undefined,
     root: head.cwd ?? undefined,
+    otherFolders: head.otherFolders,
   });
   const { state, view, loading, live, refresh } = thread;
   const { data: me } = useScreenData(() => api.query("terminal.me"), "me");
@@ -192,6 +193,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           view={view}
           sessionId={sessionId}
           root={state.root ?? head.cwd}
+          otherFolders={state.otherFolders}
           agent={agent}
           agentName={reachFacts.agentName}
           meId={me?.id}
