@@ -77,16 +77,17 @@ test("an old message is shown without all that came since, and leads on to the n
   const { session, conversation, shown, texts, wait } = openSession("far", { says: 1_000 });
   conversation.start();
   await wait(0);
-  await conversation.goTo(idAt(500));
+  // The thread itself asks for older history while it is near its start.
+  await Promise.all([conversation.loadOlder(), conversation.goTo(idAt(500))]);
   expect(texts()).toEqual(["m499", "m500", "m501"]);
-  expect(session.asked).toHaveLength(2);
+  expect(session.asked).toHaveLength(3);
   session.log.push(agentSays(1_000, "m1000"));
   await wait(1_000);
   expect(texts()).toEqual(["m499", "m500", "m501"]);
   await conversation.loadOlder();
   expect(texts()).toEqual(["m497", "m498", "m499", "m500", "m501"]);
   conversation.goToNewest();
-  expect(texts()).toEqual(["m998", "m999", "m1000"]);
+  expect(texts()).toEqual(["m996", "m997", "m998", "m999", "m1000"]);
 
   await conversation.goTo(idAt(500));
   await conversation.loadNewer();

@@ -60,6 +60,8 @@ export class LiveConversation {
   #held: HeldConversation = { inputs: [] };
   /** The older part that is shown. Its cursor is where the way to the newest goes on. */
   #past: HeldConversation | undefined;
+  /** The read of history that is under way. */
+  #history: Promise<void> | undefined;
   #isOpen = false;
   #feed: ConversationFeed;
   /** What the view of the feed was made from. */
@@ -135,6 +137,7 @@ export class LiveConversation {
 
   /** Shows the part of the thread around an event, however far back it lies. */
   readonly goTo = async (eventId: string): Promise<void> => {
+    await this.#history;
     if (reachesBackTo(this.#held.inputs, eventId)) return this.goToNewest();
     const { readAround } = this.#options.source();
     if (!readAround) return;
@@ -153,6 +156,11 @@ export class LiveConversation {
   /** One read of history at a time. It counts only while the part is shown that it was asked for. */
   async #readHistory(read: () => Promise<() => Partial<ConversationFeed>>): Promise<void> {
     if (this.#feed.loadingOlder) return;
+    this.#history = this.#readPart(read);
+    await this.#history;
+  }
+
+  async #readPart(read: () => Promise<() => Partial<ConversationFeed>>): Promise<void> {
     const past = this.#past;
     this.#change({ loadingOlder: true });
     try {
