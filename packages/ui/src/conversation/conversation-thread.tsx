@@ -9,6 +9,7 @@ import {
   useState,
 } from "react";
 import { useNow } from "../format/time.tsx";
+import { useSessionFolders } from "../session/context.tsx";
 import { conversationDeliveries } from "./conversation-delivery.ts";
 import { ConversationRowView, type RowContext } from "./conversation-row.tsx";
 import type { ConversationViewProps, ThreadControls } from "./conversation-view.tsx";
@@ -153,30 +154,21 @@ const nothing = () => {};
 
 /** The same object while nothing of it changes: else every row would be drawn again. */
 function useRowContext(props: ConversationThreadProps): RowContext {
-  const { root, otherFolders = [], agent, meId, humanName, nameOf, machineName } = props;
+  const root = useSessionFolders();
+  const { agent, meId, humanName, nameOf, machineName } = props;
   const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onForkFrom } = props;
   const writes = useRef({ onAnswerQuestion, onAnswerPermission });
   writes.current = { onAnswerQuestion, onAnswerPermission };
   const canAnswer = onAnswerPermission !== undefined;
   return useMemo(
     () => ({
-      ...{ root: [root, ...otherFolders], agent, meId, humanName, nameOf, machineName, onForkFrom },
+      ...{ root, agent, meId, humanName, nameOf, machineName, onForkFrom },
       onAnswerQuestion: (text) => writes.current.onAnswerQuestion(text),
       onAnswerPermission: canAnswer
         ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
         : undefined,
     }),
-    [
-      root,
-      otherFolders.join("\n"),
-      agent,
-      meId,
-      humanName,
-      nameOf,
-      machineName,
-      onForkFrom,
-      canAnswer,
-    ],
+    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer],
   );
 }
 

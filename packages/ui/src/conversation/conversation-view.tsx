@@ -1,3 +1,4 @@
+import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import { type ActivityView, backgroundWaitLine } from "@quillmere/schema/activity.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
@@ -8,7 +9,7 @@ import { FullDiffOpener } from "../diff/full-diff.tsx";
 import { useNow } from "../format/time.tsx";
 import type { RunState } from "../live/run-state.ts";
 import type { FileTarget } from "../session/changes/open-files.ts";
-import { SessionRootContext } from "../session/context.tsx";
+import { SessionFoldersContext, SessionRootContext } from "../session/context.tsx";
 import {
   type ForkAgent,
   ForkDialog,
@@ -124,6 +125,7 @@ export function ConversationView(given: ConversationViewProps) {
   const view = useMemo(() => viewDuring(given.view, doing), [given.view, doing]);
   const props = { ...given, view };
   const { page, agent, title = "Session", error, renameTitle, steering, rail, onFork } = props;
+  const folders = useFolders(props);
   const [{ tab, openAt }, setPlace] = useState<Place>({ tab: "conversation" });
   const [isRailOpen, setRailOpen] = useState(readRailOpen);
   const [target, setTarget] = useState<MessageTarget>("agent");
@@ -229,20 +231,22 @@ export function ConversationView(given: ConversationViewProps) {
               </SectionTabs>
               <div className={styles.stage}>
                 <div className={styles.thread} data-hidden={tab !== "conversation"}>
-                  <ConversationThread
-                    {...props}
-                    top={top}
-                    ref={thread}
-                    isWorking={isWorking}
-                    isShown={tab === "conversation"}
-                    highlighted={flashed}
-                    onFound={flash}
-                    onLost={(isFurtherBack) => tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE)}
-                    focusEventId={sought ?? props.focusEventId}
-                    onFocused={sought ? () => setSought(undefined) : props.onFocused}
-                    onReview={reviewChanges}
-                    onForkFrom={onFork && forkFrom}
-                  />
+                  <SessionFoldersContext value={folders}>
+                    <ConversationThread
+                      {...props}
+                      top={top}
+                      ref={thread}
+                      isWorking={isWorking}
+                      isShown={tab === "conversation"}
+                      highlighted={flashed}
+                      onFound={flash}
+                      onLost={(isFurtherBack) => tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE)}
+                      focusEventId={sought ?? props.focusEventId}
+                      onFocused={sought ? () => setSought(undefined) : props.onFocused}
+                      onReview={reviewChanges}
+                      onForkFrom={onFork && forkFrom}
+                    />
+                  </SessionFoldersContext>
                 </div>
                 {tab !== "conversation" && (
                   <div className={styles.sheet}>
@@ -290,6 +294,12 @@ export function ConversationView(given: ConversationViewProps) {
       </FullDiffOpener>
     </SessionRootContext>
   );
+}
+
+/** The same list while it says the same: rows are drawn by it. */
+function useFolders({ root, otherFolders = [] }: ConversationViewProps): SessionFolders {
+  const others = otherFolders.join("\n");
+  return useMemo(() => (others === "" ? null : [root, ...others.split("\n")]), [root, others]);
 }
 
 function streamState(

@@ -1,3 +1,4 @@
+import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import {
   isCommandTool,
@@ -10,7 +11,7 @@ import { PlainButton } from "../controls/plain-button.tsx";
 import { changesForCall } from "../diff/call-changes.ts";
 import { detailLines } from "../diff/detail-lines.ts";
 import { FileDiff } from "../diff/file-diff.tsx";
-import { useSessionRoot } from "../session/context.tsx";
+import { useSessionFolders } from "../session/context.tsx";
 import { planOf } from "../session/plans-and-questions.ts";
 import { commandText } from "../session/step-line.ts";
 import { type ToolCall, type ToolStatus, toolOutcome, toolStatus } from "../session/tool-call.ts";
@@ -63,7 +64,7 @@ function AskedQuestion({ item }: { item: NonNullable<ReturnType<typeof questionF
 }
 
 function CallWithDiffs({ call, agent }: ToolChipProps) {
-  const root = useSessionRoot();
+  const root = useSessionFolders();
   const changes = changesForCall(call, agent, root, useEditAnchors());
   const isFinished = !call.result && isSelfResolvingTool(call.name);
   const status = isFinished ? "ok" : toolStatus(call);
@@ -83,7 +84,7 @@ function CallWithDiffs({ call, agent }: ToolChipProps) {
   );
 }
 
-function CallLine(props: { call: ToolCall; status: ToolStatus; root: string | null }) {
+function CallLine(props: { call: ToolCall; status: ToolStatus; root: SessionFolders }) {
   const { call, status, root } = props;
   const [isOpen, setOpen] = useState(false);
   const outcome = toolOutcome(call);

@@ -1,3 +1,4 @@
+import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import { createContext, useContext } from "react";
 import type { LinkedSession } from "../links/hrefs.ts";
 
@@ -5,6 +6,14 @@ import type { LinkedSession } from "../links/hrefs.ts";
 export const SessionRootContext = createContext<string | null>(null);
 
 export const useSessionRoot = () => useContext(SessionRootContext);
+
+/** All folders that it worked in, when there is more than that one. */
+export const SessionFoldersContext = createContext<SessionFolders>(null);
+
+export function useSessionFolders(): SessionFolders {
+  const root = useSessionRoot();
+  return useContext(SessionFoldersContext) ?? root;
+}
 
 /** How this app opens another session. */
 export interface SessionLink {

@@ -8,7 +8,7 @@ import { Counts } from "../diff/counts.tsx";
 import { FileDiff } from "../diff/file-diff.tsx";
 import { FullDiffLink } from "../diff/full-diff.tsx";
 import { BehindCommit } from "../why/behind-commit.tsx";
-import { useSessionRoot } from "./context.tsx";
+import { useSessionFolders } from "./context.tsx";
 import { omittedLine, turnFilesLine } from "./turn-files.ts";
 import styles from "./turn-files-row.module.css";
 
@@ -31,14 +31,14 @@ export interface TurnFilesRowProps {
 
 /** The files that a turn, the time after it, or a commit changed, as git saw them. */
 export function TurnFilesRow({ eventId, record, agent, shownByTools }: TurnFilesRowProps) {
-  const sessionRoot = useSessionRoot();
+  const folders = useSessionFolders();
   const { files, span, commit, omittedFiles = 0, root } = record;
   const changes = useMemo(
     () =>
       worktreeFileChanges({ eventId, files, span, root }, agent).map((change) =>
-        withSessionPaths(change, sessionRoot),
+        withSessionPaths(change, folders),
       ),
-    [eventId, files, span, root, agent, sessionRoot],
+    [eventId, files, span, root, agent, folders],
   );
   if (files.length === 0) return null;
   const sum = (side: "added" | "removed") =>
