@@ -4,11 +4,19 @@ import { docSchema } from "./markdown/doc-schema.ts";
 import { readBlocks } from "./markdown/reader.ts";
 import { blocksMarkdown } from "./markdown/writer.ts";
 
+/** Somebody else's edit and then the carets in it are read from the same text. */
+const lastRead = new WeakMap<Schema, { markdown: string; doc: RichNode }>();
+
 /** A doc's Markdown as rich text. Pass the editor's own schema for what goes into it. */
 export function parseDoc(markdown: string, schema: Schema = docSchema()): RichNode {
+  const last = lastRead.get(schema);
+  if (last?.markdown === markdown) return last.doc;
   const blocks = readBlocks(markdown, schema);
   const endsInWords = blocks.at(-1)?.type.name === "paragraph";
-  return schema.node("doc", null, endsInWords ? blocks : [...blocks, schema.node("paragraph")]);
+  const all = endsInWords ? blocks : [...blocks, schema.node("paragraph")];
+  const doc = schema.node("doc", null, all);
+  lastRead.set(schema, { markdown, doc });
+  return doc;
 }
 
 /**
