@@ -6,9 +6,15 @@ import { useApi } from "../../shell/shell-context.ts";
 
 /** While docs are being written, new ones show by themselves. */
 const WRITING_MS = 20_000;
+/** While they are announced for a time, the screen has to notice that it came. */
+const ANNOUNCED_MS = 60_000;
 
-const statusPace: Pace<KnowledgeStatusView | null> = ({ value }) =>
-  knowledgeBusy(value) ? WRITING_MS : undefined;
+function paceOf(status: KnowledgeStatusView | null | undefined): number | undefined {
+  if (knowledgeBusy(status)) return WRITING_MS;
+  return status?.next?.kind === "at" ? ANNOUNCED_MS : undefined;
+}
+
+const statusPace: Pace<KnowledgeStatusView | null> = ({ value }) => paceOf(value);
 
 /** All that Knowledge shows. Only the docs and the decision logs can keep it from opening. */
 export function useKnowledgeData() {
@@ -16,7 +22,7 @@ export function useKnowledgeData() {
   const status = useScreenData(() => api.query("docs.knowledgeStatus"), "docs.knowledgeStatus", {
     pace: statusPace,
   });
-  const pace = knowledgeBusy(status.data) ? WRITING_MS : undefined;
+  const pace = paceOf(status.data);
   const docs = useScreenData(() => api.query("docs.list", {}), "docs", { pace });
   const logs = useScreenData(
     () => api.query("decisions.byIssue", { limit: 200, summary: true }),
