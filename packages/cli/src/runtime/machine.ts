@@ -9,6 +9,9 @@ import type { RuntimeConfig } from "./runtime-config.ts";
 
 export type MachineFacts = Omit<RuntimeRecord, "principalId" | "workspaceId">;
 
+/** Our own agent runs in the cloud only. Whoever sends runs would try one that is not told of. */
+const OWN_AGENT = { id: "quillmere", installed: true, signedIn: null, launchable: false };
+
 /** What this computer tells of itself to those who send runs. */
 export function machineFacts(
   { runtimeId, name, accepting }: RuntimeConfig,
@@ -24,12 +27,15 @@ export function machineFacts(
     repositories: readEnabledRepositories(env).flatMap(
       ({ repository }) => RepositoryName.safeParse(repository).data ?? [],
     ),
-    harnesses: agents.map(({ id, path, signedIn, canStart }) => ({
-      id,
-      installed: path !== undefined,
-      signedIn: signedIn ?? null,
-      launchable: canStart,
-    })),
+    harnesses: [
+      ...agents.map(({ id, path, signedIn, canStart }) => ({
+        id,
+        installed: path !== undefined,
+        signedIn: signedIn ?? null,
+        launchable: canStart,
+      })),
+      OWN_AGENT,
+    ],
     accepting,
   };
 }

@@ -131,6 +131,16 @@ class SentSession {
   }
 }
 
+test("an agent that this computer cannot start is refused before a session begins", async () => {
+  const sent = client.mutate("sessions.dispatch", {
+    prompt: "Mend the tides",
+    harness: "quillmere",
+    target: { kind: "runtime", runtimeId },
+    idempotencyKey: "own-agent",
+  });
+  await expect(sent).rejects.toThrow("Quillmere cannot be started on");
+});
+
 test("a run waits for the person's yes, and works in a worktree of its own", async () => {
   const second = await ana.run(["runtime"]);
   expect(second.stderr).toMatch(/^runtime is already running \(pid \d+\)$/m);
