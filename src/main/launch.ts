@@ -1,7 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
+import { agentPathKeeper } from "@quillmere/api-client/login-shell.ts";
 import type { DesktopHost } from "@quillmere/desktop-host/host.ts";
 import { homeScopedUserData } from "@quillmere/session-runtime/agent-path.ts";
 import { forcedTheme, isolateCaptureProfile, type LaunchMode, launchMode } from "./launch-mode.ts";
@@ -27,8 +27,8 @@ interface ProcessEvents {
 
 export interface Launch extends LaunchOptions {
   mode: LaunchMode;
-  /** Settles once the person's login shell has told where agents are installed. */
-  agentPath: Promise<unknown>;
+  /** Settles once `PATH` leads to every agent that is installed by now. */
+  findAgentPath: () => Promise<void>;
 }
 
 /** What must be settled before anything reads the profile or starts a program. */
@@ -50,5 +50,7 @@ export function prepareLaunch(options: LaunchOptions): Launch {
       forcedTheme(env.QUILLMERE_DESKTOP_THEME) ?? forcedTheme(env.QUILLMERE_DESKTOP_CAPTURE_THEME),
     );
   }
-  return { ...options, mode, agentPath: applyAgentPath(env) };
+  const findAgentPath = agentPathKeeper(env);
+  void findAgentPath();
+  return { ...options, mode, findAgentPath };
 }

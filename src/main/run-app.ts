@@ -52,7 +52,7 @@ function showMenus({ menu, tray }: App): void {
 }
 
 function startRuntime({ launch, quit, runtime }: App): void {
-  void launch.agentPath.then(() => quit.isQuitting || runtime.start());
+  void launch.findAgentPath().then(() => quit.isQuitting || runtime.start());
 }
 
 /** The desktop hands the app's links to the program that runs now. */

@@ -63,8 +63,12 @@ export class RuntimeLoop {
     const awaiting: HeldRun[] = [];
     let lastError: string | null = null;
     try {
-      if (now() - this.#lookedAt >= LOOK_MS) {
+      const isDue = now() - this.#lookedAt >= LOOK_MS;
+      // Who has no agent yet may be installing one.
+      if (isDue || !this.#agents.some(({ ready }) => ready)) {
         this.#agents = await findAgents(env, platform);
+      }
+      if (isDue) {
         await noteNewNames(env);
         this.#lookedAt = now();
       }
