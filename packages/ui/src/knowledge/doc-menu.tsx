@@ -5,6 +5,7 @@ import { DELETE_DOC_BODY } from "../docs/doc-modes.ts";
 import { ipcSentence } from "../errors/sentence.ts";
 import { docHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
+import { useForgetTab } from "../tabs/use-forget-tab.ts";
 import { useKnowledge } from "./knowledge-host.tsx";
 
 const ASKS = {
@@ -29,12 +30,14 @@ export function DocMenu({ doc, children }: { doc: DocRecord; children: ReactNode
   const { host, writes } = useKnowledge();
   const [asked, setAsked] = useState<keyof typeof ASKS>();
   const ask = ASKS[asked ?? "archive"];
+  const forgetTab = useForgetTab();
   const confirm = async () => {
     try {
       await writes[ask.write](doc.entityId);
     } catch (refusal) {
       return ipcSentence(refusal, ask.refused);
     }
+    if (asked === "delete") forgetTab(docHref(doc));
     host.refresh();
     return undefined;
   };

@@ -6,9 +6,11 @@ import { QuietButton } from "../../../controls/button.tsx";
 import { PlainButton } from "../../../controls/plain-button.tsx";
 import { ConfirmDialog } from "../../../dialogs/confirm.tsx";
 import { DELETE_DOC_BODY } from "../../../docs/doc-modes.ts";
+import { docHref } from "../../../links/hrefs.ts";
 import { NoProjectSquare, ProjectSquare, TeamMark } from "../../../marks/project-square.tsx";
 import type { Choice } from "../../../menus/choices.tsx";
 import { useChooser } from "../../../menus/use-chooser.tsx";
+import { useForgetTab } from "../../../tabs/use-forget-tab.ts";
 import type { DocWriteResult } from "../api.ts";
 import { useDocsHost } from "../host.tsx";
 import { DocIncluded } from "../references/included.tsx";
@@ -49,6 +51,7 @@ export function DocDetails({
   const { entityId, archived } = doc;
   const words = useMemo(() => wordCount(text), [text]);
   const [isDeleting, setDeleting] = useState(false);
+  const forgetTab = useForgetTab();
   const nameOf = (id: string) =>
     places.people.find((person) => person.id === id)?.displayName ?? undefined;
 
@@ -62,6 +65,7 @@ export function DocDetails({
     const removed = await api.remove(entityId);
     if (!removed.ok) return removed.error;
     navigation.open("/knowledge");
+    forgetTab(docHref(doc));
     navigation.refresh();
     return undefined;
   };
