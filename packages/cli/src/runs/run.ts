@@ -208,8 +208,9 @@ export class Run {
     await this.#tell({ state: "waiting" });
   }
 
-  /** Else it would wait for its people for as long as the run goes on. */
+  /** Else it would wait for its people for as long as the run goes on. Its end closes what is left. */
   async #closeAsk(agentsId: string): Promise<void> {
+    if (this.#ending) return;
     const ask = [...this.#asks.values()].find(({ request_id }) => request_id === agentsId);
     if (!ask) return;
     const requestId = askId(ask);

@@ -22,7 +22,6 @@ let runtime: ChildProcess | undefined;
 let runtimeId = "";
 
 beforeAll(async () => {
-  installScriptedAgent(ana.computer.home, { stepMs: 50 });
   const { computer } = ana;
   computer.git("commit", "--quiet", "--allow-empty", "-m", "Begin");
   computer.git("update-ref", "refs/remotes/origin/main", "HEAD");
@@ -35,6 +34,13 @@ beforeAll(async () => {
     const [known] = await client.query("runtimes.mine");
     expect(known?.repositories).toEqual(["sam/harbor-log"]);
     runtimeId = known?.runtimeId ?? "";
+  }, PATIENCE);
+  // An agent that is installed only now, into a folder that was not there, takes runs as well.
+  installScriptedAgent(ana.computer.home, { stepMs: 50 });
+  await vi.waitFor(async () => {
+    const [known] = await client.query("runtimes.mine");
+    const agent = known?.harnesses.find(({ id }) => id === "claude-code");
+    expect(agent).toMatchObject({ installed: true });
   }, PATIENCE);
 });
 
@@ -306,6 +312,11 @@ describe("a run that is told to end while its agent waits", () => {
     const { session, pid, isOver } = await waitingRun("Which choices are left?");
     process.kill(pid, "SIGTERM");
     await session.event("run_ended", { reason: "host_shutdown" });
+    // Nobody answered, so no answer stands under anybody's name.
+    const { runEvents } = await session.tail();
+    expect(runEvents.map(({ type }) => type)).not.toContain(
+      "quillmere.session.permission_resolved",
+    );
     await isOver();
   });
 
