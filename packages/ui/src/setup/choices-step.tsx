@@ -3,7 +3,7 @@ import { PrimaryButton } from "../controls/button.tsx";
 import { computerWord } from "../format/computer-word.ts";
 import { LocalModelKeyForm } from "../settings/local-model-key.tsx";
 import { SettingsSwitch } from "../settings/settings-rows.tsx";
-import { asksLocalWorkspace, subscriptionOffer } from "./choices.ts";
+import { asksLocalWorkspace, earlierSessions, subscriptionOffer } from "./choices.ts";
 import type { FirstRunAnswers, FirstRunInputs } from "./inputs.ts";
 import { LocalWorkspaceSelect } from "./local-workspace-select.tsx";
 import { usable } from "./repository-lines.ts";
@@ -37,8 +37,9 @@ export interface ChoicesStepProps
 
 /** The few things that saving needs an answer to. Each of them can wait. */
 export function ChoicesStep(props: ChoicesStepProps) {
-  const { backend, answers, onContinue } = props;
+  const { backend, harnesses, answers, onContinue } = props;
   const isLocal = backend === "local";
+  const sessions = earlierSessions(answers.picked, harnesses);
   return (
     <SetupFrame
       step="choices"
@@ -50,7 +51,7 @@ export function ChoicesStep(props: ChoicesStepProps) {
         </PrimaryButton>
       }
     >
-      {(!isLocal || hasHistory(answers)) && <SessionSwitches {...props} />}
+      {(!isLocal || sessions !== 0) && <SessionSwitches {...props} sessions={sessions} />}
       {isLocal && (
         <>
           <Memories {...props} />
@@ -62,27 +63,18 @@ export function ChoicesStep(props: ChoicesStepProps) {
   );
 }
 
-const areCounted = ({ picked }: FirstRunAnswers) =>
-  picked.every(({ sessions }) => sessions !== undefined);
-
-const sessionsOf = ({ picked }: FirstRunAnswers) =>
-  picked.reduce((sum, { sessions = 0 }) => sum + sessions, 0);
-
-const hasHistory = (answers: FirstRunAnswers) => !areCounted(answers) || sessionsOf(answers) > 0;
-
-function SessionSwitches(props: ChoicesStepProps) {
-  const { backend, platform, signIn, answers, onAnswer } = props;
+function SessionSwitches(props: ChoicesStepProps & { sessions: number | undefined }) {
+  const { backend, platform, signIn, sessions, answers, onAnswer } = props;
   const computer = computerWord(platform);
-  const earlier = areCounted(answers)
-    ? `${plural(sessionsOf(answers), "session")} from the last 30 days`
-    : "Sessions from the last 30 days";
+  const counted = sessions === undefined ? "Sessions" : plural(sessions, "session");
+  const earlier = `${counted} from the last 30 days`;
   const where =
     backend === "local"
       ? `. They stay on this ${computer}.`
       : ` go to ${signIn.workspace ?? "your workspace"}. Secrets are removed on this ${computer} first.`;
   return (
     <SetupRows>
-      {hasHistory(answers) && (
+      {sessions !== 0 && (
         <SetupRow title="Bring in earlier sessions" line={`${earlier}${where}`}>
           <SettingsSwitch
             label="Bring in earlier sessions"

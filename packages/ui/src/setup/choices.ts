@@ -8,6 +8,9 @@ const SUBSCRIPTION_AGENTS = new Map([
   ["codex", "Codex"],
 ]);
 
+/** The agents whose earlier sessions are counted for a repository. Those of others come in, too. */
+const COUNTED_AGENTS = ["claude-code", "codex"];
+
 /** The Local workspaces that a repository can save to: Personal first, then each Local team. */
 export interface LocalWorkspaceChoices {
   options: readonly WorkspaceOption[];
@@ -24,6 +27,18 @@ type ExistingWorkspace = Pick<RepositoryChoice, "localWorkspace" | "localWorkspa
 /** Whether an agent that people run saves its sessions here already. */
 export const anyAgentReady = (harnesses: readonly DetectedHarness[] = []): boolean =>
   harnesses.some((harness) => harness.id !== BUILT_IN_AGENT && agentSaves(harness));
+
+/** How many earlier sessions there are to bring in; undefined when not all of them are counted. */
+export function earlierSessions(
+  picked: readonly { sessions?: number }[],
+  harnesses: readonly DetectedHarness[] = [],
+): number | undefined {
+  const others = harnesses.filter(({ id }) => !COUNTED_AGENTS.includes(id));
+  if (anyAgentReady(others) || picked.some(({ sessions }) => sessions === undefined)) {
+    return undefined;
+  }
+  return picked.reduce((sum, { sessions = 0 }) => sum + sessions, 0);
+}
 
 /** Only who has a choice is asked. */
 export const asksLocalWorkspace = (
