@@ -61,6 +61,10 @@ class Paper {
     this.#onChange(text);
   }
 
+  follow(offset: number, from: string): number {
+    return this.#session.follow(offset, from);
+  }
+
   canStep(direction: "back" | "forth"): boolean {
     return this.#session.canStep(direction);
   }
@@ -106,6 +110,7 @@ function Doc({ start }: { start: string }) {
               steps={paper}
               isReadOnly={false}
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
+              follow={(offset, from) => paper.follow(offset, from)}
               onEdit={(next) => paper.write(next)}
               onSelect={() => {}}
             />

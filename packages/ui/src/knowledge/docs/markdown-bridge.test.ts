@@ -69,6 +69,16 @@ test("what was written reads back as the same doc", () => {
   expect(parseDoc(serializeDoc(doc)).eq(doc)).toBe(true);
 });
 
+test.each(["- \n\nEnd", "1. \n\nEnd", "- \n- two\n\nEnd"])(
+  "the list just begun in %j is one",
+  (text) => {
+    const doc = parseDoc(text);
+    expect(doc.firstChild?.type.name).toMatch(/List$/);
+    expect(doc.childCount).toBe(2);
+    expect(serializeDoc(doc)).toBe(text);
+  },
+);
+
 test.each([
   "2 * 3 * 4 and snake_case_here",
   "# no heading",

@@ -14,6 +14,8 @@ import { OwnChanges } from "./own-changes.ts";
 
 /** Edits of the server that are remembered: a caret that was reported before them is not placed. */
 export const HISTORY_MAX = 500;
+/** Edits that can come in between two drawings of the text. */
+const HEARD_MAX = 20;
 
 export interface TextSelection {
   anchor: number;
@@ -72,6 +74,8 @@ export class DocSession {
   #history: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
   readonly #own: OwnChanges;
+  /** What others changed since the person's last edit, each with the text on screen before it. */
+  #heard: { from: string; op: TextOp }[] = [];
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
 
@@ -163,11 +167,20 @@ export class DocSession {
     }
     const onScreen = this.#client.applyRemote(op);
     this.remember(revision, op);
+    this.#heard = [...this.#heard, { from: this.text, op: onScreen }].slice(-HEARD_MAX);
     this.text = apply(this.text, onScreen);
     this.selection = movedBy(onScreen, this.selection);
     this.#own.carry(onScreen);
     this.moveOthers(onScreen, principalId, revision);
     return true;
+  }
+
+  /** Where the person's caret belongs now that stood at an offset of `from`, the text last drawn. */
+  follow(offset: number, from: string): number {
+    const drawn = this.#heard.findLastIndex((heard) => heard.from === from);
+    const since =
+      drawn < 0 ? [fromDiff(from, this.text)] : this.#heard.slice(drawn).map(({ op }) => op);
+    return since.reduce((at, op) => transformPosition(at, op), offset);
   }
 
   /** Takes the stream's list of everybody who has the doc open. */
@@ -211,6 +224,7 @@ export class DocSession {
   }
 
   #applyOwn(op: TextOp): void {
+    this.#heard = [];
     this.text = apply(this.text, op);
     this.moveOthers(op);
     this.#client.applyLocal(op);

@@ -150,7 +150,8 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   steps={engine}
                   isReadOnly={isReadOnly}
                   carets={view.carets}
-                  onEdit={(next, before) => engine.changed(next, undefined, before)}
+                  follow={(offset, from) => engine.follow(offset, from)}
+                  onEdit={(next, before, selection) => engine.changed(next, selection, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
                 />
               ) : (

@@ -183,6 +183,11 @@ export class DocEngine {
     if (this.canStep(direction) && this.#session.step(direction)) this.#afterChange();
   }
 
+  /** Where the person's caret belongs now that stood at an offset of `from`, the text last drawn. */
+  follow(offset: number, from: string): number {
+    return this.#session.follow(offset, from);
+  }
+
   /**
    * Tells the others where the person's caret is, once the server has the text that it stands in. Where
    * it takes work to say, hand over how to read it.

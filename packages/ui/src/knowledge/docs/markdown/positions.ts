@@ -4,7 +4,7 @@ import { Transform } from "@tiptap/pm/transform";
 import { parseDoc, serializeDoc } from "../markdown-bridge.ts";
 import { docSchema } from "./doc-schema.ts";
 import { placer } from "./keep-spelling.ts";
-import { lineOfOffset } from "./line-alignment.ts";
+import { lineOfOffset, lineStarts } from "./line-alignment.ts";
 import { pairLines, textOf } from "./paired-lines.ts";
 import { blockAround } from "./rebase-edit.ts";
 import { SENTINEL, SENTINELS } from "./sentinels.ts";
@@ -91,8 +91,24 @@ export function offsetsOf(doc: RichNode, positions: readonly number[]): number[]
     tagged.insert(at, doc.type.schema.text(sentinel(index), marks));
   }
   const offsets = positions.map(() => 0);
-  for (const { index, at } of tagsIn(serializeDoc(tagged.doc))) offsets[index] = at;
+  const markdown = serializeDoc(tagged.doc);
+  const inMarkdown = sameLine(markdown.replaceAll(SENTINELS, ""), serializeDoc(doc));
+  for (const { index, at } of tagsIn(markdown)) offsets[index] = inMarkdown(at);
   return offsets;
+}
+
+/**
+ * Carries a place to another text with the same lines. Some are shorter there: blanks at the end of a
+ * line, and in a heading without words, are only written when something follows them.
+ */
+function sameLine(from: string, to: string): (offset: number) => number {
+  if (from === to) return (offset) => offset;
+  const [there, here] = [lineStarts(from), lineStarts(to)];
+  return (offset) => {
+    const line = Math.min(lineOfOffset(there, offset), here.length - 2);
+    const end = (here[line + 1] ?? 0) - 1;
+    return Math.min((here[line] ?? 0) + offset - (there[line] ?? 0), end);
+  };
 }
 
 /** The nearest position at which text can stand. */

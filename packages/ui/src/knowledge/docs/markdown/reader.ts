@@ -3,6 +3,7 @@ import {
   type Lexer,
   Marked,
   type Token,
+  Tokenizer,
   type TokenizerAndRendererExtension,
   type Tokens,
 } from "marked";
@@ -43,7 +44,15 @@ const underline: TokenizerAndRendererExtension = {
 };
 
 const UNDERLINE_TOKEN = new RegExp(`^${UNDERLINE}`);
-const marked = new Marked({ extensions: [session, underline] });
+const marked = new Marked({ extensions: [session, underline], tokenizer: { list: readList } });
+
+/** The Markdown reader takes a list for words while its first item is only a mark and a blank. */
+function readList(this: Tokenizer, text: string): Tokens.List | undefined | false {
+  const [begun, mark = ""] = /^( {0,3}(?:[-*+]|\d{1,9}[.)]))[ \t]+(?=\n|$)/.exec(text) ?? [];
+  if (!begun) return false;
+  const list = Tokenizer.prototype.list.call(this, mark + text.slice(begun.length));
+  return list && { ...list, raw: begun + list.raw.slice(mark.length) };
+}
 
 /** The nodes of each block that was read last, by its text. */
 interface ReadBlocks {
