@@ -248,8 +248,11 @@ function keepCaret(
     isAnew ||= from <= $head.end() && to >= $head.start();
   });
   const found = isAnew ? find() : undefined;
-  const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
-  if (!caret.parent.inlineContent) return;
+  const near = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  if (!near.parent.inlineContent) return;
+  // In a line that says what it said, the caret stands where it stood.
+  const isSame = near.parent.content.eq($head.parent.content);
+  const caret = isSame ? transaction.doc.resolve(near.start() + $head.parentOffset) : near;
   const blankBefore = ({ nodeBefore }: ResolvedPos) =>
     BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
   // The Markdown may not hold it yet.

@@ -173,7 +173,7 @@ const DOCS = [
 const WORDS = ["all", "lea", "a", "tall", "Middle", "ee", "end", "Last", "line", "s"] as const;
 const JOINTS = [" ", " ", " ", "\n", " \n", "\n## ", "\n\n", "\n- "] as const;
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12])(
+test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
   "two who write in headings of their own keep every line whole (seed %i)",
   async (seed) => {
     const random = chance(seed);
