@@ -53,6 +53,24 @@ test("a thread of 100,000 rows follows its end, also when older rows come at the
   await expect.poll(left).toBe(0);
 });
 
+/** Gives the last rows a least height, in px; answers how tall the thread is once they are measured. */
+const stretch = (least: number) =>
+  thread().evaluate(async (element, height) => {
+    for (const one of [...element.querySelectorAll("[data-conversation-item]")].slice(-3)) {
+      if (one instanceof HTMLElement) one.style.minHeight = `${height}px`;
+    }
+    for (let frame = 0; frame < 5; frame += 1) await new Promise(requestAnimationFrame);
+    return element.scrollHeight;
+  }, least);
+
+test("a thread stays at its end while its rows change their height", async () => {
+  const before = await stretch(0);
+  expect(await stretch(300)).toBeGreaterThan(before);
+  await expect.poll(left).toBe(0);
+  expect(await stretch(0)).toBe(before);
+  await expect.poll(left).toBe(0);
+});
+
 const middleRow = () =>
   thread().evaluate((element) => {
     const { top, height } = element.getBoundingClientRect();

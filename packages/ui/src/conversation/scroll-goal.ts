@@ -4,8 +4,12 @@ import { HANDS } from "./scrolling-hand.ts";
 /** So many frames without a change, and all rows near the goal have their height. */
 const STILL_FRAMES = 4;
 
-/** Answers how far down the goal is, in px, as far as the rows are measured by now. */
-type Goal = () => number | undefined;
+interface Goal {
+  /** Answers how far down it is, in px, as far as the rows are measured by now. */
+  place: () => number | undefined;
+  /** It holds on when all is still: rows near it may change their height much later. */
+  isKept?: boolean;
+}
 
 /**
  * Scrolls to a place that is not yet known: rows get their height only once they are drawn. So it goes
@@ -17,7 +21,7 @@ export function useScrollGoal(scroller: RefObject<HTMLElement | null>) {
 
   /** Answers whether there was anything to do. */
   const approach = (): boolean => {
-    const top = goal.current?.();
+    const top = goal.current?.place();
     const element = scroller.current;
     if (top === undefined || !element) return false;
     const before = element.scrollTop;
@@ -25,8 +29,8 @@ export function useScrollGoal(scroller: RefObject<HTMLElement | null>) {
     return element.scrollTop !== before;
   };
   const watch = (still: number) => {
-    if (still >= STILL_FRAMES) goal.current = undefined;
-    if (!goal.current) return;
+    if (still >= STILL_FRAMES && !goal.current?.isKept) goal.current = undefined;
+    if (!goal.current || still >= STILL_FRAMES) return;
     frame.current = requestAnimationFrame(() => watch(approach() ? 0 : still + 1));
   };
   const goTo = (next: Goal) => {

@@ -77,6 +77,7 @@ export function useFollow(options: FollowOptions): FollowController {
     if (!isAtEnd && following && !isUpwards) return;
     setAtBottom(isAtEnd);
     setFollowing(isAtEnd && contentVersion > 0);
+    if (!isAtEnd) list?.current?.letGo();
   });
 
   useLayoutEffect(() => keepAtEnd(), [contentVersion]);
