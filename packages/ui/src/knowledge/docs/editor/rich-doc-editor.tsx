@@ -1,6 +1,7 @@
 import { type Editor, Extension } from "@tiptap/core";
 import type { ResolvedPos } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
+import type { EditorView } from "@tiptap/pm/view";
 import { EditorContent, useEditor } from "@tiptap/react";
 import {
   type Ref,
@@ -123,6 +124,7 @@ export function RichDocEditor({
       attributes: { "aria-label": "Doc text", class: styles.text ?? "" },
       transformPastedHTML: withPlainBlanks,
       handleKeyDown: (_: unknown, event: KeyboardEvent) => press(event),
+      handleKeyPress: typeFirst,
     },
   }));
   const editor = useEditor({
@@ -198,6 +200,20 @@ export function RichDocEditor({
       </div>
     </>
   );
+}
+
+/**
+ * Writes the first letter of an empty line. While the text around it is drawn anew, the browser can put it
+ * into the next line, or the caret before it.
+ */
+function typeFirst(view: EditorView, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  const { empty, from, $from } = view.state.selection;
+  const isLetter = [...key].length === 1 && !metaKey && ctrlKey === altKey;
+  if (!isLetter || !empty || !$from.parent.isTextblock || $from.parent.childCount > 0) return false;
+  const typed = () => view.state.tr.insertText(key, from).scrollIntoView();
+  const isTaken = view.someProp("handleTextInput", (take) => take(view, from, from, key, typed));
+  if (!isTaken) view.dispatch(typed());
+  return true;
 }
 
 /** Puts the caret behind what changed last. */
