@@ -239,6 +239,19 @@ test("the workspace's name and picture arrive, its picture as data", async () =>
   expect(await shownFor({ name: "Ada's Local", chosen: false })).toMatchObject({ name: null });
 });
 
+test("a workspace without a name gets it once the service answers again", async () => {
+  const computer = computerOfAda();
+  const { controller } = computer.start();
+  computer.answers.set("workspace.get", () => Promise.reject(new Error("fetch failed")));
+  await controller.loadWorkspace();
+  expect(controller.getState().workspace.name).toBeNull();
+  computer.answers.set("workspace.get", () => ({ name: "Acme" }));
+  computer.answers.set("people.list", () => []);
+  await controller.call("query", "people.list");
+  await settled();
+  expect(controller.getState().workspace.name).toBe("Acme");
+});
+
 test("a workspace's name that arrives after a switch is dropped", async () => {
   const computer = computerOfAda();
   const { controller } = computer.start();

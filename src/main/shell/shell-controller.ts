@@ -181,6 +181,7 @@ export class ShellController {
       if (isStillShown && isNotWorkspaceMember(error)) this.#leaveHostedWorkspace(askedOrg);
       return refusal(code, messageOf(error));
     }
+    void this.#look.loadMissed();
     if (kind === "mutate") this.#deps.countCall(path, input);
     return { ok: true, data };
   }

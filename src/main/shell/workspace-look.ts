@@ -26,6 +26,7 @@ export class ShownWorkspaceLook {
   readonly #readProfile: () => Promise<CallResult>;
   /** Data addresses by the addresses that they came from, each loaded once. */
   readonly #pictures = new Map<string, string>();
+  #isMissed = false;
 
   constructor(
     shell: CurrentShell,
@@ -37,7 +38,13 @@ export class ShownWorkspaceLook {
     this.#readProfile = readProfile;
   }
 
+  /** The service was away when it was asked for the name, and answers again. */
+  async loadMissed(): Promise<void> {
+    if (this.#isMissed) await this.load();
+  }
+
   async load(): Promise<void> {
+    this.#isMissed = false;
     const { ready, generation, backend } = this.#shell.state;
     if (!ready) return;
     const isWanted = () => this.#shell.state.generation === generation;
@@ -57,6 +64,7 @@ export class ShownWorkspaceLook {
     try {
       const answer = await this.#readProfile();
       if (answer.ok) return answer.data;
+      this.#isMissed = answer.error.code === null;
       throw new Error(answer.error.message);
     } catch (error) {
       if (isWanted()) this.#deps.log(`workspace.get failed: ${messageOf(error)}`);
