@@ -1,10 +1,10 @@
 import { type ReactNode, useState } from "react";
+import { useKeptText } from "../composer/use-kept-text.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { isComposing, isLeft } from "../keyboard/typing.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import styles from "./issue-description.module.css";
-import { useKeptText } from "./use-kept-text.ts";
 
 const MAX_DESCRIPTION = 20_000;
 

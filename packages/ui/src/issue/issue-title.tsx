@@ -1,8 +1,8 @@
 import { useState } from "react";
+import { useKeptText } from "../composer/use-kept-text.ts";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { isComposing, isLeft } from "../keyboard/typing.ts";
 import styles from "./issue-title.module.css";
-import { useKeptText } from "./use-kept-text.ts";
 
 const MAX_TITLE = 500;
 

@@ -103,6 +103,8 @@ test("an own memory is corrected and forgotten, and a typed correction outlives 
   const field = () => screen.getByRole("textbox", { name: "The corrected statement" });
   fireEvent.change(field(), { target: { value: " Round per line. " } });
   await press(/^Round once/);
+  await press(/^Index/);
+  await press(/^Memory/);
   await press(/^Round once/);
   expect(field()).toHaveProperty("value", " Round per line. ");
   await press("Save the correction");

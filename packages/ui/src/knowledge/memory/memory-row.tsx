@@ -6,6 +6,7 @@ import type {
 } from "@quillmere/schema/procedures/memory.ts";
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
+import { useKeptText } from "../../composer/use-kept-text.ts";
 import { PrimaryButton, SecondaryButton } from "../../controls/button.tsx";
 import { TextArea } from "../../controls/field.tsx";
 import { PlainButton } from "../../controls/plain-button.tsx";
@@ -37,8 +38,7 @@ export function MemoryRow(props: MemoryRowProps) {
   const { memory, isOpen, onToggle } = props;
   const { statement, type, session, at, mine, by, shareable } = memory;
   const moment = useMoment(props);
-  // A closed row keeps what was typed in it.
-  const [draft, setDraft] = useState<string>();
+  const correction = useKeptText(`memory:${memory.id}`, statement);
   const Chevron = isOpen ? ChevronDown : ChevronRight;
   return (
     <article className={styles.memory}>
@@ -56,7 +56,7 @@ export function MemoryRow(props: MemoryRowProps) {
       {isOpen && (
         <div className={styles.opened}>
           <Moment {...moment} />
-          {mine && <OwnMemory {...props} {...{ draft, setDraft }} />}
+          {mine && <OwnMemory {...props} correction={correction} />}
         </div>
       )}
     </article>
@@ -116,12 +116,10 @@ function Said({ entry, isFaint }: { entry: MomentEntry; isFaint?: boolean }) {
 }
 
 interface OwnMemoryProps extends MemoryRowProps {
-  /** The corrected statement, while it is written. */
-  draft: string | undefined;
-  setDraft: (draft: string | undefined) => void;
+  correction: ReturnType<typeof useKeptText>;
 }
 
-function OwnMemory({ memory, actions, onChanged, draft, setDraft }: OwnMemoryProps) {
+function OwnMemory({ memory, actions, onChanged, correction }: OwnMemoryProps) {
   const { kind, statement, shareable } = memory;
   const [isForgetting, setForgetting] = useState(false);
   const mark = useAct("Could not change the mark.");
@@ -137,10 +135,10 @@ function OwnMemory({ memory, actions, onChanged, draft, setDraft }: OwnMemoryPro
     return isDone;
   };
   const save = async () => {
-    const corrected = draft?.trim();
+    const corrected = correction.text?.trim();
     const isChanged = corrected && corrected !== statement;
     if (!isChanged || (await run(edit, () => actions.edit(memory, corrected)))) {
-      setDraft(undefined);
+      correction.close();
     }
   };
   const forget = async () => {
@@ -154,10 +152,10 @@ function OwnMemory({ memory, actions, onChanged, draft, setDraft }: OwnMemoryPro
   };
   return (
     <>
-      {draft === undefined ? (
+      {correction.text === undefined ? (
         <p className={styles.actions}>
           {kind === "remembered" && (
-            <SecondaryButton size="small" onClick={() => setDraft(statement)}>
+            <SecondaryButton size="small" onClick={correction.open}>
               Edit
             </SecondaryButton>
           )}
@@ -186,14 +184,14 @@ function OwnMemory({ memory, actions, onChanged, draft, setDraft }: OwnMemoryPro
             autoFocus
             label="The corrected statement"
             rows={2}
-            value={draft}
-            onValueChange={setDraft}
+            value={correction.text}
+            onValueChange={correction.write}
           />
           <p className={styles.actions}>
             <PrimaryButton type="submit" size="small" disabled={isBusy}>
               Save the correction
             </PrimaryButton>
-            <SecondaryButton size="small" onClick={() => setDraft(undefined)}>
+            <SecondaryButton size="small" onClick={correction.close}>
               Cancel
             </SecondaryButton>
           </p>

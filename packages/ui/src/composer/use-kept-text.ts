@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { useDraft } from "../composer/use-draft.ts";
+import { useDraft } from "./use-draft.ts";
 
 /**
  * The text of a value that is edited in place. What is half written, or was refused, outlives the
