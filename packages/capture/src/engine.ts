@@ -45,8 +45,11 @@ export interface CaptureOptions {
   folder: string;
   /** The repositories to capture, by their main checkouts. */
   roots(): readonly string[];
-  /** The logs that a repository's work goes to now; none while nobody chose a workspace for it. */
-  logsOf(root: string): Promise<CaptureLog[]>;
+  /**
+   * The logs that a repository's work goes to now; none while nobody chose a workspace for it. With a
+   * session, those that this one goes to.
+   */
+  logsOf(root: string, session?: string): Promise<CaptureLog[]>;
   log(line: string): void;
   /** Whether one of our own runs began a session, so that the log knows it already. */
   isLaunched?: (session: string) => boolean;

@@ -10,7 +10,7 @@ const MOST_CHARACTERS = 4 * 1024 * 1024;
 const LONGEST_WAIT_MS = 60_000;
 
 export interface OutletOptions {
-  logsOf(repository: string): Promise<CaptureLog[]>;
+  logsOf(repository: string, session: string): Promise<CaptureLog[]>;
   positions: Positions;
   log(line: string): void;
   signal: AbortSignal;
@@ -41,7 +41,7 @@ export class Outlet {
     let answers: Promise<void>[];
     try {
       await before;
-      answers = await this.#send(repository, drafts);
+      answers = await this.#send(repository, first.root, drafts);
     } finally {
       resolve();
       if (this.#underWay.get(first.root) === promise) this.#underWay.delete(first.root);
@@ -50,8 +50,8 @@ export class Outlet {
   }
 
   /** A log that keeps the order of calls gets them all at once, and can store several in one go. */
-  async #send(repository: string, drafts: Draft[]): Promise<Promise<void>[]> {
-    const logs = await this.#options.logsOf(repository);
+  async #send(repository: string, session: string, drafts: Draft[]): Promise<Promise<void>[]> {
+    const logs = await this.#options.logsOf(repository, session);
     if (logs.length === 0) throw new Error(`${repository} has no workspace to save to now.`);
     const answers: Promise<void>[] = [];
     for (const log of logs) {

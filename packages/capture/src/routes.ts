@@ -14,6 +14,7 @@ import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { z } from "zod";
 import { type CaptureLog, logBehind } from "./capture-log.ts";
 import type { Workspace } from "./draft.ts";
+import type { RunPlace } from "./run-place.ts";
 import { madeSessionId } from "./session-id.ts";
 
 export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
@@ -50,8 +51,12 @@ export class CaptureRoutes {
     this.#isOrdered = local !== undefined;
   }
 
-  /** None while nobody chose a workspace for the repository, or nobody is signed in. */
-  async logsOf(root: string): Promise<CaptureLog[]> {
+  /**
+   * None while nobody chose a workspace for the repository, or nobody is signed in. What a run does
+   * goes to the workspace that sent it, wherever else the repository's work is saved.
+   */
+  async logsOf(root: string, run?: RunPlace): Promise<CaptureLog[]> {
+    if (run) return this.#ofRun(run);
     const choice = repositoryBackend(this.#env, root, { rootOf: () => root });
     if (choice.kind === "local") return this.#onThisComputer(root);
     const hosted = this.#hosted(root);
@@ -61,6 +66,15 @@ export class CaptureRoutes {
       ...hosted.map((log) => ({ ...log, addedAt: later(log.addedAt, since) })),
       ...this.#onThisComputer(root).map((log) => ({ ...log, leftAt: since })),
     ];
+  }
+
+  #ofRun({ backend, workspace, ...ids }: RunPlace): CaptureLog[] {
+    if (backend === "local") {
+      return [logBehind(this.#local(workspace), ids, { isOrdered: this.#isOrdered })];
+    }
+    const userId = signedInUser(this.#env);
+    const log = logBehind(this.#client("hosted", workspace), ids);
+    return userId ? [this.#withOutbox(log, userId, workspace)] : [];
   }
 
   #onThisComputer(root: string): CaptureLog[] {

@@ -9,7 +9,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
-import { isLaunched } from "@quillmere/daemon/launched-sessions.ts";
+import { isLaunched, placeOfLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import { SavedSessions } from "@quillmere/daemon/usage.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
@@ -30,7 +30,10 @@ export const watch: Command = async ({ env, cwd, args, platform, print, note }) 
     env,
     folder: join(localPaths(env).dir, "capture"),
     roots: () => [root],
-    logsOf: async (repository) => saved.heard(await routes.logsOf(repository)),
+    logsOf: async (repository, session) =>
+      saved.heard(
+        await routes.logsOf(repository, session ? placeOfLaunched(session, env) : undefined),
+      ),
     log: note,
     isLaunched: (session) => isLaunched(session, env),
   });

@@ -5,11 +5,11 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { isRunning } from "@quillmere/auth-client/is-running.ts";
+import { RunPlace } from "@quillmere/capture/run-place.ts";
 import { commandLineOf } from "@quillmere/daemon/running-copy.ts";
 import { RunEndReason } from "@quillmere/schema/events/runs.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { z } from "zod";
-import { RunPlace } from "../runtime/run-place.ts";
 
 /** It names a file, and comes from outside. */
 const REQUEST_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,99}$/;

@@ -79,7 +79,7 @@ export class Run {
     const { request, mode } = order;
     this.#options = options;
     this.#log = new RunLog(order, env, now);
-    noteLaunched(request.sessionId, env);
+    noteLaunched(request.sessionId, order.place, env);
     this.#agent = new ClaudeAgent(
       {
         program,

@@ -1,6 +1,7 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { RunDeclineReason, RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
-import { machineAt, type RunPlace, runEvent } from "./run-place.ts";
+import { machineAt, runEvent } from "./run-place.ts";
 import { readRuntimeConfig } from "./runtime-config.ts";
 
 /** Says, for everybody who waits for the run, why it does not start. */

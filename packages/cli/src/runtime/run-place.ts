@@ -9,24 +9,12 @@ import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import { z } from "zod";
 import { localCalls, openLocal } from "../local-calls.ts";
 import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
-
-/** The log that a run belongs to, and who this person is in it. */
-export const RunPlace = z.object({
-  backend: z.enum(["local", "hosted"]),
-  /** As requests name it; null is Personal, or the sign-in's own. */
-  workspace: z.string().nullable(),
-  /** A hosted service puts its own in the place of these two. */
-  tenantId: z.guid(),
-  workspaceId: z.guid(),
-  principalId: z.guid(),
-});
-export type RunPlace = z.infer<typeof RunPlace>;
 
 /**
  * Every workspace that may send runs to this computer now. Rejects when nobody can. A daemon that

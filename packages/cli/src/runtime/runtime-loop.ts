@@ -5,6 +5,7 @@ import {
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import {
@@ -21,7 +22,7 @@ import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
 import { declineRun } from "./decline-run.ts";
 import { checkoutOf, machineFacts } from "./machine.ts";
-import { machineAt, type RunPlace, runPlaces } from "./run-place.ts";
+import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
 

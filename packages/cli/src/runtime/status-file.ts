@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { type Environment, quillmereFolder } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { RuntimeStatusRecord } from "@quillmere/schema/bridge/machine.ts";
 import { WaitingRun } from "@quillmere/schema/bridge/machine.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
-import { RunPlace } from "./run-place.ts";
 
 const HeldRun = WaitingRun.extend({ place: RunPlace });
 /** A run that waits for the person's yes, with the log that it belongs to. */

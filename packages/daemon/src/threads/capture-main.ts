@@ -6,7 +6,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import type { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
-import { isLaunched } from "../launched-sessions.ts";
+import { isLaunched, placeOfLaunched } from "../launched-sessions.ts";
 import { SavedSessions } from "../usage.ts";
 import { localStores } from "./local-stores.ts";
 import { ThreadCalls } from "./thread-calls.ts";
@@ -31,7 +31,8 @@ const engine = new CaptureEngine({
   env,
   folder: join(localPaths(env).dir, "capture"),
   roots: () => readEnabledRoots(env),
-  logsOf: async (root) => saved.heard(await routes.logsOf(root)),
+  logsOf: async (root, session) =>
+    saved.heard(await routes.logsOf(root, session ? placeOfLaunched(session, env) : undefined)),
   log: (line) => void daemon.call("log", line),
   isLaunched: (session) => isLaunched(session, env),
 });
