@@ -89,7 +89,8 @@ const Waiting = memo(function Waiting({ session, isShown, onOpen }: WaitingProps
       aria-current={isShown ? "page" : undefined}
       onClick={() => onOpen(id)}
     >
-      <span className={styles.name}>{title}</span>
+      {/* The blank keeps the words apart, as the name has them: who says what they see is understood. */}
+      <span className={styles.name}>{title}</span>{" "}
       {status ? (
         <SessionStatusLine status={status} className={styles.status} />
       ) : (
