@@ -64,6 +64,15 @@ test("a deleted block leaves no empty paragraph, however many blank lines stood 
   expect(result).toMatch(/^One\n{2,3}## Next\n$/);
 });
 
+test.each([
+  ["the last letter of an item goes", "- one\n\n- two\n", "- on\n- two", "- on\n\n- two\n"],
+  ["text comes in front of a heading", "One\n# Two", "One\n\nnew\n\n# Two", "One\n\nnew\n\n# Two"],
+  ["a heading turns into text", "One\n# Two\n", "One\n\nTwo", "One\n\nTwo"],
+  ["code between them goes", "One\n```\ncode\n```\n\nTwo\n", "One\n\nTwo", "One\n\nTwo"],
+])("blocks stay apart when %s", (_what, source, next, is) => {
+  expect(rebaseEdit(source, serializeDoc(parseDoc(source)), next, keepSpelling)).toBe(is);
+});
+
 test("what was written reads back as the same doc", () => {
   const doc = parseDoc(HAND_WRITTEN);
   expect(parseDoc(serializeDoc(doc)).eq(doc)).toBe(true);

@@ -89,10 +89,13 @@ function closeGap(result: string, inSource: TextEdit, next: string, edit: TextEd
   if (inSource.text || edit.text) return result;
   const gap = gapAround(result, inSource.from);
   const wanted = gapAround(next, edit.from);
-  const more = Math.floor(gap.size / 2) - Math.floor(wanted.size / 2);
+  const more = emptyParagraphs(gap.size) - emptyParagraphs(wanted.size);
   if (wanted.size === 0 || more <= 0) return result;
   return result.slice(0, gap.from) + result.slice(gap.from + 2 * more);
 }
+
+/** That so many line breaks between two blocks stand for. */
+const emptyParagraphs = (lineBreaks: number) => Math.max(0, Math.floor(lineBreaks / 2) - 1);
 
 function gapAround(text: string, offset: number): { from: number; size: number } {
   let from = offset;
@@ -107,7 +110,8 @@ function editInPlace({ base, source, places }: PairedLines, edit: TextEdit): Tex
   let first = lineOfOffset(base.starts, edit.from);
   let last = lineOfOffset(base.starts, edit.to);
   const shift = (places[first] ?? -1) - first;
-  if (changesLines(base.text, edit)) {
+  const hasOtherLines = changesLines(base.text, edit);
+  if (hasOtherLines) {
     // A new item must look like those around it.
     while (!isBlank(base.lines[first - 1])) first -= 1;
     while (!isBlank(base.lines[last + 1])) last += 1;
@@ -115,12 +119,21 @@ function editInPlace({ base, source, places }: PairedLines, edit: TextEdit): Tex
   for (let line = first; line <= last; line++) {
     if ((places[line] ?? -1) < 0 || places[line] !== line + shift) return undefined;
   }
+  const mayBeOtherBlock = hasOtherLines || isBeforeWords(base, first, edit.from);
+  // Without a blank line between them, a heading or a list stays apart from text, but other text doesn't.
+  const isCloser = (line: number) =>
+    isBlank(base.lines[line]) && !isBlank(source.lines[line + shift]);
+  if (mayBeOtherBlock && (isCloser(first - 1) || isCloser(last + 1))) return undefined;
   const moved = (offset: number) => {
     const line = lineOfOffset(base.starts, offset);
     return (source.starts[line + shift] ?? 0) + offset - (base.starts[line] ?? 0);
   };
   return { from: moved(edit.from), to: moved(edit.to), text: edit.text };
 }
+
+/** There the signs stand that make a line a heading or an item. */
+const isBeforeWords = ({ text, starts }: PairedLines["base"], line: number, offset: number) =>
+  !/[\p{L}\p{N}]/u.test(text.slice(starts[line], offset));
 
 /** Whether there are other line breaks after the edit. */
 const changesLines = (before: string, { from, to, text }: TextEdit) =>
