@@ -1,6 +1,7 @@
 import { docRefs } from "@quillmere/changes/doc-refs.ts";
 import { stripMarkdown, wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
+import { stemOf, tellingWords } from "@quillmere/schema/relevance.ts";
 import type { ReadContext } from "../context.ts";
 import { notFound } from "../refusal.ts";
 import type { StoredEvent } from "../store/event-log.ts";
@@ -103,21 +104,29 @@ export function listDocs(
   { sql }: ReadContext,
   { query = "", mentions = "" }: { query?: string; mentions?: string },
 ): DocRecord[] {
-  const wanted = query.toLowerCase().split(/\s+/);
+  const all = sql.all<DocRow>`SELECT doc_id, state FROM docs WHERE deleted = 0`
+    .map(docRecord)
+    .filter(({ title, archived }) => title !== "" && !archived)
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
+  const exact = docsWith(sql, all, query.toLowerCase().split(/\s+/));
+  // The box that asks memory asks here too: its questions have fillers, and words in other forms.
+  const asked = exact.length > 0 ? [] : tellingWords(query).map(stemOf);
+  const docs = asked.length > 0 ? docsWith(sql, all, asked) : exact;
+  if (!mentions) return docs;
+  const naming = docsNaming(sql, mentions);
+  return docs.filter((doc) => doc.linkedIssues.includes(mentions) || naming.has(doc.entityId));
+}
+
+/** Those that hold all of it. Those titled so lead. */
+function docsWith(sql: Sql, docs: readonly DocRecord[], wanted: readonly string[]): DocRecord[] {
   const holds = (text: string) => {
     const told = text.toLowerCase();
     return wanted.every((word) => told.includes(word));
   };
-  const titled = ({ title }: DocRecord) => holds(title);
-  const docs = sql.all<DocRow>`SELECT doc_id, state FROM docs WHERE deleted = 0`
-    .map(docRecord)
-    .filter(({ title, archived }) => title !== "" && !archived)
-    .filter((doc) => titled(doc) || holds(`${doc.title} ${savedBody(sql, doc.entityId)}`))
-    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-    .sort((a, b) => Number(titled(b)) - Number(titled(a)));
-  if (!mentions) return docs;
-  const naming = docsNaming(sql, mentions);
-  return docs.filter((doc) => doc.linkedIssues.includes(mentions) || naming.has(doc.entityId));
+  const titled = new Set(docs.filter(({ title }) => holds(title)));
+  return docs
+    .filter((doc) => titled.has(doc) || holds(`${doc.title} ${savedBody(sql, doc.entityId)}`))
+    .sort((a, b) => Number(titled.has(b)) - Number(titled.has(a)));
 }
 
 /** A doc that is there. Every member of the workspace may read and write it. */

@@ -97,6 +97,8 @@ test("docs are found by title, by text and by the issues that they name", async 
   expect(await titles({})).toEqual(["Tides", "Rope care"]);
   expect(await titles({ query: "rope" })).toEqual(["Rope care", "Tides"]);
   expect(await titles({ query: "noon  Tides" })).toEqual(["Tides"]);
+  expect(await titles({ query: "How do we care for ropes?" })).toEqual(["Rope care"]);
+  expect(await titles({ query: "(" })).toEqual([]);
   expect(await titles({ mentions: "W-7" })).toEqual(["Tides"]);
   expect(await titles({ mentions: "W-8" })).toEqual(["Rope care"]);
   const [first] = await backend.call("docs.list", {}, dana);
