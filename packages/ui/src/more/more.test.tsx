@@ -3,6 +3,9 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { SavedView } from "@quillmere/schema/procedures/views.ts";
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { OpenTabs } from "../tabs/open-tabs.ts";
+import { initialTabs } from "../tabs/tab-set.ts";
+import { TabsProvider } from "../tabs/tabs-provider.tsx";
 import { type MoreHost, MoreHostProvider } from "./host.tsx";
 import { ProjectsIndex } from "./projects-index.tsx";
 import { ProjectTeamMenu, type RowTarget } from "./row-menus.tsx";
@@ -23,7 +26,9 @@ function hostWith(refusals: string[]) {
   const host: MoreHost = {
     write: async (path, input) => {
       written.push([path, input]);
-      return { ok: false, error: refusals.shift() ?? "No more." };
+      const error = refusals.shift();
+      // What a write answers differs, and nothing here reads it.
+      return error === undefined ? { ok: true, data: JSON.parse("null") } : { ok: false, error };
     },
     push: () => {},
     refresh: () => {},
@@ -66,23 +71,33 @@ test.each<{ target: RowTarget; stays: string }>([
     target: { kind: "team", row: project("Crew") },
     stays: "Its members and their work stay.",
   },
-])("deleting a $target.kind says what stays, and keeps a refusal in view", async (given) => {
-  const { host, written } = hostWith(["Only an admin may."]);
-  const { kind, row } = given.target;
-  render(
-    <MoreHostProvider host={host}>
-      <ProjectTeamMenu target={given.target}>
-        <p>{row.name}</p>
-      </ProjectTeamMenu>
-    </MoreHostProvider>,
-  );
-  fireEvent.contextMenu(screen.getByText(row.name));
-  fireEvent.click(await screen.findByText(`Delete ${kind}…`));
-  await screen.findByText(given.stays);
-  fireEvent.click(screen.getByRole("button", { name: `Delete ${kind}` }));
-  await screen.findByText("Only an admin may.");
-  await waitFor(() => expect(written).toEqual([[`${kind}s.remove`, { entityId: row.entityId }]]));
-});
+])(
+  "deleting a $target.kind says what stays, keeps a refusal in view, and leaves no tab",
+  async (given) => {
+    const { host, written } = hostWith(["Only an admin may."]);
+    const { kind, row } = given.target;
+    const store = { load: async () => initialTabs(), save: () => {} };
+    const tabs = new OpenTabs(store, { arrival: `/${kind}s/${row.entityId}` });
+    render(
+      <TabsProvider tabs={tabs}>
+        <MoreHostProvider host={host}>
+          <ProjectTeamMenu target={given.target}>
+            <p>{row.name}</p>
+          </ProjectTeamMenu>
+        </MoreHostProvider>
+      </TabsProvider>,
+    );
+    fireEvent.contextMenu(screen.getByText(row.name));
+    fireEvent.click(await screen.findByText(`Delete ${kind}…`));
+    await screen.findByText(given.stays);
+    fireEvent.click(screen.getByRole("button", { name: `Delete ${kind}` }));
+    await screen.findByText("Only an admin may.");
+    await waitFor(() => expect(written).toEqual([[`${kind}s.remove`, { entityId: row.entityId }]]));
+    expect(tabs.view().tabs.tabs).toHaveLength(1);
+    fireEvent.click(screen.getByRole("button", { name: `Delete ${kind}` }));
+    await waitFor(() => expect(tabs.view().tabs.tabs).toEqual([]));
+  },
+);
 
 test("the reader's own views come first, the latest change on top", () => {
   const view = (id: string, mine: boolean, updatedAt: string): SavedView => ({

@@ -4,8 +4,10 @@ import { ConfirmDialog } from "../dialogs/confirm.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import type { MenuEntry } from "../menus/entries.ts";
+import { useForgetTab } from "../tabs/use-forget-tab.ts";
 import { useMoreHost } from "./host.tsx";
 import styles from "./row-menus.module.css";
+import { viewHref } from "./saved-views.ts";
 
 interface ListedObject {
   entityId: string;
@@ -30,6 +32,8 @@ export function ProjectTeamMenu({ target, children }: { target: RowTarget; child
   const { kind, row } = target;
   const { entityId, name, archived } = row;
   const { write, refresh, openEntries } = useMoreHost();
+  const forgetTab = useForgetTab();
+  const href = `/${kind}s/${entityId}`;
   const [error, setError] = useState<string>();
   const [isDeleting, setDeleting] = useState(false);
 
@@ -42,6 +46,7 @@ export function ProjectTeamMenu({ target, children }: { target: RowTarget; child
   const remove = async () => {
     const written = await write(WRITES[kind].remove, { entityId });
     if (!written.ok) return written.error;
+    forgetTab(href);
     refresh();
     return null;
   };
@@ -51,7 +56,7 @@ export function ProjectTeamMenu({ target, children }: { target: RowTarget; child
       <ContextMenuArea
         label={`${name} actions`}
         entries={[
-          ...openEntries(`/${kind}s/${entityId}`),
+          ...openEntries(href),
           "separator",
           { label: archived ? "Unarchive" : "Archive", onSelect: () => void archive() },
           { label: `Delete ${kind}…`, danger: true, onSelect: () => setDeleting(true) },
@@ -96,7 +101,13 @@ export interface SavedViewMenuProps {
 /** A right click on a saved view's row deletes it, if the reader made it. */
 export function SavedViewMenu({ view, entries, onDelete, children }: SavedViewMenuProps) {
   const { id, name, mine, ownerName = "a teammate", scope } = view;
+  const forgetTab = useForgetTab();
   const [isDeleting, setDeleting] = useState(false);
+  const remove = async () => {
+    const refusal = await onDelete(id);
+    if (refusal === null) forgetTab(viewHref(view));
+    return refusal;
+  };
   return (
     <ContextMenuArea
       label={`${name} actions`}
@@ -118,7 +129,7 @@ export function SavedViewMenu({ view, entries, onDelete, children }: SavedViewMe
             : "What it shows stays."
         }
         confirmLabel="Delete view"
-        onConfirm={() => onDelete(id)}
+        onConfirm={remove}
         onClose={() => setDeleting(false)}
       />
     </ContextMenuArea>
