@@ -12,9 +12,13 @@ export class ScrollingHand {
   #frames = 0;
   #waiting: (() => void) | undefined;
 
+  get isFree(): boolean {
+    return this.#frames === 0;
+  }
+
   /** Runs at once, or when the hand lets go; only the last one does. */
   whenFree(run: () => void): void {
-    if (this.#frames === 0) run();
+    if (this.isFree) run();
     else this.#waiting = run;
   }
 

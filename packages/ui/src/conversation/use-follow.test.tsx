@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { useRef } from "react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { pretendLayout } from "./test-layout.ts";
 import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
 import { olderCount } from "./thread-rows.ts";
@@ -52,6 +52,42 @@ test("scrolling up lets go of a thread whose rows came later", async () => {
   });
   for (const scrollTop of [1_000, 100]) fireEvent.scroll(scroller, { target: { scrollTop } });
   await expect.poll(() => thread.following).toBe(false);
+});
+
+test("a plain scroller goes on to its end when a row grows, unless the person opened it", async () => {
+  let grow = () => {};
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(tell: () => void) {
+        grow = tell;
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  function Plain() {
+    const { scrollRef } = useFollow({ contentVersion: 1 });
+    return (
+      <section ref={scrollRef} aria-label="Plain">
+        <p>Row</p>
+      </section>
+    );
+  }
+  render(<Plain />);
+  const scroller = screen.getByRole("region");
+  Object.defineProperties(scroller, { scrollHeight: { value: 900 }, clientHeight: { value: 200 } });
+  scroller.scrollTop = 0;
+  fireEvent.pointerDown(scroller);
+  grow();
+  expect(scroller.scrollTop).toBe(0);
+  await expect
+    .poll(() => {
+      grow();
+      return scroller.scrollTop;
+    })
+    .toBe(900);
+  vi.unstubAllGlobals();
 });
 
 test.each([

@@ -92,9 +92,13 @@ export function useFollow(options: FollowOptions): FollowController {
     if (!scroller) return undefined;
     const sizes = new ResizeObserver(keepAtEnd);
     sizes.observe(scroller);
+    // A plain scroller has its rows in one child. What the person opens in it stays where it is.
+    const grown = new ResizeObserver(() => hand.current.isFree && catchUp());
+    if (!list && scroller.firstElementChild) grown.observe(scroller.firstElementChild);
     const stop = hand.current.watch(scroller, readScroll);
     return () => {
       sizes.disconnect();
+      grown.disconnect();
       stop();
     };
   }, [scroller]);

@@ -184,18 +184,20 @@ function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
   useEffect(() => goToEnd(), [replies.length]);
   return (
     <div ref={scrollRef} className={styles.column}>
-      {replies.map((reply) => (
-        <WendrelAnswer
-          key={reply.id}
-          reply={reply}
-          refs={refs}
-          threadId={threadId}
-          decisions={decisions}
-          onDecided={conversation.decided}
-          nameOf={nameOf}
-          actions={actions}
-        />
-      ))}
+      <div>
+        {replies.map((reply) => (
+          <WendrelAnswer
+            key={reply.id}
+            reply={reply}
+            refs={refs}
+            threadId={threadId}
+            decisions={decisions}
+            onDecided={conversation.decided}
+            nameOf={nameOf}
+            actions={actions}
+          />
+        ))}
+      </div>
     </div>
   );
 }
