@@ -1,13 +1,14 @@
 import { askRows } from "@quillmere/ui/home/asks.ts";
 import { type ReadStatus, statusOfRead } from "@quillmere/ui/home/home-model.ts";
 import { useInboxSeen } from "@quillmere/ui/inbox/inbox-seen.ts";
+import { restful } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
 import { useMemo } from "react";
 import { useApi } from "../shell/shell-context.ts";
 import { readBox } from "./inbox-box.ts";
 
-const POLL_MS = 30_000;
+const pace = restful<unknown>(30_000);
 
 export interface Asks {
   asks: readonly AskEntry[];
@@ -18,12 +19,8 @@ export interface Asks {
 /** What people ask of the reader: read once for all that show or count it. */
 export function useAsks(): Asks {
   const api = useApi();
-  const { data, reading, reload } = useScreenData(() => readBox(api, "unread"), "asks", {
-    pace: POLL_MS,
-  });
-  const people = useScreenData(() => api.query("principals.list"), "asks:people", {
-    pace: POLL_MS,
-  });
+  const { data, reading, reload } = useScreenData(() => readBox(api, "unread"), "asks", { pace });
+  const people = useScreenData(() => api.query("principals.list"), "asks:people", { pace });
   useInboxSeen(reload);
   const asks = useMemo(() => {
     const names = new Map(people.data?.map(({ id, displayName }) => [id, displayName ?? ""]));

@@ -18,6 +18,7 @@ import { useOverlays } from "./overlays.tsx";
 import { useRoute, useShell, useSidebar } from "./shell-context.ts";
 import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
 import { useDesktopKeys } from "./use-desktop-keys.ts";
+import { useRest } from "./use-rest.ts";
 import { useScreenFocus } from "./use-screen-focus.ts";
 
 export interface ShellProps {
@@ -36,6 +37,7 @@ export function Shell({ platform, features }: ShellProps) {
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);
   useKeptFocus();
+  useRest();
 
   const mounted = (slot: "sidebar" | "topBarActions") =>
     featuresFor(features, slot).map((feature) => (

@@ -4,7 +4,7 @@ import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
 import type { Admission, Backend } from "../backend.ts";
 import { isOpen } from "../routers/routers.ts";
 import { protocolError, protocolRouter, type RequestContext } from "./procedures.ts";
-import { streamActivity, streamDoc } from "./streams.ts";
+import { streamDoc, streamLive } from "./streams.ts";
 import { serveTurn } from "./turn.ts";
 
 const BODY_LIMIT = 16 * 1024 * 1024;
@@ -39,7 +39,7 @@ export function createBackendHandler(backend: Backend, options: HandlerOptions):
   ];
   return async (req, res) => {
     const url = URL.parse(req.url ?? "/", "http://backend");
-    if (url?.pathname === "/realtime/stream") return streamActivity(backend, url, res);
+    if (url?.pathname === "/realtime/stream") return streamLive(backend, url, res);
     if (url?.pathname === "/realtime/doc-stream") return streamDoc(backend, url, res);
     if (url?.pathname === "/wendrel/turn") {
       const admit = () => options.admit(credentialsOf(req.headers));

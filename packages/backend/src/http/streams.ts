@@ -1,22 +1,44 @@
 import type { ServerResponse } from "node:http";
 import type { Backend, StreamPass } from "../backend.ts";
+import type { MainContext } from "../context.ts";
 import { followDoc } from "../docs/follow-doc.ts";
+import { followRest } from "../live/follow-rest.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 
 const HEARTBEAT_MS = 15_000;
 
-/** Sends what a session's agent does, as server-sent events. The ticket alone admits to it. */
-export async function streamActivity(
+/**
+ * Sends what a session's agent does, or when a workspace rests, as server-sent events. The ticket
+ * alone admits to it.
+ */
+export async function streamLive(
   backend: Backend,
   url: URL,
   response: ServerResponse,
 ): Promise<void> {
-  const admitted = admittedTo(backend, "session", url, response);
+  const admitted = admittedTo(backend, ["session", "workspace"], url, response);
   if (!admitted) return;
-  const { pass, id: sessionId } = admitted;
-  const context = await backend.contextFor(pass);
+  const context = await backend.contextFor(admitted.pass);
   if (response.destroyed) return;
   openEventStream(response);
+  if (admitted.kind === "session") return sendActivity(backend, context, admitted.id, response);
+  const { store } = context;
+  const stop = followRest(store, backend.ports.clock, (isResting) => {
+    if (!response.writableEnded) response.write(eventText("rest", isResting));
+  });
+  const beat = () => {
+    if (!store.isInPlace) response.end();
+    else if (!response.writableEnded) response.write(":\n\n");
+  };
+  keepAlive(response, beat, stop);
+}
+
+function sendActivity(
+  backend: Backend,
+  context: MainContext,
+  sessionId: string,
+  response: ServerResponse,
+): void {
   const send = (text: string) => {
     if (response.writableEnded) return;
     if (canOpenSession(context, sessionId)) response.write(text);
@@ -32,7 +54,7 @@ export async function streamDoc(
   url: URL,
   response: ServerResponse,
 ): Promise<void> {
-  const admitted = admittedTo(backend, "doc", url, response);
+  const admitted = admittedTo(backend, ["doc"], url, response);
   if (!admitted) return;
   const context = await backend.contextFor(admitted.pass);
   if (response.destroyed) return;
@@ -49,13 +71,13 @@ export async function streamDoc(
 
 function admittedTo(
   { tickets, ports }: Backend,
-  kind: "session" | "doc",
+  kinds: readonly string[],
   url: URL,
   response: ServerResponse,
-): { pass: StreamPass; id: string } | undefined {
+): { pass: StreamPass; kind: string; id: string } | undefined {
   const pass = tickets.redeem(url.searchParams.get("ticket") ?? "", ports.clock());
-  const [channel, id] = pass?.channel.split(":") ?? [];
-  if (pass && id && channel === kind) return { pass, id };
+  const [kind = "", id = ""] = pass?.channel.split(":") ?? [];
+  if (pass && kinds.includes(kind)) return { pass, kind, id };
   response.writeHead(401).end();
   return undefined;
 }
@@ -66,6 +88,8 @@ function openEventStream(response: ServerResponse): void {
     "cache-control": "no-store",
     connection: "keep-alive",
   });
+  // There may be nothing to tell for a while.
+  response.flushHeaders();
 }
 
 function keepAlive(response: ServerResponse, beat: () => void, stop: () => void): void {
@@ -76,6 +100,6 @@ function keepAlive(response: ServerResponse, beat: () => void, stop: () => void)
   });
 }
 
-function eventText(event: string, frame: object): string {
+function eventText(event: string, frame: object | boolean): string {
   return `event: ${event}\ndata: ${JSON.stringify(frame)}\n\n`;
 }

@@ -26,6 +26,11 @@ export function sessionIsLive(sql: Sql, sessionId: string, now: number): boolean
   return row !== undefined && isLive(row, now);
 }
 
+/** Whether something runs any session: what is told of it then changes with time alone. */
+export function someSessionIsLive(sql: Sql, now: number): boolean {
+  return sql.get`SELECT 1 FROM liveness WHERE live_until > ${now} LIMIT 1` !== undefined;
+}
+
 /** Notes that something runs a session. */
 export function noteAlive(sql: Sql, sessionId: string, now: number, forMs = HEARD_FOR_MS): void {
   const heardAt = new Date(now).toISOString();

@@ -3,8 +3,10 @@ import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 import type { Sql } from "../store/sql.ts";
 import { laterTime } from "./latest.ts";
 
-/** Each write waits for the disk, and machines poll every few seconds. */
-const SEEN_SAVED_EVERY_MS = 60_000;
+/** Each write waits for the disk, and ends the rest of the workspace. */
+const SEEN_SAVED_EVERY_MS = 10 * 60_000;
+/** Of several machines the store tells which one is there. */
+const ONE_OF_MANY_SAVED_EVERY_MS = 60_000;
 
 interface MachineRow {
   record: string;
@@ -62,6 +64,10 @@ export function noteSeen(sql: Sql, runtimeId: string, accepting: boolean, now: n
   const row = sql.get<MachineRow>`SELECT * FROM machines WHERE runtime_id = ${runtimeId}`;
   if (!row) return;
   const record: RuntimeRecord = JSON.parse(row.record);
-  const isSaved = now - Date.parse(row.last_seen_at) < SEEN_SAVED_EVERY_MS;
+  const other = sql.get`
+    SELECT 1 FROM machines
+    WHERE principal_id = ${record.principalId} AND runtime_id <> ${runtimeId}`;
+  const everyMs = other ? ONE_OF_MANY_SAVED_EVERY_MS : SEEN_SAVED_EVERY_MS;
+  const isSaved = now - Date.parse(row.last_seen_at) < everyMs;
   if (!isSaved || record.accepting !== accepting) saveMachine(sql, { ...record, accepting }, now);
 }

@@ -7,7 +7,7 @@ export const realtimeRouter: Router = {
     "realtime.ticket": (context, { channel }) => {
       const [kind, id = ""] = channel.split(":");
       if (kind === "doc") needDoc(context.sql, id);
-      else needOpenSession(context, id);
+      if (kind === "session") needOpenSession(context, id);
       return { ticket: context.ticketFor(channel) };
     },
   },

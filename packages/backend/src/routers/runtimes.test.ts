@@ -23,19 +23,19 @@ beforeAll(async () => {
 
 afterAll(() => home.stop());
 
-test("a machine that polls is online at once, and the store writes it down once a minute", async () => {
+test("a machine that polls is online at once, and the store writes it down now and then", async () => {
   const { backend, clock, dana, file } = home;
   const began = clock.now;
   const writtenBytes = () => statSync(`${file}-wal`).size;
   const before = writtenBytes();
-  while (clock.now < began + 55_000) {
-    clock.now += 5000;
+  while (clock.now < began + 9 * 60_000) {
+    clock.now += 20_000;
     await backend.call("runtimes.poll", { runtimeId, accepting: true, runs: [] }, dana);
     const [machine] = await backend.call("runtimes.mine", undefined, dana);
     expect(machine?.lastSeenAt).toBe(new Date(clock.now).toISOString());
   }
   expect(writtenBytes()).toBe(before);
-  clock.now += 5000;
+  clock.now += 60_000;
   await backend.call("runtimes.poll", { runtimeId, accepting: true, runs: [] }, dana);
   expect(writtenBytes()).toBeGreaterThan(before);
 });

@@ -28,6 +28,9 @@ export class Store {
   readonly #inode: number | undefined;
   /** Writes under way on the main thread, by whose request they are. */
   readonly #running = new Map<string, Promise<unknown>>();
+  readonly #listeners = new Set<() => void>();
+  /** SQLite's number of the last change that they heard of. */
+  #version = 0;
 
   private constructor(place: StorePlace, writer: StoreThread) {
     this.#place = place;
@@ -54,12 +57,19 @@ export class Store {
 
   /** Does the work in the thread that its router names. */
   perform<Answer>(call: Call): Promise<Answer> {
-    return this.#threadFor(call).perform(call);
+    return this.#heard(this.#threadFor(call).perform(call));
   }
 
   /** The same for a call that nobody has read: its input is JSON, and so is the answer. */
   performBytes(call: Call & { input: JsonBytes }): Promise<string> {
-    return this.#threadFor(call).performBytes(call);
+    return this.#heard(this.#threadFor(call).performBytes(call));
+  }
+
+  /** Tells right after each write that changed something. Answers what ends it. */
+  onChange(listener: () => void): () => void {
+    if (this.#listeners.size === 0) this.#version = this.#currentVersion();
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
   }
 
   /** Does a write of the main thread once: a repeat waits for it and gets its answer. */
@@ -78,6 +88,20 @@ export class Store {
   async close(): Promise<void> {
     await Promise.all(Object.values(this.#threads).map((thread) => thread.stop()));
     this.#database.close();
+  }
+
+  async #heard<Answer>(work: Promise<Answer>): Promise<Answer> {
+    const answer = await work;
+    if (this.#listeners.size === 0) return answer;
+    const version = this.#currentVersion();
+    if (version === this.#version) return answer;
+    this.#version = version;
+    for (const listener of [...this.#listeners]) listener();
+    return answer;
+  }
+
+  #currentVersion(): number {
+    return this.sql.get<{ data_version: number }>`PRAGMA data_version`?.data_version ?? 0;
   }
 
   async #writeAndKeep<Answer>(call: Call, write: () => Answer | Promise<Answer>): Promise<Answer> {

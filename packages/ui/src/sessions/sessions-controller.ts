@@ -3,7 +3,8 @@ import { messageOf } from "@quillmere/schema/words.ts";
 import { codeOf } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
-import { LiveRead, type Pace } from "../live/live-read.ts";
+import { LiveRead } from "../live/live-read.ts";
+import { restful } from "../live/rest.ts";
 import type { KeyStore } from "../live/stored-json.ts";
 import { isUnread, markSeen, mergedMarks, type SeenMarks, withBaseline } from "./seen-marks.ts";
 import { diffForNotices, type SessionNotice, type Watches } from "./session-notices.ts";
@@ -39,7 +40,9 @@ export interface SessionsControllerOptions {
   now?: () => number;
 }
 
-const pace: Pace<unknown> = (_, attention) => (attention === "focused" ? FOCUSED_MS : BLURRED_MS);
+const pace = restful<unknown>((_, attention) =>
+  attention === "focused" ? FOCUSED_MS : BLURRED_MS,
+);
 
 /** The sessions of one workspace, read once for every view of a window. */
 export class SessionsController {

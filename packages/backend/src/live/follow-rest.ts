@@ -1,0 +1,30 @@
+import { someSessionIsLive } from "../read-models/liveness.ts";
+import type { Store } from "../store/store.ts";
+
+/** Writes come in bursts. */
+const CALM_MS = 5_000;
+
+/** Tells when a workspace comes to rest, and at once when something changes there again. */
+export function followRest(
+  store: Store,
+  clock: () => number,
+  tell: (isResting: boolean) => void,
+): () => void {
+  let isResting = false;
+  const calm = setTimeout(() => {
+    if (!store.isInPlace) return;
+    // What is told of live sessions changes with time alone.
+    isResting = !someSessionIsLive(store.sql, clock());
+    if (isResting) tell(true);
+    else calm.refresh();
+  }, CALM_MS);
+  const unfollow = store.onChange(() => {
+    calm.refresh();
+    if (isResting) tell(false);
+    isResting = false;
+  });
+  return () => {
+    unfollow();
+    clearTimeout(calm);
+  };
+}
