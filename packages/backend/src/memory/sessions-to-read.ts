@@ -1,5 +1,6 @@
 import type { ReadContext } from "../context.ts";
 import { visibleTo } from "../read-models/access.ts";
+import { IS_OPEN } from "../read-models/asks.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
 import { part, type SqlPart } from "../store/sql.ts";
 import type { MemoryInUse } from "./memory-in-use.ts";
@@ -19,7 +20,8 @@ const readsOf = (version: VersionKey): SqlPart =>
 
 /**
  * Sessions that have rested since an agent said something that a version has not read, the newest
- * first: those from since memory is on, and older ones once somebody asked for them.
+ * first: those from since memory is on, and older ones once somebody asked for them. One whose agent
+ * waits for an answer does not rest: it goes on with it.
  */
 export function sessionsToRead(
   context: ReadContext,
@@ -36,6 +38,7 @@ export function sessionsToRead(
       AND (sort_at > ${since}
         OR (${readsHistory} AND session_id IN (SELECT session_id FROM history_sessions)))
       AND sort_at > coalesce(read_until, '') AND (ended = 1 OR sort_at < ${quiet})
+      AND session_id NOT IN (SELECT session_id FROM asks WHERE ${IS_OPEN})
       AND (${harnesses ? 0 : 1}
         OR harness IN (SELECT value FROM json_each(${JSON.stringify(harnesses ?? [])})))
       AND state ->> '$.transcript.answer.id' > coalesce(basis_event_id, '')

@@ -1,6 +1,6 @@
 import type { WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { StoredEvent } from "../store/event-log.ts";
-import type { Sql } from "../store/sql.ts";
+import { part, type Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
 /**
@@ -40,12 +40,15 @@ export interface OpenAsk {
   arrival: number;
 }
 
+/** Of an ask's row. */
+export const IS_OPEN = part`answer_id IS NULL AND arrival IS NOT NULL
+  AND run_id NOT IN (SELECT run_id FROM ended_runs)`;
+
 /** Oldest first. */
 export function openAsks(sql: Sql, sessionId: string): OpenAsk[] {
   return sql.all<OpenAsk>`
     SELECT session_id, request_id, kind, asked_at, arrival FROM asks
-    WHERE session_id = ${sessionId} AND answer_id IS NULL AND arrival IS NOT NULL
-      AND run_id NOT IN (SELECT run_id FROM ended_runs)
+    WHERE session_id = ${sessionId} AND ${IS_OPEN}
     ORDER BY asked_at, request_id`;
 }
 

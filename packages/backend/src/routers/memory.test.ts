@@ -184,6 +184,28 @@ test("settings say what waits and what it costs, before anything is read", async
   expect(await unread()).toBe(1);
 });
 
+test("a session whose agent waits for an answer is read once it has one", async () => {
+  const { backend, dana, clock, session } = await workspace();
+  const unread = async () =>
+    (await backend.call("notes.unread", { limit: 9 }, dana)).sessions.length;
+  const { sessionId } = await session("Pier", ["Go.", "May I?"]);
+  const asked = {
+    ...{ sessionId, runId: "run", harness: "claude-code", requestId: "r", tool: "Bash" },
+    options: [{ id: "yes", label: "Yes", kind: "allow_once" as const }],
+  };
+  const events = [captured(dana, "quillmere.session.permission_requested", asked, "09:01")];
+  await backend.call("log.append", { events, from: "runtime" }, dana);
+  clock.now += 30 * MINUTE;
+  expect(await unread()).toBe(0);
+  await backend.call(
+    "sessions.answerPermission",
+    { sessionId, requestId: "r", optionId: "yes" },
+    dana,
+  );
+  clock.now += 30 * MINUTE;
+  expect(await unread()).toBe(1);
+});
+
 test("the first model reads the last days alone, however long there was none", async () => {
   const { backend, dana, clock, session } = await workspace();
   const sessions = async () => (await backend.call("notes.unread", { limit: 9 }, dana)).sessions;
