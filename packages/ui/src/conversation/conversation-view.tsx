@@ -7,6 +7,7 @@ import { SectionTabs } from "../controls/section-tabs.tsx";
 import { DiffPanel } from "../diff/diff-panel.tsx";
 import { FullDiffOpener } from "../diff/full-diff.tsx";
 import { useNow } from "../format/time.tsx";
+import { useShellCommand } from "../keyboard/shell-command.ts";
 import type { RunState } from "../live/run-state.ts";
 import type { FileTarget } from "../session/changes/open-files.ts";
 import { SessionFoldersContext, SessionRootContext } from "../session/context.tsx";
@@ -146,6 +147,7 @@ export function ConversationView(given: ConversationViewProps) {
 
   const forkFrom = useCallback((atEventId: string) => setFork({ isOpen: true, atEventId }), []);
   const showTab = (shown: SessionPageView) => setPlace({ tab: shown });
+  useShellCommand("toggle-changes", () => showTab(tab === "changes" ? "conversation" : "changes"));
   const jump = (id: string) => {
     showTab("conversation");
     const item = itemOfEvent(view.items, id);

@@ -88,6 +88,7 @@ export function IssuesList(props: IssuesListProps) {
     setSearching(true);
     searchField.current?.focus();
   }, []);
+  useShellCommand("find", search);
   const { countOf } = list;
   const countedViews = useMemo(
     () => views.map((view) => ({ ...view, count: countOf(view.value) })),

@@ -4,6 +4,7 @@ import { QuietButton } from "../controls/button.tsx";
 import { Chip } from "../controls/chip.tsx";
 import { TextField } from "../controls/field.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { useShellCommand } from "../keyboard/shell-command.ts";
 import { agentIdentity } from "../marks/agents.ts";
 import { Picker } from "./picker.tsx";
 import {
@@ -37,6 +38,10 @@ export function SessionsToolbar({ sessions, filters, onChange }: SessionsToolbar
     [sessions, filters],
   );
   const search = useRef<HTMLInputElement>(null);
+  useShellCommand("find", () => {
+    search.current?.focus();
+    search.current?.select();
+  });
   const clear = () => {
     onChange(clearFacets(filters));
     // The button goes with what it cleared.

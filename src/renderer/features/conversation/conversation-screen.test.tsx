@@ -56,6 +56,17 @@ test("a session opens by itself once its backend answers", async () => {
   expect(await screen.findByRole("heading", { name: /Show the tides/ })).toBeTruthy();
 });
 
+test("a key shows the changes, and goes back to the conversation", async () => {
+  openSession({});
+  const press = () =>
+    fireEvent.keyDown(document.body, { code: "KeyD", ctrlKey: true, shiftKey: true });
+  await screen.findByRole("tab", { name: "Conversation", selected: true });
+  press();
+  await screen.findByRole("tab", { name: "Changes", selected: true });
+  press();
+  await screen.findByRole("tab", { name: "Conversation", selected: true });
+});
+
 test("a line that invites somebody never reaches the agent", async () => {
   const command = vi.fn(async () => ({ ok: true, message: "Invited Ben." }));
   const calls = openSession({}, { sessionInvites: { command } });

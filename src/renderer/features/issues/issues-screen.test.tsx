@@ -109,6 +109,14 @@ test("each Escape backs out of one level", async () => {
   await waitFor(() => expect(screen.queryByLabelText("Filter issues")).toBeNull());
 });
 
+test("the window's Find goes to the search", async () => {
+  openIssues([issue("FER-1")], () => ({ ok: true, data: null }));
+  await countIn("Todo", 1);
+  press("f", { code: "KeyF", ctrlKey: true });
+  const search = await screen.findByLabelText("Filter issues");
+  await waitFor(() => expect(document.activeElement).toBe(search));
+});
+
 test("a press with Shift selects up to a row, also on its title, and opens nothing", async () => {
   openIssues([issue("FER-1"), issue("FER-2"), issue("FER-3")], () => ({ ok: true, data: null }));
   await countIn("Todo", 3);

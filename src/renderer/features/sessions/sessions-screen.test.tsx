@@ -87,6 +87,13 @@ test("keys walk from row to row and open one in a tab of its own", async () => {
   tabs.getByRole("button", { name: "Sessions" });
 });
 
+test("the window's Find goes to the search", async () => {
+  openSessions([listRow()]);
+  const search = await screen.findByLabelText("Search sessions");
+  fireEvent.keyDown(document.body, { code: "KeyF", ctrlKey: true });
+  expect(document.activeElement).toBe(search);
+});
+
 test("filters narrow the list, say when nothing is left, and are there on the next visit", async () => {
   openSessions([listRow(), asking]);
   await sectionOf("Running");
