@@ -53,6 +53,7 @@ export function MessageRow(props: MessageRowProps) {
     <TimelineFrame
       eventId={event.id}
       turn={!isPersons && showHeader}
+      isBubble={isPersons}
       {...{ first, highlight, entered }}
       action={
         onForkFrom && (

@@ -24,18 +24,22 @@ export interface TimelineFrameProps {
   entered?: boolean;
   /** Shown while the pointer is over the row. */
   action?: ReactNode;
+  /** Its bubble stands at the right, with the action beside it: the time stays in view. */
+  isBubble?: boolean;
   children: ReactNode;
 }
 
 /** What each row of a thread has in common. By its event id it is found on the page. */
 export function TimelineFrame(props: TimelineFrameProps) {
   const { eventId, turn, first, highlight = false, entered = false, action, children } = props;
+  const { isBubble = false } = props;
   return (
     <div
       className={`${styles.row} ${turn && !first ? styles.turn : ""}`}
       data-event-id={eventId}
       data-highlight={highlight}
       data-entered={entered}
+      data-bubble={isBubble}
     >
       {action && <div className={styles.action}>{action}</div>}
       {children}
