@@ -36,6 +36,7 @@ async function build(): Promise<void> {
   await buildPart("pages", path.join(dist, "renderer"));
   await buildPart("bridge", path.join(dist, "bridge"));
   await buildPart("background", path.join(dist, "main"));
+  await buildPart("tool", path.join(dist, "tool/bin"));
   // The programs that we start next must not take it over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;

@@ -7,7 +7,7 @@ for (const output of [process.stdout, process.stderr]) output.on("error", () => 
 try {
   const desktop = thisDesktop(process);
   if (!desktop.host.system.facts.packaged) {
-    process.env.QUILLMERE_CLI_PATH ??= at("packages/cli/bin/quillmere.mjs");
+    process.env.QUILLMERE_CLI_PATH ??= at("dist/tool/bin/quillmere.js");
     process.env.QUILLMERE_DESKTOP_BACKGROUND ??= "0";
   }
   await startApp(desktop);

@@ -37,6 +37,8 @@ const FAREWELL_MS = 5_000;
 
 export interface DaemonOptions extends TakeLockOptions {
   version: string;
+  /** A newer build lies in this program's place: what is not loaded yet is gone. */
+  isReplaced?: () => boolean;
 }
 
 /**
@@ -46,6 +48,7 @@ export interface DaemonOptions extends TakeLockOptions {
 export class Daemon {
   readonly #env: Environment;
   readonly #now: () => number;
+  readonly #isReplaced: () => boolean;
   readonly #lock: DaemonLock;
   readonly #log: DaemonLog;
   readonly #copy: Omit<RunningCopy, "heartbeatAt">;
@@ -68,9 +71,13 @@ export class Daemon {
   #messageLook: NodeJS.Timeout | undefined;
   #stopping: Promise<void> | undefined;
 
-  private constructor(lock: DaemonLock, { env, version, now = Date.now }: DaemonOptions) {
+  private constructor(
+    lock: DaemonLock,
+    { env, version, now = Date.now, isReplaced = () => false }: DaemonOptions,
+  ) {
     this.#env = env;
     this.#now = now;
+    this.#isReplaced = isReplaced;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
     const onFault = this.#log.fault;
@@ -228,7 +235,10 @@ export class Daemon {
 
   /** Without its folder or its socket nobody finds it: the next start then makes both anew. */
   #lookAfterItself(): void {
-    if (this.#lock.isInPlace() && this.#server.isInPlace()) {
+    if (this.#isReplaced()) {
+      this.#log.line("Quillmere Local ends: a newer build took its place.");
+      void this.stop();
+    } else if (this.#lock.isInPlace() && this.#server.isInPlace()) {
       // At rest nothing is written. Whoever doubts a silent daemon asks it first.
       if (!this.#wasAsked || this.#now() < this.#beatAt + HEARTBEAT_MS) return;
       this.#beat();

@@ -4,6 +4,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { eventually } from "@quillmere/desktop-host/test-wait.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { at } from "../desktop.ts";
 import { TestApp } from "./test-app.ts";
 
 const COUNT_SESSIONS = `async () => {
@@ -28,8 +29,11 @@ export async function openWithSessions(
   { env = {}, program = "test-app" }: { env?: NodeJS.ProcessEnv; program?: string } = {},
 ): Promise<{ home: TestHome; app: TestApp; close: () => Promise<void> }> {
   const home = new TestHome();
-  const [tool = ""] = home.tool.args;
-  const surroundings = { ...env, ...home.env, QUILLMERE_CLI_PATH: tool };
+  const surroundings = {
+    ...env,
+    ...home.env,
+    QUILLMERE_CLI_PATH: at("dist/tool/bin/quillmere.js"),
+  };
   const app = new TestApp(surroundings, [], `${BUILT}/${program}.js`);
   const harbor = home.repository("harbor");
   const repositories = [{ path: harbor, share: null }];

@@ -1,8 +1,9 @@
+import { statSync } from "node:fs";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
 import { Daemon } from "@quillmere/daemon/daemon.ts";
-import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { daemonAnswers, ensureDaemon, startDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { DaemonLog } from "@quillmere/daemon/log.ts";
 import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
@@ -17,8 +18,9 @@ export const captureTailer: Command = async (surroundings) => {
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
   process.umask(0o077);
+  const isReplaced = replacementOf(import.meta.dirname);
   try {
-    const daemon = await Daemon.start({ env, version: VERSION });
+    const daemon = await Daemon.start({ env, version: VERSION, isReplaced });
     if (!daemon) return;
     const onSignal = () => {
       process.once("SIGTERM", () => process.exit(1)).once("SIGINT", () => process.exit(1));
@@ -26,6 +28,7 @@ export const captureTailer: Command = async (surroundings) => {
     };
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     await daemon.ended;
+    if (isReplaced()) startDaemon(env, ownCommand());
   } catch (error) {
     const { log, socket } = localPaths(env);
     const kept = new DaemonLog(log, now);
@@ -46,4 +49,11 @@ async function replaceOlder({ env, print }: Surroundings): Promise<void> {
   // An older app may have started its own copy again meanwhile.
   if (readRunningCopy(env)?.version !== VERSION) return;
   print(`The background copy runs ${VERSION} now.`);
+}
+
+/** Tells later whether another folder took this one's place. */
+function replacementOf(folder: string): () => boolean {
+  const inodeNow = () => statSync(folder, { throwIfNoEntry: false })?.ino;
+  const inode = inodeNow();
+  return () => ![inode, undefined].includes(inodeNow());
 }
