@@ -48,7 +48,9 @@ export function NewSessionPanel({ request, onStarted }: NewSessionPanelProps) {
 
   if (!shell.ready) return null;
   if (failure) return <LoadFailure sentence={failure} onRetry={retry} />;
-  if (!facts) return <ComposerSkeleton />;
+  if (!facts) {
+    return <ComposerSkeleton prompt={draft.initial.prompt ?? ""} onTyped={draft.keep} />;
+  }
 
   const start = async (run: DispatchDraft): Promise<DispatchResult> => {
     const sent = draft.current();

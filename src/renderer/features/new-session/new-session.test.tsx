@@ -41,7 +41,14 @@ function openWindow(
     runtimes = [desk],
     runtime = {},
     shell,
-  }: { runtimes?: RuntimeRow[]; runtime?: object; shell?: Partial<ShellState> } = {},
+    isKnown = Promise.resolve(),
+  }: {
+    runtimes?: RuntimeRow[];
+    runtime?: object;
+    shell?: Partial<ShellState>;
+    /** Nothing is answered before. */
+    isKnown?: Promise<void>;
+  } = {},
 ) {
   const starts = vi.fn(dispatch);
   const answers = new Map<string, unknown>([
@@ -57,12 +64,14 @@ function openWindow(
     answer: (path, input) =>
       path === "sessions.dispatch"
         ? starts(input as never)
-        : { ok: true, data: answers.get(path) ?? [] },
+        : isKnown.then(() => ({ ok: true, data: answers.get(path) ?? [] })),
   });
   const { bridge, state } = background;
   render(<App {...{ bridge, initialState: state, features }} />);
   const ask = async (route: Partial<Extract<Route, { kind: "new" }>> = {}) => {
     await act(async () => background.sendRoute({ kind: "new", ...route }));
+    await isKnown;
+    await screen.findByRole("button", { name: "Start" });
     return screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Prompt" });
   };
   return { background, starts, ask };
@@ -126,6 +135,17 @@ test("what was typed is there again until a run has started with it", async () =
   await vi.waitFor(() => expect(JSON.stringify(background.tabs)).toContain(SESSION));
   expect(screen.queryByRole("dialog")).toBeNull();
   expect((await ask()).value).toBe("");
+});
+
+test("who types before anything is known goes on in the composer", async () => {
+  const { promise: isKnown, resolve: answerAll } = Promise.withResolvers<void>();
+  const { ask } = openWindow(undefined, { isKnown });
+  const composer = ask();
+  await screen.findByRole("textbox", { name: "Prompt" });
+  type("Mend the ti");
+  answerAll();
+  expect((await composer).value).toBe("Mend the ti");
+  expect(document.activeElement).toBe(await composer);
 });
 
 test("an issue brings its prompt and offers its brief, which can be edited", async () => {
