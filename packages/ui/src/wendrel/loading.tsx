@@ -5,19 +5,29 @@ import { WendrelHeader, type WendrelHeaderProps } from "./surface.tsx";
 export interface WendrelLoadingProps extends WendrelHeaderProps {
   /** Why the assistant did not load. */
   error?: string;
+  /** What is written before the box for questions stands there. */
+  onTyped: (question: string) => void;
   onRetry: () => void;
 }
 
 /** The screen until it is known what the assistant can do here. */
-export function WendrelLoading({ error, onRetry, ...header }: WendrelLoadingProps) {
+export function WendrelLoading({ error, onTyped, onRetry, ...header }: WendrelLoadingProps) {
   return (
     <div className={styles.surface} aria-busy={!error}>
       <WendrelHeader {...header} />
-      {error && (
+      {error ? (
         <div className={styles.failed}>
           <p role="alert">{error}</p>
           <SecondaryButton onClick={onRetry}>Try again</SecondaryButton>
         </div>
+      ) : (
+        <textarea
+          // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
+          autoFocus
+          aria-label="Question"
+          className={styles.early}
+          onChange={(event) => onTyped(event.target.value)}
+        />
       )}
     </div>
   );

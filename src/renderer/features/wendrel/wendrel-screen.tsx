@@ -53,7 +53,14 @@ export default function WendrelScreen() {
     const { failure, reading, reload } = capabilities;
     const isSignedOut = desktopApiErrorCode(reading.error) === "UNAUTHORIZED";
     const sentence = isSignedOut ? "Sign in to use Wendrel." : "Wendrel could not load.";
-    return <WendrelLoading {...header} error={failure && sentence} onRetry={() => void reload()} />;
+    return (
+      <WendrelLoading
+        {...header}
+        error={failure && sentence}
+        onTyped={conversation.keep}
+        onRetry={() => void reload()}
+      />
+    );
   }
   const isLocal = backend === "local";
   return (
