@@ -68,8 +68,14 @@ test.each([
   ["the last letter of an item goes", "- one\n\n- two\n", "- on\n- two", "- on\n\n- two\n"],
   ["text comes in front of a heading", "One\n# Two", "One\n\nnew\n\n# Two", "One\n\nnew\n\n# Two"],
   ["a heading turns into text", "One\n# Two\n", "One\n\nTwo", "One\n\nTwo"],
+  [
+    "a paragraph is cut below code that goes over a line's end",
+    "# One\n`a\nb` c\nd\ne",
+    "# One\n\n`a b` c\nd\n\ne",
+    "# One\n`a\nb` c\nd\n\ne",
+  ],
   ["code between them goes", "One\n```\ncode\n```\n\nTwo\n", "One\n\nTwo", "One\n\nTwo"],
-])("blocks stay apart when %s", (_what, source, next, is) => {
+])("other words stay where they are when %s", (_what, source, next, is) => {
   expect(rebaseEdit(source, serializeDoc(parseDoc(source)), next, keepSpelling)).toBe(is);
 });
 

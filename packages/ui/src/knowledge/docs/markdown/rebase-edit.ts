@@ -196,12 +196,15 @@ function isLineForLine(
 }
 
 /** Whether a line belongs to the block beside it, and stands `shift` lines farther down in the doc. */
-function isBeside({ base, source, places }: PairedLines, line: number, shift: number): boolean {
+function isBeside(pairs: PairedLines, line: number, shift: number): boolean {
+  const { base, source, places } = pairs;
   if (isBlank(base.lines[line]) || isBlank(source.lines[line + shift])) return false;
   let above = line;
   while (above >= 0 && (places[above] ?? -1) < 0) above -= 1;
   let below = line;
   while (below < places.length && (places[below] ?? -1) < 0) below += 1;
+  const gap = { first: above + 1, end: below };
+  if (above < below && !isLineForLine(pairs, gap, rangeInSource(gap, pairs))) return false;
   const shiftAbove = above < 0 ? 0 : (places[above] ?? 0) - above;
   const shiftBelow = (places[below] ?? source.lines.length) - below;
   return shiftAbove === shift && shiftBelow === shift;
