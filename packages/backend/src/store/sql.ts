@@ -53,7 +53,7 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
       throw explained(error, file);
     }
   };
-  exec("PRAGMA cache_size = -32000");
+  exec("PRAGMA cache_size = -8000");
   if (access === "read") {
     exec("PRAGMA query_only = ON");
   } else {
