@@ -20,6 +20,7 @@ import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
 import { conversationRows } from "./thread-model.ts";
 import { useEventFocus } from "./use-event-focus.ts";
 import { useFollow } from "./use-follow.ts";
+import { useKeptPlace } from "./use-kept-place.ts";
 
 /** So many characters of a growing draft count as new content. */
 const DRAFT_STEP = 80;
@@ -69,11 +70,16 @@ export function ConversationThread(props: ConversationThreadProps) {
   const first = rows.find(({ kind }) => kind !== "top");
 
   const draftVersion = draft ? 1 + Math.floor(draft.text.length / DRAFT_STEP) : 0;
-  const { scrollRef, following, follow, reveal, jumpToNeedsInput } = useFollow({
+  const controller = useFollow({
     // Edits, the closing line and the agent's status are rows without an item of their own.
     contentVersion: isPast ? 0 : rows.length * 1_000 + draftVersion,
     needsInput,
     list,
+  });
+  const { scrollRef, following, follow, reveal, jumpToNeedsInput } = controller;
+  useKeptPlace({
+    ...{ sessionId: props.sessionId, rows, newestId: items.at(-1)?.id, thread: controller },
+    isSent: isPast || Boolean(props.focusEventId),
   });
   useImperativeHandle(props.ref, () => ({
     reveal,
