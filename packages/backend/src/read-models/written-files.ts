@@ -13,7 +13,7 @@ const SECOND_MS = 1000;
 
 /** What sessions left in files, in their turns and in their commits. */
 export const writtenFiles: ReadModel = {
-  version: 1,
+  version: 2,
   tables: `
     CREATE TABLE written_files (
       path TEXT NOT NULL,
@@ -33,8 +33,9 @@ export const writtenFiles: ReadModel = {
       const { sessionId, root, span, files } = payload;
       const [began, ended] = [Date.parse(payload.startedAt), Date.parse(payload.endedAt)];
       for (const file of files) {
-        const { path, marks } = markedFile(file, root);
-        for (const mark of marks) {
+        const { path, marks, parts } = markedFile(file, root);
+        // A commit holds what a turn wrote: its parts are known from there.
+        for (const mark of span === "commit" ? marks : new Set([...marks, ...parts])) {
           sql.run`
             INSERT INTO written_files VALUES (${path}, ${mark}, ${sessionId}, ${id}, ${root},
               ${span === "commit" ? 1 : 0}, ${began}, ${ended}) ON CONFLICT DO NOTHING`;
@@ -70,9 +71,10 @@ export function writersOfCommits(
 ): CommitSession[] {
   return commits.flatMap((commit) => {
     const found = new Map<string, Writing>();
-    for (const { path, marks } of commit.files) {
-      const writing = writerOf(context.sql, path, writingsOf(context, place, commit, path, marks));
-      if (writing && !found.has(writing.session_id)) found.set(writing.session_id, writing);
+    for (const file of commit.files) {
+      for (const writing of writersOf(context, place, commit, file)) {
+        if (!found.has(writing.session_id)) found.set(writing.session_id, writing);
+      }
     }
     return [...found.values()].map(({ session_id, title, agent, event_id }) => ({
       sha: commit.sha,
@@ -82,6 +84,19 @@ export function writersOfCommits(
       atEventId: event_id,
       committedAt: commit.committedAt,
     }));
+  });
+}
+
+/** Behind a person's own commit also those whose work is only a part of what it does to a file. */
+function writersOf(
+  context: ReadContext,
+  place: Place,
+  commit: ChangingCommit,
+  { path, marks, parts }: ChangingCommit["files"][number],
+): Writing[] {
+  const known = [marks, ...(commit.isOwn ? parts.map((part) => [part]) : [])];
+  return known.flatMap((one) => {
+    return writerOf(context.sql, path, writingsOf(context, place, commit, path, one)) ?? [];
   });
 }
 

@@ -218,6 +218,32 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "what two agents wrote in a file where the person changed one more line",
+    work: async (desk, one, two) => {
+      const higher = HIGH.replace("at 7 is low", "at 7 is high");
+      for (const [agent, text] of [[one, HIGH] as const, [two, higher] as const]) {
+        await agent.start();
+        await agent.edits("tides.txt", text);
+        await agent.end();
+      }
+      desk.write("tides.txt", higher.replace("at 11 is low", "at 11 is gone"));
+      desk.git("commit", "--all", "--message", "High tides");
+    },
+    behind: ["one", "two"],
+  },
+  {
+    what: "an agent's new file that the person changed before the commit",
+    work: async (desk, one) => {
+      await one.start();
+      await one.edits("boats.txt", BOATS);
+      await one.end();
+      desk.write("boats.txt", BOATS.toUpperCase());
+      desk.git("add", "--all");
+      desk.git("commit", "--message", "Boats");
+    },
+    behind: ["one"],
+  },
+  {
     what: "a commit of one of two agents in the same folder",
     work: async (_desk, one, two) => {
       await two.start();

@@ -19,7 +19,16 @@ const ChangingCommit = z.object({
   committedAt: z.iso.datetime(),
   /** Whether the person of this computer wrote it, as git has it. */
   isOwn: z.boolean(),
-  files: z.array(z.object({ path: z.string(), marks: z.array(z.string()).max(2) })).max(500),
+  files: z
+    .array(
+      z.object({
+        path: z.string(),
+        marks: z.array(z.string()).max(2),
+        /** An older tool knows none. */
+        parts: z.array(z.string()).max(9).default([]),
+      }),
+    )
+    .max(500),
 });
 export type ChangingCommit = z.infer<typeof ChangingCommit>;
 
