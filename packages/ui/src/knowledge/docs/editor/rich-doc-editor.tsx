@@ -1,7 +1,6 @@
 import { type Editor, Extension } from "@tiptap/core";
 import type { ResolvedPos } from "@tiptap/pm/model";
 import { Selection, type Transaction } from "@tiptap/pm/state";
-import type { EditorView } from "@tiptap/pm/view";
 import { EditorContent, useEditor } from "@tiptap/react";
 import {
   type Ref,
@@ -28,6 +27,7 @@ import { RefPicker } from "../references/picker.tsx";
 import { DrawnSessionRef } from "../references/session-node.tsx";
 import type { DocCursor, TextSelection } from "../session.ts";
 import { DocToolbar } from "../toolbar.tsx";
+import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
@@ -108,6 +108,7 @@ export function RichDocEditor({
       ...baseExtensions.filter(({ name }) => !DRAWN.some((drawn) => drawn.name === name)),
       ...DRAWN,
       DocPlaceholder,
+      CaretBlock,
       RemoteCursors,
       issueRefs((path) => open(path)),
       linkShortcut(() => setLinkOpen(true)),
@@ -124,7 +125,6 @@ export function RichDocEditor({
       attributes: { "aria-label": "Doc text", class: styles.text ?? "" },
       transformPastedHTML: withPlainBlanks,
       handleKeyDown: (_: unknown, event: KeyboardEvent) => press(event),
-      handleKeyPress: typeFirst,
     },
   }));
   const editor = useEditor({
@@ -200,20 +200,6 @@ export function RichDocEditor({
       </div>
     </>
   );
-}
-
-/**
- * Writes the first letter of an empty line. While the text around it is drawn anew, the browser can put it
- * into the next line, or the caret before it.
- */
-function typeFirst(view: EditorView, { key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
-  const { empty, from, $from } = view.state.selection;
-  const isLetter = [...key].length === 1 && !metaKey && ctrlKey === altKey;
-  if (!isLetter || !empty || !$from.parent.isTextblock || $from.parent.childCount > 0) return false;
-  const typed = () => view.state.tr.insertText(key, from).scrollIntoView();
-  const isTaken = view.someProp("handleTextInput", (take) => take(view, from, from, key, typed));
-  if (!isTaken) view.dispatch(typed());
-  return true;
 }
 
 /** Puts the caret behind what changed last. */
