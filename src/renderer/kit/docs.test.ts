@@ -83,3 +83,20 @@ test("a heading, a list and a link made with the keys are Markdown", async () =>
     "# Rates\n\n- [ ] read once\n- [ ] 2 * 3 * 4 is **bold** [example.com/a](https://example.com/a)";
   await expect.poll(markdown).toContain(end);
 });
+
+test("words typed faster than they are drawn stay whole, each in its line", async () => {
+  await standBehind("Numbers have no gaps");
+  const words = ["otter", "tide", "kelp", "shore", "gulls", "moon", "sand", "reef"];
+  const keys = words.flatMap((word) => ["Enter", ...word]);
+  await Promise.all(keys.map((key) => page.keyboard.press(key)));
+  await expect.poll(markdown).toContain(words.join("\n\n"));
+});
+
+test("a cell of a table takes several lines, typed and pasted", async () => {
+  await standBehind("Half up");
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("to the even cent");
+  await expect.poll(markdown).toContain("| Half up<br>to the even cent |");
+  await text().evaluate((box) => Object(box).editor.view.pasteText("\n\nas banks do"));
+  await expect.poll(markdown).toMatch(/\| Half up<br>to the even cent(<br>)+as banks do \|/);
+});

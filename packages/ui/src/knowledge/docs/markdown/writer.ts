@@ -102,10 +102,8 @@ function tableMarkdown(table: RichNode): string {
 }
 
 function cellMarkdown(cell: RichNode): string {
-  const lines = cell.children.map((block) =>
-    block.isTextblock ? wordsMarkdown(block, true) : block.textContent,
-  );
-  return lines.join("<br>").replaceAll(/(?<!\\)\|/g, "\\|");
+  const line = cell.firstChild ? wordsMarkdown(cell.firstChild, true) : "";
+  return line.replaceAll(/(?<!\\)\|/g, "\\|");
 }
 
 /**
