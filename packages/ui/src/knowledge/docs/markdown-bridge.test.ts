@@ -95,6 +95,22 @@ test.each(["- \n\nEnd", "1. \n\nEnd", "- \n- two\n\nEnd"])(
 );
 
 test.each([
+  "- one\n\n\n\n- two\n\nEnd",
+  "1. one\n\n\n\n4. two\n5. three\n\nEnd",
+  "- [ ] one\n\n\n\n- two\n\nEnd",
+  "> one\n>\n>\n>\n> two\n\nEnd",
+  "- one\n\n\n\n  more\n- two\n\nEnd",
+])("the empty paragraph in %j is there", (text) => {
+  const doc = parseDoc(text);
+  let empty = 0;
+  doc.descendants((node) => {
+    if (node.isTextblock && node.childCount === 0) empty += 1;
+  });
+  expect(empty).toBe(1);
+  expect(serializeDoc(doc)).toBe(text);
+});
+
+test.each([
   "2 * 3 * 4 and snake_case_here",
   "# no heading",
   "- no list",
