@@ -1,4 +1,10 @@
-import { compose, invert, type TextOp, transform } from "@quillmere/changes/text-operations.ts";
+import {
+  compose,
+  invert,
+  type TextOp,
+  transform,
+  transformPosition,
+} from "@quillmere/changes/text-operations.ts";
 
 /** More steps back than anybody takes. */
 const MOST_STEPS = 300;
@@ -40,7 +46,12 @@ export class OwnChanges {
   carry(op: TextOp): void {
     this.#back = carried(this.#back, op);
     this.#forth = carried(this.#forth, op);
-    this.#stroke = undefined;
+    // Whoever writes elsewhere does not cut the word in two.
+    this.#stroke = this.#stroke && {
+      ...this.#stroke,
+      start: transformPosition(this.#stroke.start, op, true),
+      end: transformPosition(this.#stroke.end, op),
+    };
   }
 
   can(direction: "back" | "forth"): boolean {

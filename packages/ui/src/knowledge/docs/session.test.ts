@@ -109,6 +109,16 @@ test("steps back undo the person's own words only, and come forth again", () => 
   expect(session.text).toBe("Lee:! one two");
 });
 
+test("a word is one step back though somebody writes meanwhile", () => {
+  const { session, hear } = open();
+  for (const letter of ".now") {
+    session.edit(session.text + letter);
+    session.receive(hear([letter]));
+  }
+  session.step("back");
+  expect(session.text).toBe("won.high tide");
+});
+
 test("a word typed before a blank at a line's end is one step back", () => {
   const { session } = open({ text: "one " });
   for (const text of ["one  ", "one t ", "one tw ", "one two "]) session.edit(text);
