@@ -245,3 +245,42 @@ test.each([1, 2])(
     await Promise.all([...left, ...writers.map(({ engine }) => engine.stop())]);
   },
 );
+
+test("two who type at one place at once keep their words whole", async () => {
+  const random = chance(7);
+  const { calls } = wayOf(0, random, () => false);
+  const { entityId } = await calls.mutate("docs.create", { title: "One place" });
+  const op = ["\n".repeat(5)];
+  await calls.mutate("docs.edit", { entityId, revision: 0, op, clientOpId: "begin" });
+  const initial = await calls.query("docs.detail", { entityId });
+  const writers = PEOPLE.map(({ principalId: me }, person) => {
+    const way = wayOf(person, random, () => true);
+    return new DocEngine({ ...way, initial, me, retryMs: { edit: 10, dropped: 30, ticket: 30 } });
+  });
+  for (const engine of writers) engine.start();
+  const views = () => writers.map((engine) => engine.getSnapshot());
+
+  const type = async (engine: DocEngine, word: string) => {
+    for (const letter of word) {
+      const { text, selection } = engine.getSnapshot();
+      const caret = selection.head + 1;
+      const next = text.slice(0, selection.head) + letter + text.slice(selection.head);
+      engine.changed(next, { anchor: caret, head: caret });
+      await sleep(random() * 20);
+    }
+  };
+  for (let line = 0; line < 5; line++) {
+    const at = views()[0]?.text.search(/^$/m) ?? 0;
+    for (const engine of writers) engine.reportSelection({ anchor: at, head: at });
+    await expect.poll(() => views().every(({ carets }) => carets[0]?.head === at)).toBe(true);
+    await Promise.all(
+      writers.map((engine, person) => type(engine, ["harbour", "MORNING"][person] ?? "")),
+    );
+    const isWhole = ({ text }: { text: string }) =>
+      /^(harbourMORNING|MORNINGharbour)$/.test(text.split("\n")[line] ?? "");
+    await expect
+      .poll(() => views().map((view) => isWhole(view) || view.text))
+      .toEqual([true, true]);
+  }
+  await Promise.all(writers.map((engine) => engine.stop()));
+});

@@ -1,5 +1,6 @@
 import {
   apply,
+  compose,
   fromDiff,
   isTextOp,
   OtClient,
@@ -11,10 +12,11 @@ import {
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
 import { OwnChanges } from "./own-changes.ts";
+import { OwnRun } from "./own-run.ts";
 
 /** Edits of the server that are remembered: a caret that was reported before them is not placed. */
 export const HISTORY_MAX = 500;
-/** Edits that can come in between two drawings of the text. */
+/** Edits between two drawings of the text that are told apart. */
 const HEARD_MAX = 20;
 
 export interface TextSelection {
@@ -74,7 +76,8 @@ export class DocSession {
   #history: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
   readonly #own: OwnChanges;
-  /** What others changed since the person's last edit, each with the text on screen before it. */
+  readonly #run = new OwnRun();
+  /** What led here from the texts that may still be drawn, the oldest first. */
   #heard: { from: string; op: TextOp }[] = [];
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
@@ -130,11 +133,12 @@ export class DocSession {
    */
   edit(next: string, selection?: TextSelection, from = this.text): void {
     const made = fromDiff(from, next.toWellFormed(), selection?.head);
-    const [since, op] = transform(fromDiff(from, this.text), made);
+    const [since, op] = transform(this.#since(from), made);
     if (selection) this.selection = movedBy(since, selection);
     if (op.length === 0) return;
     this.#own.note(this.text, op);
     this.#applyOwn(op);
+    if (since.length > 0) this.#heard = [{ from: next, op: since }];
   }
 
   canStep(direction: "back" | "forth"): boolean {
@@ -167,8 +171,9 @@ export class DocSession {
     }
     const onScreen = this.#client.applyRemote(op);
     this.remember(revision, op);
-    this.#heard = [...this.#heard, { from: this.text, op: onScreen }].slice(-HEARD_MAX);
+    this.#hear(onScreen);
     this.text = apply(this.text, onScreen);
+    this.#run.carry(onScreen, this.text);
     this.selection = movedBy(onScreen, this.selection);
     this.#own.carry(onScreen);
     this.moveOthers(onScreen, principalId, revision);
@@ -177,10 +182,7 @@ export class DocSession {
 
   /** Where the person's caret belongs now that stood at an offset of `from`, the text last drawn. */
   follow(offset: number, from: string): number {
-    const drawn = this.#heard.findLastIndex((heard) => heard.from === from);
-    const since =
-      drawn < 0 ? [fromDiff(from, this.text)] : this.#heard.slice(drawn).map(({ op }) => op);
-    return since.reduce((at, op) => transformPosition(at, op), offset);
+    return transformPosition(offset, this.#since(from));
   }
 
   /** Takes the stream's list of everybody who has the doc open. */
@@ -224,10 +226,27 @@ export class DocSession {
   }
 
   #applyOwn(op: TextOp): void {
+    const carets = this.cursors.map(({ head }) => head);
+    const sent = this.#run.type(op, this.text, carets);
     this.#heard = [];
     this.text = apply(this.text, op);
     this.moveOthers(op);
-    this.#client.applyLocal(op);
+    this.#client.applyLocal(sent);
+  }
+
+  #hear(op: TextOp): void {
+    const [first, second, ...later] = [...this.#heard, { from: this.text, op }];
+    if (first && second && later.length + 2 > HEARD_MAX) {
+      this.#heard = [{ from: first.from, op: compose(first.op, second.op) }, ...later];
+    } else this.#heard.push({ from: this.text, op });
+  }
+
+  /** The edit that led from a text that was drawn to the one here. */
+  #since(from: string): TextOp {
+    if (from === this.text) return [];
+    const drawn = this.#heard.findLastIndex((heard) => heard.from === from);
+    if (drawn < 0) return fromDiff(from, this.text);
+    return this.#heard.slice(drawn).reduce((since: TextOp, { op }) => compose(since, op), []);
   }
 
   #place({ anchor, head, revision }: TextSelection & { revision: number }) {

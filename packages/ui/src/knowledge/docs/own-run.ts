@@ -1,0 +1,38 @@
+import { type TextOp, transformPosition } from "@quillmere/changes/text-operations.ts";
+
+/**
+ * What the person is typing in one go. Of two who write at one place the earlier edit goes first, letter by
+ * letter: "ab" and "xy" would become "axby". So beside somebody else a letter goes out together with the
+ * one before it, in whose place both then stand.
+ */
+export class OwnRun {
+  #start = 0;
+  #text = "";
+
+  /** The person's own edit of `text`. Answers how to send it, given where the others' carets are. */
+  type(op: TextOp, text: string, carets: readonly number[]): TextOp {
+    const at = typeof op[0] === "number" ? op[0] : 0;
+    const [typed, ...more] = at > 0 ? op.slice(1) : op;
+    const end = this.#start + this.#text.length;
+    const isTyped = typeof typed === "string" && more.length === 0;
+    const last = [...this.#text].at(-1);
+    if (!isTyped || !last || at !== end) {
+      this.#start = at;
+      this.#text = isTyped ? typed : "";
+      return op;
+    }
+    this.#text += typed;
+    const isBesideOthers = carets.some(
+      (caret) => !text.slice(Math.min(caret, end), Math.max(caret, end)).includes("\n"),
+    );
+    if (!isBesideOthers) return op;
+    const kept = end - last.length;
+    return [...(kept > 0 ? [kept] : []), last + typed, { d: last.length }];
+  }
+
+  /** Somebody else's edit, which led to `text`. Where it changed what the person typed, that is over. */
+  carry(op: TextOp, text: string): void {
+    this.#start = transformPosition(this.#start, op, true);
+    if (!text.startsWith(this.#text, this.#start)) this.#text = "";
+  }
+}
