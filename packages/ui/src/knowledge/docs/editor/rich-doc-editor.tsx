@@ -259,7 +259,8 @@ function keepCaret(
     BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
   // The Markdown may not hold it yet.
   const blank = found === undefined || blankBefore(caret) ? "" : blankBefore($head);
-  if (blank) transaction.insertText(blank, caret.pos);
+  const isThere = caret.nodeAfter?.text?.trim() === "";
+  if (blank && !isThere) transaction.insertText(blank, caret.pos);
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
 

@@ -217,3 +217,18 @@ test.each([
   await settle();
   expect(server.text.replaceAll(/ +/g, " ")).toBe(`${typing.is}\n\nEnd`);
 });
+
+test("a blank at the end of a line stays one while somebody writes in the same line", async () => {
+  const { server, writers, settle } = await open("High tide\n\n##", "one");
+  const [ann, ben] = writers;
+  ann.editor.commands.setTextSelection("High tide".length + 1);
+  ben.editor.commands.setTextSelection(1);
+  ann.press(" ");
+  for (const letter of "At noon: ") {
+    ben.press(letter);
+    await settle();
+  }
+  ann.press("x");
+  await settle();
+  expect(server.text).toBe("At noon: High tide x\n\n##");
+});
