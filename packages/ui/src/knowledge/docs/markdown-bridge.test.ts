@@ -74,6 +74,18 @@ test.each([
     "# One\n\n`a b` c\nd\n\ne",
     "# One\n`a\nb` c\nd\n\ne",
   ],
+  [
+    "the line under a heading could be a rule",
+    "***\n\nOne\n---\n\n",
+    "---\n\n## On",
+    "---\n\n## On",
+  ],
+  [
+    "text comes below code with another fence",
+    "One\n~~~\ncode\n~~~\nTwo",
+    "One\n\n```\ncode\n```\n\nnew\n\nTwo",
+    "One\n\n```\ncode\n```\n\nnew\n\nTwo",
+  ],
   ["code between them goes", "One\n```\ncode\n```\n\nTwo\n", "One\n\nTwo", "One\n\nTwo"],
 ])("other words stay where they are when %s", (_what, source, next, is) => {
   expect(rebaseEdit(source, serializeDoc(parseDoc(source)), next, keepSpelling)).toBe(is);

@@ -109,6 +109,15 @@ export function readAlike(one: string, other: string, links: Links): boolean {
   return a.length === b.length && a.every((node, index) => b[index] && node.eq(b[index]));
 }
 
+/** Whether two whole docs say the same, but for empty paragraphs. */
+export function isSameDoc(one: string, other: string): boolean {
+  const [a, b] = [writtenBlocks(one), writtenBlocks(other)];
+  return a.length === b.length && a.every((node, index) => b[index]?.eq(node));
+}
+
+const writtenBlocks = (markdown: string) =>
+  readBlocks(markdown, docSchema()).filter((node) => node.isAtom || node.content.size > 0);
+
 /** Definitions of links on neighbouring lines stay together. */
 function withDefinitionsJoined(tokens: readonly Token[]): Token[] {
   const joined: Token[] = [];

@@ -9,7 +9,7 @@ import {
   rangeInSource,
   textOf,
 } from "./paired-lines.ts";
-import type { Links } from "./reader.ts";
+import { isSameDoc, type Links } from "./reader.ts";
 
 /** A stretch of a text, and what takes its place. */
 export interface TextEdit {
@@ -77,6 +77,10 @@ export function rebaseEdit(
   ].join("\n");
   const inSource = editBetween(source, result);
   const closed = closeGap(result, inSource, next, edit);
+  // Lines can pass for others, and code reaches as far as its end is found. Then all is spelled anew.
+  const isPlain = closed.length - source.length === next.length - base.length;
+  const isSafe = (isPlain && !changesLines(base, edit)) || isSameDoc(closed, next);
+  if (!isSafe) return next;
   if (closed === result) keepLines(pairs, edit, next, inSource, result);
   return closed;
 }
