@@ -89,6 +89,16 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
       );
     case "summary":
       return summary ? <FinalSummary {...summary} /> : null;
+    case "asked": {
+      const payload = { role: "user", text: row.text, agent };
+      return (
+        <TimelineEventRow
+          {...speakerProps(context)}
+          event={{ ...{ id: row.id, type: MESSAGE, occurredAt: row.at }, payload }}
+          first={isFirst}
+        />
+      );
+    }
     case "draft": {
       const payload = { role: "assistant", text: row.draft.text, agent };
       return (

@@ -114,6 +114,8 @@ export interface NoticeItem {
   actorPrincipalId: string | null;
   /** The machine that a run was sent to. */
   runtimeId?: string;
+  /** What a new run was asked to do. */
+  prompt?: string;
   /** Of a stop: the agent's own file tells of it, too. */
   isConfirmed?: boolean;
 }

@@ -7,7 +7,7 @@ import { type RunModeView, type SettledJob, worktreeOf } from "./run.ts";
 
 /** What a notice says; where it stands is the reducer's. */
 export type NoticeWords = Pick<NoticeItem, "fact" | "text" | "tone"> &
-  Partial<Pick<NoticeItem, "actorPrincipalId" | "runtimeId" | "isConfirmed">>;
+  Partial<Pick<NoticeItem, "actorPrincipalId" | "runtimeId" | "prompt" | "isConfirmed">>;
 
 const DECLINED: ReadonlyMap<string, string> = new Map([
   ["no_checkout", "Could not start: the repository is not checked out on that machine"],
@@ -32,13 +32,14 @@ export const endedNotice = ({ reason }: EndedInput): NoticeWords => ({
 });
 
 export function requestedNotice(payload: Fields): NoticeWords {
-  const { runtimeName, name, host, runtimeId } = payload;
+  const { runtimeName, name, host, runtimeId, prompt, resume } = payload;
   const machine = textOf(runtimeName) ?? textOf(name) ?? textOf(host) ?? "a machine";
   return {
     fact: "run_requested",
     text: `Sent to ${machine}`,
     tone: "wait",
     runtimeId: textOf(runtimeId),
+    ...(!resume && { prompt: textOf(prompt) }),
   };
 }
 

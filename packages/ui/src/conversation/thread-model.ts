@@ -28,6 +28,8 @@ export type ConversationRow = ThreadRow &
     | { kind: "question"; item: QuestionItem }
     | { kind: "permission"; item: PermissionItem }
     | { kind: "summary" }
+    /** What a run was asked to do. */
+    | { kind: "asked"; text: string; at: string }
     | { kind: "draft"; draft: ActivityDraft; at: string; showHeader: boolean }
     | { kind: "status"; status: AgentActivityStatus }
   );
@@ -58,6 +60,7 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
     speaker = next;
     if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
   }
+  rows.push(...unheard(items));
   if (draft && draft.text.trim() !== "") {
     const showHeader = speaker !== agentSpeaker(agent);
     rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
@@ -66,6 +69,21 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
     rows.push({ id: "~status", kind: "status", status });
   }
   return rows;
+}
+
+/**
+ * What a run was asked to do, until the agent's own file tells of it. When it never starts, nothing else
+ * keeps these words.
+ */
+function unheard(items: readonly ConversationItem[]): ConversationRow[] {
+  const request = items.findLast((item) => item.kind === "notice" && item.prompt !== undefined);
+  if (request?.kind !== "notice" || !request.prompt) return [];
+  const isHeard = items
+    .slice(items.indexOf(request))
+    .some(
+      (item) => item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
+    );
+  return isHeard ? [] : [{ id: "~asked", kind: "asked", text: request.prompt, at: request.at }];
 }
 
 const agentSpeaker = (agent: string | null | undefined) => `agent:${agent ?? ""}`;
