@@ -1,7 +1,22 @@
+import { globSync, readFileSync } from "node:fs";
+import path from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
 
-/** Their files leave nothing behind that another one could see, and most take no time. */
-const PURE = ["packages/{brand,brief,changes,mentions,schema,session-runtime}/**/*.test.ts"];
+const root = import.meta.dirname;
+
+/** They touch nothing outside their process, but for those that start a browser or the app. */
+const windowless = globSync(
+  [
+    "packages/{brand,brief,changes,mentions,schema,session-runtime,ui}/src/**/*.test.{ts,tsx}",
+    "src/{renderer,shared}/**/*.test.{ts,tsx}",
+  ],
+  { cwd: root, exclude: ["src/renderer/{drafts,window,frame/first-day,kit/*}.test.ts"] },
+);
+const drawsPage = (file: string) =>
+  readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
+
+/** Most of these files take no time, unlike a process and all modules anew for each. */
+const oneProcess = { isolate: false, setupFiles: "scripts/test-leftovers.ts" };
 
 export default defineConfig({
   test: {
@@ -12,14 +27,27 @@ export default defineConfig({
     // Dates and numbers read the same wherever the tests run.
     env: { LC_ALL: "C.UTF-8" },
     projects: [
-      { extends: true, test: { name: "pure", include: PURE, isolate: false } },
+      // Projects run in the order of their names: the longest files are in the first.
       {
         extends: true,
         test: {
-          name: "all else",
-          exclude: [...configDefaults.exclude, ...PURE],
+          name: "computer",
+          exclude: [...configDefaults.exclude, ...windowless],
           globalSetup: "scripts/test-folder.ts",
-          setupFiles: "scripts/test-patience.ts",
+          // Node runs these sources as they are, as it does outside of tests.
+          experimental: { viteModuleRunner: false, nodeLoader: false },
+        },
+      },
+      {
+        extends: true,
+        test: { name: "pages", include: windowless.filter(drawsPage), ...oneProcess },
+      },
+      {
+        extends: true,
+        test: {
+          name: "pure",
+          include: windowless.filter((file) => !drawsPage(file)),
+          ...oneProcess,
         },
       },
     ],

@@ -61,7 +61,7 @@ test.each([
   const { client, updater, log, failures } = update();
   client.emit("error", new Error(error));
   expect(updater.status).toEqual({ status: "error", message: expect.stringMatching(says) });
-  expect(log[0]).toContain(`update error: Error: ${error}`.trim());
+  expect(log[0]).toContain(`update error: ${new Error(error)}`);
   expect(failures()).toBe(1);
 });
 

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { MentionReader } from "@quillmere/mentions/layout.ts";
 import { act, cleanup, render, screen } from "@testing-library/react";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { Markdown } from "./markdown.tsx";
 import { MessageMarkdown } from "./message-markdown.tsx";
 
@@ -48,6 +48,10 @@ test("code is coloured by the fence's language, and keeps its text", async () =>
 test("code can be read without its colours when the highlighter does not load", async () => {
   vi.resetModules();
   vi.doMock("./coloured-code.tsx", () => Promise.reject(new Error("The file is gone.")));
+  onTestFinished(() => {
+    vi.doUnmock("./coloured-code.tsx");
+    vi.resetModules();
+  });
   const { Markdown: Fresh } = await import("./markdown.tsx");
   const { container } = render(<Fresh text={"```ts\nconst a = 1;\n```"} />);
   await act(() => vi.dynamicImportSettled());

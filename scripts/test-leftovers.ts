@@ -1,0 +1,26 @@
+import { afterAll, vi } from "vitest";
+
+/** On a busy machine a page takes its time: only what never comes fails. */
+const PATIENCE_MS = 60_000;
+
+/** What pages need and jsdom lacks: each file that needs one brings its own. */
+const STAND_INS = [
+  { of: globalThis, names: ["ResizeObserver"] },
+  { of: globalThis.Element?.prototype, names: ["scrollIntoView", "scrollTo"] },
+];
+
+const library = "document" in globalThis ? await import("@testing-library/react") : undefined;
+library?.configure({ asyncUtilTimeout: PATIENCE_MS });
+
+// The files of a process share its window and clock: each leaves them as it found them.
+afterAll(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  if (!library) return;
+  library.cleanup();
+  document.body.replaceChildren();
+  localStorage.clear();
+  sessionStorage.clear();
+  history.replaceState(null, "", "/");
+  for (const { of, names } of STAND_INS) for (const name of names) Reflect.deleteProperty(of, name);
+});
