@@ -156,6 +156,7 @@ export class Backend {
       now,
       append: (type, payload, options) =>
         store.perform({ path: APPEND, input: { type, payload, options }, workspace, caller, now }),
+      onChange: (listener) => store.onChange(listener),
       call: (path, input) => this.call(path, input, admission),
       activity,
       openDocs,

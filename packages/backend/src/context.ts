@@ -64,6 +64,8 @@ export interface MainContext extends ReadContext {
     payload: ActPayload<Type>,
     options?: ActOptions,
   ): Promise<string>;
+  /** Tells after each write that changed something in the store. Answers what ends it. */
+  onChange(listener: () => void): () => void;
   /** Another procedure, as the same caller. */
   call: Calls;
   activity: ActivityBoard;

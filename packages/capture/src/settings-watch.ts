@@ -6,9 +6,10 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { FolderWatch } from "./folder-watch.ts";
 
 /** Other files beside them change every few seconds. */
-const SETTINGS = /\/(?:enabled-repositories|workspaces|credentials|backend|device|per-team)\.json$/;
+const SETTINGS =
+  /\/(?:enabled-repositories|workspaces|credentials|backend|device|per-team|runtime(?:-approvals)?)\.json$/;
 
-/** Tells when the person chose anew what is saved and where, as far as the system tells it. */
+/** Tells when the person chose anew what is saved, where, and what runs here, as far as the system tells it. */
 export class SettingsWatch {
   readonly #folders: ReadonlySet<string>;
   readonly #watch: FolderWatch;

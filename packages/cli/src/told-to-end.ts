@@ -1,7 +1,7 @@
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { isRunning } from "@quillmere/auth-client/is-running.ts";
 
-const LOOK_MS = 1_000;
+const LOOK_MS = 3_000;
 
 /**
  * Settles when a long-running command has to end: at a signal, and when the process that started it

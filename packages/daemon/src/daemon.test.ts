@@ -79,6 +79,23 @@ test("a second daemon ends at once, and the next one finds nothing left behind",
   expect(await start(env, "1.5.0")).toBeUndefined();
 });
 
+test("a daemon that stops lets go of a machine that waits for runs", async () => {
+  const env = newComputer();
+  const daemon = await start(env);
+  const input = encodeURIComponent(JSON.stringify({ runtimeId: "rt_danasmachine1", after: "0" }));
+  const waits = socketFetch(localPaths(env).socket)(
+    `${LOCAL_API_URL}/machine/trpc/runtimes.await?input=${input}`,
+    { headers: { authorization: `Bearer ${localToken(env)}` } },
+  );
+  const isLetGo = expect(waits).rejects.toThrow();
+  // By the answer to a later request the first has arrived.
+  await daemonAnswers(env);
+  const toldAt = performance.now();
+  await daemon?.stop();
+  await isLetGo;
+  expect(performance.now() - toldAt).toBeLessThan(5_000);
+});
+
 test("a daemon that is told to stop while it starts ends once it listens", async () => {
   const env = newComputer();
   const { socket } = localPaths(env);

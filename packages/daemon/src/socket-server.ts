@@ -10,6 +10,8 @@ const HEALTH = "/trpc/health.ping";
 const HEALTHY = JSON.stringify({ result: { data: null } });
 /** The inputs of queries travel in the address. */
 const MAX_HEADER_BYTES = 64 * 1024;
+/** What tells or waits, and does no work that would have to be finished. */
+const ENDLESS = /^\/(?:realtime\/|wendrel\/turn$|machine\/trpc\/runtimes\.await$)/;
 /** For requests under way when the daemon stops. */
 const FAREWELL_MS = 5_000;
 
@@ -97,7 +99,7 @@ export class SocketServer {
       this.#options.onFault(error, path);
       response.destroy();
     });
-    if (path.startsWith("/realtime/") || path === "/wendrel/turn") return;
+    if (ENDLESS.test(path)) return;
     this.#underWay.add(work);
     void work.finally(() => this.#underWay.delete(work));
   }

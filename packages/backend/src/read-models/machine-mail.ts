@@ -44,6 +44,13 @@ export function mailFor(sql: Sql, runtimeId: string, after: number, limit: numbe
     WHERE runtime_id = ${runtimeId} AND arrival > ${after} ORDER BY arrival LIMIT ${limit}`;
 }
 
+export function isAskedAfter(sql: Sql, runtimeId: string, after: number): boolean {
+  const request = sql.get`
+    SELECT 1 FROM machine_mail
+    WHERE runtime_id = ${runtimeId} AND arrival > ${after} AND kind = 'request' LIMIT 1`;
+  return request !== undefined;
+}
+
 /** Stops that came after the latest run of a session was asked for. */
 export function stopsOfRun(sql: Sql, runtimeId: string, sessionId: string): Mail[] {
   return sql.all<Mail>`

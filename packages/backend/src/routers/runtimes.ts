@@ -1,11 +1,13 @@
 import { machine, machinesOf, saveMachine } from "../read-models/machines.ts";
 import { notFound } from "../refusal.ts";
+import { awaitRequest } from "../runs/await-request.ts";
 import { pollRuntime } from "../runs/runtime-poll.ts";
 import { docTexts } from "../sessions/docs.ts";
 import type { Router } from "./router.ts";
 
 export const runtimesRouter: Router = {
   main: {
+    "runtimes.await": awaitRequest,
     "runtimes.docs": docTexts,
     "runtimes.mine": ({ sql, caller, machinesSeen }) =>
       machinesOf(sql, caller.principalId, machinesSeen),

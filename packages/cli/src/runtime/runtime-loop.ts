@@ -1,11 +1,13 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
+import { agentPathKeeper } from "@quillmere/api-client/login-shell.ts";
 import {
   credentialsPath,
   readCredentials,
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import {
@@ -26,12 +28,13 @@ import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
 
+const TURN_MS = 5_000;
 /** How often agents and repositories are looked at anew. */
 const LOOK_MS = 60_000;
 
 export interface RuntimeOptions {
-  /** Its `PATH` leads to the agents. */
-  env: Environment;
+  /** Its `PATH` is widened to where agents are installed. */
+  env: Record<string, string | undefined>;
   platform: NodeJS.Platform;
   now(): number;
   log(line: string): void;
@@ -42,6 +45,7 @@ export class RuntimeLoop {
   readonly #options: RuntimeOptions;
   /** By workspace: what it was told of this computer last. */
   readonly #registered = new Map<string, string>();
+  readonly #findPath: () => Promise<void>;
   #places: RunPlace[] = [];
   #placesKey = "";
   #agents: Agent[] = [];
@@ -49,26 +53,35 @@ export class RuntimeLoop {
   #lastPollAt: string | undefined;
   #lastError: string | null = null;
   #conflict: MachineConflict | null = null;
+  /** What the last turn asked for runs, and up to which place in its log. */
+  #polled: { place: RunPlace; after: string }[] = [];
+  /** Nothing is under way here that the next turn would have to look at. */
+  #isAtRest = false;
+  readonly #settings: SettingsWatch;
+  #choice = Promise.withResolvers<void>();
   /** What the status file says, and since when. */
   #told = "";
   #toldAt = 0;
 
   constructor(options: RuntimeOptions) {
     this.#options = options;
+    this.#findPath = agentPathKeeper(options.env);
+    this.#settings = new SettingsWatch(options.env, () => this.#choice.resolve());
   }
 
   /** One look: tells what is new here, takes what came, and writes the status. */
   async turn(): Promise<void> {
     const { env, platform, now, log } = this.#options;
+    this.#polled = [];
+    this.#isAtRest = false;
+    const hearsChoices = this.#settings.start();
     const config = readRuntimeConfig(env);
     const awaiting: HeldRun[] = [];
     let lastError: string | null = null;
     try {
+      await this.#findPath();
       const isDue = now() - this.#lookedAt >= LOOK_MS;
-      // Who has no agent yet may be installing one.
-      if (isDue || !this.#agents.some(({ ready }) => ready)) {
-        this.#agents = await findAgents(env, platform);
-      }
+      if (isDue || !this.#hasAgent) this.#agents = await findAgents(env, platform);
       if (isDue) {
         await noteNewNames(env);
         this.#lookedAt = now();
@@ -86,6 +99,8 @@ export class RuntimeLoop {
     }
     this.#lastError = lastError;
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
+    const isWorking = awaiting.length + started.length > 0 || lastError !== null;
+    this.#isAtRest = hearsChoices && this.#polled.length > 0 && !isWorking;
     const { runtimeId, name, accepting } = config;
     this.#tell({
       runtimeId,
@@ -97,6 +112,45 @@ export class RuntimeLoop {
       harnesses: detectedHarnesses(this.#agents),
       conflict: this.#conflict,
     });
+  }
+
+  /** Settles when the next turn is due: at once when Local has a run, or the person chose anew. */
+  async rest(): Promise<void> {
+    const over = new AbortController();
+    const { signal } = over;
+    const pause = () => sleep(TURN_MS, undefined, { signal });
+    const request = isLocal(this.#places) ? this.#nextRequest(signal).catch(pause) : pause();
+    const waits: Promise<unknown>[] = [request, this.#choice.promise];
+    if (!this.#isAtRest) waits.push(pause());
+    else if (!this.#hasAgent) waits.push(this.#firstAgent(pause));
+    await Promise.race(waits);
+    over.abort();
+    // What is chosen during the next turn ends the rest after it.
+    this.#choice = Promise.withResolvers();
+  }
+
+  get #hasAgent(): boolean {
+    return this.#agents.some(({ ready }) => ready);
+  }
+
+  /** Who has no agent yet may be installing one. */
+  async #firstAgent(pause: () => Promise<void>): Promise<void> {
+    const { env, platform } = this.#options;
+    do {
+      await pause();
+      await this.#findPath();
+      this.#agents = await findAgents(env, platform);
+    } while (!this.#hasAgent);
+  }
+
+  #nextRequest(signal: AbortSignal): Promise<unknown> {
+    const { env } = this.#options;
+    const { runtimeId } = readRuntimeConfig(env);
+    return Promise.race(
+      this.#polled.map(({ place, after }) =>
+        machineAt(place, env).query("runtimes.await", { runtimeId, after }, { signal }),
+      ),
+    );
   }
 
   /** At rest there is nothing new to write, but for the time of the last turn now and then. */
@@ -149,7 +203,8 @@ export class RuntimeLoop {
     const { env, platform } = this.#options;
     // Without a cursor the answer holds every request that still waits.
     const poll = { runtimeId, accepting, runs: [] };
-    const { requests } = await machineAt(place, env).mutate("runtimes.poll", poll);
+    const { requests, cursor } = await machineAt(place, env).mutate("runtimes.poll", poll);
+    if (cursor !== null) this.#polled.push({ place, after: cursor });
     if (!accepting) return [];
     const running = await runningOrders(env, platform);
     const held: HeldRun[] = [];

@@ -20,6 +20,11 @@ export interface SessionDocText extends SessionDocRow {
 }
 
 export const machineRuntimeProcedures = {
+  /**
+   * Answers once a run is asked of the machine after the place `after` of its last poll, or when the
+   * next poll is due.
+   */
+  "runtimes.await": query(z.object({ runtimeId: RuntimeId, after: z.string() })).answers<null>(),
   "runtimes.docs": query(SessionInput).answers<SessionDocText[]>(),
   /**
    * Renews the leases of `runs`. With `accepting` it is the machine's own poll; without, one run's:
