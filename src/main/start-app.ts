@@ -1,3 +1,4 @@
+import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
 import type { App } from "./app.ts";
 import { type Launch, type LaunchOptions, prepareLaunch } from "./launch.ts";
 import type { DeepLinks } from "./links/deep-links.ts";
@@ -31,6 +32,7 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
   ready.resolve(app.links);
   await showing;
   await runApp(app);
+  collectInOneThread();
   return app;
 }
 

@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
+import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
 import { Daemon } from "@quillmere/daemon/daemon.ts";
@@ -18,6 +19,7 @@ export const captureTailer: Command = async (surroundings) => {
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
   process.umask(0o077);
+  collectInOneThread();
   const isReplaced = replacementOf(import.meta.dirname);
   try {
     const daemon = await Daemon.start({ env, version: VERSION, isReplaced });
