@@ -272,7 +272,7 @@ describe.concurrent("what people say reaches the agent", () => {
   });
 });
 
-test("an agent starts with the docs that people attached to its session", async () => {
+test.concurrent("an agent starts with the docs that people attached to its session", async () => {
   const session = await SentSession.send("Begin");
   await session.hears("You said: Begin");
   await session.stop();
@@ -302,7 +302,7 @@ test("an agent starts with the docs that people attached to its session", async 
   await vi.waitFor(() => expect(existsSync(path)).toBe(false), PATIENCE);
 });
 
-test("a fork goes on with what was said in its source", async () => {
+test.concurrent("a fork goes on with what was said in its source", async () => {
   const source = await SentSession.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
