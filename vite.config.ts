@@ -71,6 +71,16 @@ const paintOnce: Plugin = {
   },
 };
 
+/**
+ * One file for what both pages load first: each file is a question to the background process. The
+ * modules that start a page stay out of it, else either page would start both.
+ */
+const whatPagesBeginWith = {
+  name: "first",
+  tags: ["$initial" as const],
+  test: (module: string) => !/\/main\.tsx$|\.html$/.test(module),
+};
+
 const pages = defineConfig({
   root: here("src/renderer"),
   plugins: [react(), paintOnce],
@@ -80,6 +90,7 @@ const pages = defineConfig({
     target: "chrome130",
     rolldownOptions: {
       input: [here("src/renderer/index.html"), here("src/renderer/preferences.html")],
+      output: { codeSplitting: { groups: [whatPagesBeginWith] } },
     },
   },
 });

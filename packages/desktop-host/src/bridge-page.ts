@@ -34,6 +34,8 @@ export interface BridgeSettings {
   startArguments: string[];
   platform: string;
   canNotify: boolean;
+  /** A page that draws nothing is shown all the same: the person can then close it. */
+  longestEmptyMs: number;
   /** Longer texts go in pieces, so that other messages pass between them. */
   pieceLength: number;
 }
@@ -207,8 +209,13 @@ export function bridgePage(
   const isDark = window.matchMedia("(prefers-color-scheme: dark)");
   isDark.addEventListener("change", () => send(channels.theme));
 
-  // In the second frame the first one has been painted.
-  requestAnimationFrame(() => requestAnimationFrame(() => send(channels.frame)));
+  // In the next frame this one has been painted.
+  const tellWhenDrawn = () => {
+    const isDrawn =
+      document.body?.textContent.trim() || performance.now() > settings.longestEmptyMs;
+    requestAnimationFrame(isDrawn ? () => send(channels.frame) : tellWhenDrawn);
+  };
+  requestAnimationFrame(tellWhenDrawn);
 
   runScript({ request, send, on, expose, ...settings });
 }

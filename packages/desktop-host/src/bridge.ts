@@ -37,6 +37,7 @@ const LONGEST_MESSAGE = 1_000_000;
 const PIECE_LENGTH = 512 * 1024;
 /** A page that is gone never fetches its answer. */
 const ANSWER_WAITS_MS = 60_000;
+const LONGEST_EMPTY_MS = 3000;
 
 const { mark, unmark } = bridgeValues({
   encode: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
@@ -163,6 +164,7 @@ export class Bridge {
       startArguments,
       platform: this.#platform,
       canNotify: this.#notifications.supported,
+      longestEmptyMs: LONGEST_EMPTY_MS,
       pieceLength: PIECE_LENGTH,
     };
     const values = [settings, HOST_CHANNELS].map((value) => JSON.stringify(value)).join(", ");

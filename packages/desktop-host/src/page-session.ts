@@ -79,6 +79,8 @@ export class PageSession {
     this.#prepare([
       this.devtools.send("Page.enable"),
       this.devtools.send("Runtime.enable"),
+      // Else the browser reads a page's whole script once more for each place that makes an error.
+      this.devtools.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       this.devtools.send("Runtime.runIfWaitingForDebugger"),
     ]);
   }

@@ -7,7 +7,9 @@ import { createRoot } from "react-dom/client";
 import type { Bridge } from "../../shared/bridge.ts";
 import { parseDeepLink } from "../../shared/deep-links.ts";
 import { routeForHref } from "../../shared/routes.ts";
+import type { ShellState } from "../../shared/shell-state.ts";
 import { features } from "../features/registry.ts";
+import { needsFirstRun } from "../features/setup/first-run-store.ts";
 import { warn } from "../lib/log.ts";
 import { App } from "../shell/app.tsx";
 import { type Feature, featuresFor, mainFeatureFor } from "../shell/feature.ts";
@@ -32,8 +34,7 @@ export async function boot(bridge: Bridge): Promise<void> {
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
   ]);
-  const route = start.initialRoute ?? routeForHref(landingHref(start.initialTabs ?? initialTabs()));
-  const screen = isOpen(route, initialState) && mainFeatureFor(features, route);
+  const screen = firstScreen(initialState, start);
   await Promise.allSettled([...frame, screen && preload(screen)]);
   const root = document.getElementById("root");
   if (!root) throw new Error("no #root");
@@ -44,14 +45,21 @@ export async function boot(bridge: Bridge): Promise<void> {
   );
 }
 
+/** None while the workspace is out of reach. A new person is led to first run before anything is drawn. */
+function firstScreen(state: ShellState, start: WindowStart): Feature | undefined {
+  const asked = start.initialRoute ?? routeForHref(landingHref(start.initialTabs ?? initialTabs()));
+  const route: Route = needsFirstRun(state) ? { kind: "setup" } : asked;
+  return isOpen(route, state) ? mainFeatureFor(features, route) : undefined;
+}
+
 /** What the first frame shows is whole in it. A part that does not load says so there. */
 const preload = async ({ Component }: Feature) => Component.preload?.();
 
 /** Before the first text is drawn, which else would change its face a moment later. */
 async function loadFonts(): Promise<void> {
   const tokens = getComputedStyle(document.documentElement);
-  const faces = ["--sans", "--mono"].map((face) => `13px ${tokens.getPropertyValue(face)}`);
-  await Promise.allSettled(faces.map((face) => document.fonts.load(face)));
+  const families = ["--sans", "--mono"].map((name) => tokens.getPropertyValue(name).split(",")[0]);
+  await Promise.allSettled(families.map((family) => document.fonts.load(`13px ${family}`)));
 }
 
 interface WindowStart {

@@ -1,0 +1,1 @@
+setTimeout(() => document.body.append("Here at last"), 300);
