@@ -61,6 +61,18 @@ test("what came in after the text was drawn stays when the person types on", () 
   expect(session.selection.head).toBe(17);
 });
 
+test("what is typed before several news were drawn stands behind the last letter", () => {
+  const { session, hear } = open();
+  session.receive(hear(["A "]));
+  session.receive(hear([6, " spring"]));
+  session.receive(hear([18, "!"]));
+  session.edit("highs tide", { anchor: 5, head: 5 }, START);
+  expect(session.text).toBe("A highs spring tide!");
+  // That was not drawn either.
+  session.edit("highst tide", { anchor: 6, head: 6 }, "highs tide");
+  expect([session.text, session.selection.head]).toEqual(["A highst spring tide!", 8]);
+});
+
 test.each<[string, number, TextOp]>([
   ["is missing before it", 3, ["x"]],
   ["has a part that is none", 1, [-1]],

@@ -133,7 +133,8 @@ export class DocSession {
    */
   edit(next: string, selection?: TextSelection, from = this.text): void {
     const made = fromDiff(from, next.toWellFormed(), selection?.head);
-    const [since, op] = transform(this.#since(from), made);
+    // Where both are at one place, the person's letter goes on where their caret was: before the news.
+    const [op, since] = transform(made, this.#since(from));
     if (selection) this.selection = movedBy(since, selection);
     if (op.length === 0) return;
     this.#own.note(this.text, op);
