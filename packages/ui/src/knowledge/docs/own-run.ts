@@ -8,25 +8,29 @@ import { type TextOp, transformPosition } from "@quillmere/changes/text-operatio
 export class OwnRun {
   #start = 0;
   #text = "";
+  /** Somebody was in the same line. A lost connection hides them, but their letters still come. */
+  #isBeside = false;
 
   /** The person's own edit of `text`. Answers how to send it, given where the others' carets are. */
   type(op: TextOp, text: string, carets: readonly number[]): TextOp {
     const at = typeof op[0] === "number" ? op[0] : 0;
     const [typed, ...more] = at > 0 ? op.slice(1) : op;
-    const end = this.#start + this.#text.length;
     const isTyped = typeof typed === "string" && more.length === 0;
     const last = [...this.#text].at(-1);
-    if (!isTyped || !last || at !== end) {
+    const isNext = isTyped && last && at === this.#start + this.#text.length;
+    const isBeside = carets.some(
+      (caret) => !text.slice(Math.min(caret, at), Math.max(caret, at)).includes("\n"),
+    );
+    if (!isNext) {
       this.#start = at;
       this.#text = isTyped ? typed : "";
+      this.#isBeside = isBeside;
       return op;
     }
     this.#text += typed;
-    const isBesideOthers = carets.some(
-      (caret) => !text.slice(Math.min(caret, end), Math.max(caret, end)).includes("\n"),
-    );
-    if (!isBesideOthers) return op;
-    const kept = end - last.length;
+    this.#isBeside ||= isBeside;
+    if (!this.#isBeside) return op;
+    const kept = at - last.length;
     return [...(kept > 0 ? [kept] : []), last + typed, { d: last.length }];
   }
 
