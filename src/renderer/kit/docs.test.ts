@@ -100,3 +100,18 @@ test("a cell of a table takes several lines, typed and pasted", async () => {
   await text().evaluate((box) => Object(box).editor.view.pasteText("\n\nas banks do"));
   await expect.poll(markdown).toMatch(/\| Half up<br>to the even cent(<br>)+as banks do \|/);
 });
+
+test("an input method writes whole words where somebody else's caret stands", async () => {
+  await text().evaluate((box) => {
+    const { editor } = Object(box);
+    editor.commands.focus(editor.view.posAtDOM(box.querySelector(".ProseMirror-widget"), 0));
+  });
+  const devTools = await page.context().newCDPSession(page);
+  for (const written of ["k", "ke", "kel", "kelp"]) {
+    const end = { selectionStart: written.length, selectionEnd: written.length };
+    await devTools.send("Input.imeSetComposition", { text: written, ...end });
+  }
+  await devTools.send("Input.insertText", { text: "kelp" });
+  await expect.poll(markdown).toContain("kelp");
+  expect((await markdown()).replace("kelp", "")).toBe(untouched);
+});
