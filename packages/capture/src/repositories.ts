@@ -14,8 +14,9 @@ export interface RepositoriesOptions {
 /** Finds the repository of a session by the folder it began in. */
 export class Repositories {
   readonly #options: RepositoriesOptions;
-  readonly #rootOf = new Map<string, string | undefined>();
-  readonly #remoteOf = new Map<string, string | undefined>();
+  /** Git is asked once, also when many sessions are read at the same time. */
+  readonly #rootOf = new Map<string, Promise<string | undefined>>();
+  readonly #remoteOf = new Map<string, Promise<string | undefined>>();
 
   constructor(options: RepositoriesOptions) {
     this.#options = options;
@@ -35,20 +36,25 @@ export class Repositories {
   }
 
   /** The address of its `origin`, free of credentials. */
-  async remoteOf(root: string): Promise<string | undefined> {
-    if (!this.#remoteOf.has(root)) {
-      const options = { folder: root, env: this.#options.env, timeoutMs: 2000 };
-      const remote = await gitText(options, "remote", "get-url", "origin");
-      this.#remoteOf.set(root, sanitizeRemoteUrl(remote));
-    }
-    return this.#remoteOf.get(root);
+  remoteOf(root: string): Promise<string | undefined> {
+    const remote = this.#remoteOf.get(root) ?? this.#askForRemote(root);
+    this.#remoteOf.set(root, remote);
+    return remote;
   }
 
-  async #checkoutOf(folder: string): Promise<string | undefined> {
-    if (!this.#rootOf.has(folder)) {
-      const place = await realpath(folder).catch(() => undefined);
-      this.#rootOf.set(folder, place && (await findGitCheckoutRoot(place)));
-    }
-    return this.#rootOf.get(folder);
+  async #askForRemote(root: string): Promise<string | undefined> {
+    const options = { folder: root, env: this.#options.env, timeoutMs: 2000 };
+    return sanitizeRemoteUrl(await gitText(options, "remote", "get-url", "origin"));
   }
+
+  #checkoutOf(folder: string): Promise<string | undefined> {
+    const checkout = this.#rootOf.get(folder) ?? findCheckout(folder);
+    this.#rootOf.set(folder, checkout);
+    return checkout;
+  }
+}
+
+async function findCheckout(folder: string): Promise<string | undefined> {
+  const place = await realpath(folder).catch(() => undefined);
+  return place && findGitCheckoutRoot(place);
 }
