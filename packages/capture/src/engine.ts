@@ -108,6 +108,7 @@ export class CaptureEngine {
     const worktrees = new Worktrees(env, folder);
     const holds = (repository: string) => held.has(repository);
     const beingRead = new Set<string>();
+    const underWay = new Set<Promise<void>>();
     const shared = {
       positions,
       beingRead,
@@ -152,6 +153,7 @@ export class CaptureEngine {
         follow(source, {
           ...shared,
           isLaunched,
+          underWay,
           onNews: (facts) => this.#onNews(source, facts),
         }),
     });

@@ -10,11 +10,15 @@ import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 
 /** The log may still store so many pieces while the next one is read: it then takes several in one go. */
 const PIECES_UNDER_WAY = 4;
+/** The same for all sources together: a piece has up to a megabyte, and takes several in memory. */
+const ALL_UNDER_WAY = 12;
 
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
   append(repository: string, drafts: Draft[]): Promise<void>;
   log(line: string): void;
+  /** Pieces of all sources that the log still stores. They never reject. */
+  underWay: Set<Promise<void>>;
   /** Hears what was new once the log has it. What it rejects is read again. */
   onNews(facts: Fact[]): Promise<void>;
 }
@@ -50,20 +54,28 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
   );
   const reading = new SourceReading(source, options, begun && opened.isFresh ? undefined : saved);
   try {
-    return await takePieces(opened, reading);
+    return await takePieces(opened, reading, options.underWay);
   } finally {
     reading.leave();
   }
 }
 
-async function takePieces(opened: Opened, reading: SourceReading): Promise<Followed> {
+async function takePieces(
+  opened: Opened,
+  reading: SourceReading,
+  allUnderWay: Set<Promise<void>>,
+): Promise<Followed> {
   const underWay = [Promise.resolve()];
   const handOver = async (piece: SourcePiece) => {
     if (underWay.length > PIECES_UNDER_WAY) await underWay.shift();
+    // The first always goes: so a store that is away holds up no live session of another one.
+    const isFirst = underWay.length === 1;
+    while (!isFirst && allUnderWay.size >= ALL_UNDER_WAY) await Promise.race(allUnderWay);
     const position = await piece.position();
     const handedOver = reading.handOver(position, opened.fold.saved(), underWay.at(-1));
     // A failure is heard when a later piece, or the end, waits for this one.
-    handedOver.catch(() => undefined);
+    const ended = handedOver.catch(() => undefined).finally(() => allUnderWay.delete(ended));
+    allUnderWay.add(ended);
     underWay.push(handedOver);
   };
   // The first piece is a small one. It goes together with the next: each call of the log costs time.

@@ -6,8 +6,8 @@ import type { Source } from "./source.ts";
 
 /** How long after a change a source counts as being written to. */
 const LIVE_MS = 2 * 60 * 1000;
-/** Each holds some megabytes, and hundreds of files may come at the same moment. */
-export const MOST_AT_ONCE = 8;
+/** Hundreds of files may come at the same moment. Most are short, and wait for the log longest. */
+export const MOST_AT_ONCE = 16;
 
 export interface ReadingsOptions {
   follow(source: Source): Promise<Followed>;

@@ -8,8 +8,10 @@ import { rebuildModels } from "./rebuild.ts";
 import { openDatabase } from "./sql.ts";
 import type { Order, ThreadData, ThreadReply } from "./store-thread.ts";
 
-/** Writes that wait together share a transaction. More would keep the others waiting. */
-const WRITES_TOGETHER = 5;
+/** Calls that wait together share a transaction. More would keep the others waiting. */
+const CALLS_TOGETHER = 5;
+/** The same for what machines hand in, whose calls differ in size: about 50 ms of work. */
+const BYTES_TOGETHER = 2 * 1024 * 1024;
 
 interface Work {
   order: Order;
@@ -71,8 +73,11 @@ function performAll(): void {
 }
 
 function performSome(): void {
-  const next = waiting.people.length > 0 ? waiting.people : waiting.machines;
-  const works = next.splice(0, WRITES_TOGETHER);
+  const { people, machines } = waiting;
+  const works =
+    people.length > 0
+      ? people.splice(0, CALLS_TOGETHER)
+      : machines.splice(0, countTogether(machines));
   const calls = works.map(({ call }) => call);
   const outcomes: Outcome[] =
     role === "writer"
@@ -82,6 +87,16 @@ function performSome(): void {
     const outcome = outcomes[place];
     if (outcome) answer(order, outcome);
   }
+}
+
+/** How many of the first calls go together: one at least, however large it is. */
+function countTogether(works: readonly Work[]): number {
+  let bytes = 0;
+  const tooMany = works.findIndex(({ order }) => {
+    bytes += order.call.input.byteLength;
+    return bytes > BYTES_TOGETHER;
+  });
+  return tooMany === -1 ? works.length : Math.max(1, tooMany);
 }
 
 function reply(message: ThreadReply): void {
