@@ -5,6 +5,7 @@ import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import { processesOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
+import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
 
 const root = path.join(import.meta.dirname, "../../..");
 /** What an app without a screen says right before it starts its browser. */
@@ -52,7 +53,7 @@ async function firstFrame(devtools: DevTools): Promise<void> {
 /** The built app of a new person, as `npm start` runs it, but that it tells of its first frame. */
 export function startBuiltApp({ env, execPath }: NodeJS.Process) {
   const script = path.join(root, "dist/main/test-app.js");
-  const { app, home } = start(env, execPath, "--enable-source-maps", script);
+  const { app, home } = start(env, execPath, ...NODE_FLAGS, script);
   return {
     hasSpoken: firstWords(app),
     hasPainted: once(app, "message"),

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import path from "node:path";
+import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page or in its own process. */
 export interface PageCall {
@@ -22,7 +23,8 @@ export class TestApp {
   #calls = 0;
 
   constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
-    this.process = spawn(process.execPath, [path.join(import.meta.dirname, program), ...args], {
+    const file = path.join(import.meta.dirname, program);
+    this.process = spawn(process.execPath, [...NODE_FLAGS, file, ...args], {
       // A killed browser leaves its socket in the temporary folder.
       env: { TMPDIR: env.HOME, ...env },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
