@@ -1,4 +1,5 @@
 import path from "node:path";
+import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { deepLinkFromArgv, parseDeepLink } from "../shared/deep-links.ts";
@@ -135,4 +136,5 @@ function beginWork(app: App): void {
     onBattery: () => host.system.onBattery(),
   }).start();
   watchLocalDaemon(app);
+  freeMemoryAtRest();
 }

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
+import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import { PROCEDURES } from "../routers/procedures.ts";
 import { answerOf, type Call, type Outcome, outcomeOf } from "./call.ts";
 import { parsedBytes } from "./json-bytes.ts";
@@ -38,6 +39,7 @@ parentPort?.on("message", (order: Order | "stop") => {
   take(order);
 });
 process.on("exit", () => database.close());
+freeMemoryAtRest();
 const rebuild = role === "writer" ? rebuildModels(file, database) : undefined;
 if (rebuild) rebuildInSlices(rebuild);
 

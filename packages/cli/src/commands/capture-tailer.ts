@@ -1,5 +1,6 @@
 import { statSync } from "node:fs";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
+import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
@@ -29,6 +30,7 @@ export const captureTailer: Command = async (surroundings) => {
       void daemon.stop();
     };
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
+    freeMemoryAtRest();
     await daemon.ended;
     if (isReplaced()) startDaemon(env, ownCommand());
   } catch (error) {

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from "node:worker_threads";
+import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import type { ActionRequest } from "../actions/action.ts";
 import { Jobs } from "../jobs/jobs.ts";
@@ -30,3 +31,4 @@ const jobs = new Jobs({
 });
 jobs.prepare();
 jobs.start();
+freeMemoryAtRest();
