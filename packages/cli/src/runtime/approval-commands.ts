@@ -16,6 +16,7 @@ const MOST_RUNS = 200;
 export const listApprovals: Command = async ({ env, json, print }) => {
   const { approvals } = readApprovals(env);
   if (json) print(JSON.stringify(approvals));
+  else if (approvals.length === 0) print("No agent is approved in a repository yet.");
   for (const { repository, harness, mode } of json ? [] : approvals) {
     print(`${repository}  ${harness}  ${permissionModeLabel(harness, mode)}`);
   }
