@@ -324,6 +324,20 @@ test("two engines at once write a session once", async () => {
   expect(computer.log.events).toHaveLength(events.length);
 });
 
+test("a program that captures other repositories takes no session away from this one", async () => {
+  const [ours, other] = [computer.engine(), computer.engine({ roots: () => [] })];
+  await ours.readAll();
+  let written = "";
+  for (const text of ["One", "Two"]) {
+    written += line(text);
+    computer.write(claudeFile(), written);
+    await other.readAll();
+    await ours.readAll();
+    expect(texts().at(-1)).toBe(text);
+  }
+  await Promise.all([ours, other].map((engine) => engine.stop()));
+});
+
 test("new messages are found by themselves, in old and in new folders", async () => {
   computer.now = Date.now();
   computer.write(claudeFile(), line("One"));

@@ -219,7 +219,6 @@ export class CaptureEngine {
   /** Answers whether others can be read now. */
   async #lookAtRepositories(): Promise<boolean> {
     if (!(await this.#held.look())) return false;
-    this.#positions.forgetForeign();
     this.#repositories.forget();
     this.#readings.forget();
     return true;

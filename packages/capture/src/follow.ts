@@ -44,7 +44,6 @@ export type Followed = "done" | Exclude<Admission["kind"], "ours">;
  */
 export async function follow(source: Source, options: FollowOptions): Promise<Followed> {
   const row = options.positions.file(source.key);
-  if (row?.isForeign) return "foreign";
   const saved = row && savedIn(row.state);
   // Until a source has told whose it is, it is read from its start: its folder may be known later.
   const begun = saved?.repository ? saved : undefined;
@@ -160,7 +159,7 @@ class SourceReading {
     if (news.length > 0) await this.#options.onNews(news);
     this.#options.positions.saveFile(
       this.#source.key,
-      { position, state: JSON.stringify(state), isForeign: false },
+      { position, state: JSON.stringify(state) },
       Object.keys(writer.sessions),
     );
   }
@@ -175,12 +174,7 @@ class SourceReading {
       if (isFirst) this.#repository = admission.repository;
       return "done";
     }
-    if (!isFirst) return "done";
-    if (admission.kind === "foreign") {
-      const nothing = { position: "", state: "{}", isForeign: true };
-      this.#options.positions.saveFile(this.#source.key, nothing);
-    }
-    return admission.kind;
+    return isFirst ? admission.kind : "done";
   }
 
   #write(fact: Exclude<Fact, SessionFact>): Followed {

@@ -8,6 +8,7 @@ import { DatabaseSync } from "node:sqlite";
  */
 const FORM = 1;
 
+/** `is_foreign` is of no use any more: what one program passes over, another one may capture. */
 const TABLES = `
   drop table if exists files;
   drop table if exists sessions;

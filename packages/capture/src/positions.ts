@@ -13,8 +13,6 @@ const SPAWN = "select tool_use_id, agent_type, description from spawns where ses
 export interface SavedFile {
   position: string;
   state: string;
-  /** The session belongs to no repository that is captured. */
-  isForeign: boolean;
 }
 
 /** What capture remembers of a session between two looks. */
@@ -59,32 +57,16 @@ export class Positions {
 
   file(key: string): SavedFile | undefined {
     const row = this.#sql("select * from files where key = ?").get(key);
-    return (
-      row && {
-        position: String(row.position),
-        state: String(row.state),
-        isForeign: row.is_foreign === 1,
-      }
-    );
+    return row && { position: String(row.position), state: String(row.state) };
   }
 
   /** Its sessions are remembered as long as it grows. */
-  saveFile(key: string, { position, state, isForeign }: SavedFile, sessions: string[] = []): void {
-    this.#sql("insert or replace into files values (?, ?, ?, ?, ?)").run(
-      key,
-      position,
-      state,
-      Number(isForeign),
-      this.#now(),
-    );
+  saveFile(key: string, { position, state }: SavedFile, sessions: string[]): void {
+    const save = this.#sql("insert or replace into files values (?, ?, ?, 0, ?)");
+    save.run(key, position, state, this.#now());
     for (const session of sessions) {
       this.#sql("update sessions set noted_at = ? where id = ?").run(this.#now(), session);
     }
-  }
-
-  /** The list of repositories changed: every file is asked again whose it is. */
-  forgetForeign(): void {
-    this.#sql("delete from files where is_foreign = 1").run();
   }
 
   /** Agents clean up after some weeks. A file that is still there is read again, and adds nothing. */

@@ -20,7 +20,9 @@ export interface ReadingsOptions {
 export class Readings {
   readonly #options: ReadingsOptions;
   /** The stamp of each source when it was last read. */
-  readonly #seen = new Map<string, string>();
+  #seen = new Map<string, string>();
+  /** Sources of repositories that this process does not capture. Another one may. */
+  #foreign = new Set<string>();
   /** The latest sight of each source that waits to be read. */
   readonly #next = new Map<string, Source>();
   readonly #running = new Map<string, Promise<void>>();
@@ -52,9 +54,10 @@ export class Readings {
     return [...this.#changedAt.keys()];
   }
 
-  /** Every source has to be asked again whose it is. */
+  /** Every source has to be asked again whose it is, also those that are being read now. */
   forget(): void {
-    this.#seen.clear();
+    this.#seen = new Map();
+    this.#foreign = new Set();
   }
 
   /** Whether some orphans are worth another reading. */
@@ -96,11 +99,13 @@ export class Readings {
   }
 
   async #follow(source: Source): Promise<void> {
+    const [seen, foreign] = [this.#seen, this.#foreign];
     try {
-      const outcome = await this.#options.follow(source);
+      const outcome = foreign.has(source.key) ? "foreign" : await this.#options.follow(source);
+      if (outcome === "foreign") foreign.add(source.key);
       if (outcome === "orphan") this.#orphans.add(source.key);
       if (outcome === "done") this.#hasNews = true;
-      if (outcome !== "later") this.#seen.set(source.key, source.stamp);
+      if (outcome !== "later") seen.set(source.key, source.stamp);
     } catch (error) {
       this.#report(source.key, error);
     }
