@@ -96,14 +96,19 @@ test("a daemon that stops lets go of a machine that waits for runs", async () =>
   expect(performance.now() - toldAt).toBeLessThan(5_000);
 });
 
-test("a daemon that is told to stop while it starts ends once it listens", async () => {
+test.each([
+  ["a daemon that is told to stop while it starts ends once it listens", 1],
+  ["a daemon that took the place of one that was told to stop is told, too", 2],
+])("%s", async (_, copies) => {
+  let left = copies;
   const env = newComputer();
   const { socket } = localPaths(env);
   const lock = DaemonLock.take(daemonLockPath(env));
   const stopped = stopDaemon(env);
   await expect(socketFetch(socket)(LOCAL_API_URL)).rejects.toThrow("ENOENT");
   const server = createServer((request, response) => {
-    if (request.url === "/local/daemon/stop") lock?.release();
+    if (request.url === "/local/daemon/stop") left -= 1;
+    if (left === 0) lock?.release();
     response.end();
   }).listen(socket);
   undo.push(() => server.close());

@@ -8,12 +8,14 @@ import { DaemonLock, daemonLockPath } from "./lock.ts";
 const STOP_MS = 30_000;
 const PAUSE_MS = 50;
 
-/** Asks the running daemon to end, and comes back when it has. One that just starts hears it later. */
+/**
+ * Asks the running daemon to end, and comes back when it has. One that just starts hears it later, as
+ * does one that took the lock in the moment in which the first let go of it.
+ */
 export async function stopDaemon(env: Environment): Promise<void> {
   const tooLate = AbortSignal.timeout(STOP_MS);
-  let hasHeard = false;
   while (!tooLate.aborted) {
-    if (!hasHeard) hasHeard = await ask(env, tooLate);
+    await ask(env, tooLate);
     const lock = DaemonLock.take(daemonLockPath(env));
     lock?.release();
     if (lock) return;
@@ -22,12 +24,10 @@ export async function stopDaemon(env: Environment): Promise<void> {
   throw new Error("The running copy of Quillmere Local could not be stopped.");
 }
 
-/** Whether it answered. It holds its lock before its socket is there. */
-function ask(env: Environment, signal: AbortSignal): Promise<boolean> {
+/** It holds its lock before its socket is there, and still when that is gone. */
+async function ask(env: Environment, signal: AbortSignal): Promise<void> {
   const headers = { authorization: `Bearer ${localToken(env)}` };
   const request = { method: "POST", headers, signal };
-  return socketFetch(localPaths(env).socket)(`${LOCAL_API_URL}/local/daemon/stop`, request).then(
-    () => true,
-    () => false,
-  );
+  const socket = socketFetch(localPaths(env).socket);
+  await socket(`${LOCAL_API_URL}/local/daemon/stop`, request).catch(() => undefined);
 }
