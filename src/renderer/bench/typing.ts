@@ -12,5 +12,10 @@ export const ratio = () =>
       await page.keyboard.type("Now: ");
       await page.waitForTimeout(1_000);
     },
-    work: (page) => page.keyboard.type("An invoice keeps the rate of its own day. ".repeat(2)),
+    work: async (page) => {
+      for (const sentence of ["An invoice keeps its own rate.", "It is the rate of its day."]) {
+        await page.keyboard.type(sentence);
+        await page.keyboard.press("Enter");
+      }
+    },
   });

@@ -1,6 +1,7 @@
 import { lcsSteps } from "@quillmere/changes/lcs.ts";
 import { readAlike } from "./reader.ts";
-import { editBetween, edited, type Respelled, type TextEdit } from "./rebase-edit.ts";
+import type { Respelled } from "./rebase-edit.ts";
+import { editBetween, edited, type TextEdit } from "./text-edit.ts";
 
 /** Longer blocks are written the editor's way instead of being compared word by word. */
 const MAX_LENGTH = 20_000;

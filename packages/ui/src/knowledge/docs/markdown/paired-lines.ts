@@ -1,5 +1,6 @@
-import { alignLines, lineStarts } from "./line-alignment.ts";
-import { type Links, linksIn, readAlike } from "./reader.ts";
+import { alignLines, lineOfOffset, lineStarts } from "./line-alignment.ts";
+import { linksIn, readAlike } from "./reader.ts";
+import { editBetween } from "./text-edit.ts";
 
 interface Lines {
   text: string;
@@ -13,7 +14,6 @@ export interface PairedLines {
   source: Lines;
   /** For each line of `base` the index of its line in `source`, or -1. */
   places: readonly number[];
-  links: Links;
 }
 
 /** Lines from the first up to, not including, the last. */
@@ -27,45 +27,72 @@ export const isBlank = (line = "") => line.trim() === "";
 export const textOf = ({ lines }: Pick<Lines, "lines">, { first, end }: LineRange) =>
   lines.slice(first, end).join("\n");
 
-const linesOf = (text: string): Lines => ({
-  text,
-  lines: text.split("\n"),
-  starts: lineStarts(text),
-});
+const NOTHING: Lines = { text: "", lines: [""], starts: lineStarts("") };
 
-let last: PairedLines | undefined;
+let last: PairedLines = { base: NOTHING, source: NOTHING, places: [-1] };
 
-/** The last answer is kept: from one key press to the next only one line changes. */
+/** The last answer is kept: from one edit to the next only the lines around it are paired anew. */
 export function pairLines(base: string, source: string): PairedLines {
-  if (last?.base.text === base && last.source.text === source) return last;
-  const pairs = { base: linesOf(base), source: linesOf(source), links: linksIn(source) };
-  const places = alignLines(pairs.base.lines, pairs.source.lines);
-  dropLooseBlanks(places, pairs.base.lines);
-  last = { ...pairs, places };
-  dropChancePairs(places, last);
+  if (last.base.text === base && last.source.text === source) return last;
+  const [inBase, inSource] = [changeOf(last.base, base), changeOf(last.source, source)];
+  const old = betweenPairs(last.places, inBase.old, inSource.old);
+  const oldInSource = rangeInSource(old, last);
+  const range = { first: old.first, end: old.end + inBase.growth };
+  const aligned = alignLines(
+    inBase.after.lines.slice(range.first, range.end),
+    inSource.after.lines.slice(oldInSource.first, oldInSource.end + inSource.growth),
+  );
+  const moved = (by: number) => (place: number) => (place < 0 ? place : place + by);
+  const places = [
+    ...last.places.slice(0, old.first),
+    ...aligned.map(moved(oldInSource.first)),
+    ...last.places.slice(old.end).map(moved(inSource.growth)),
+  ];
+  dropLooseBlanks(places, inBase.after.lines);
+  last = { base: inBase.after, source: inSource.after, places };
+  dropChancePairs(places, last, range);
   return last;
 }
 
-/** Both texts after one of their lines got new words: no line has to be paired anew. */
-export function keepPaired(pairs: PairedLines, base: ChangedLine, source: ChangedLine): void {
-  last = { ...pairs, base: withLine(pairs.base, base), source: withLine(pairs.source, source) };
+/** The lines up to the nearest pairs that have all changes of both texts between them. */
+function betweenPairs(places: readonly number[], base: LineRange, source: LineRange): LineRange {
+  let { first, end } = base;
+  const isAbove = (place = -1) => place >= 0 && place < source.first;
+  while (first > 0 && !isAbove(places[first - 1])) first -= 1;
+  while (end < places.length && (places[end] ?? -1) < source.end) end += 1;
+  return { first, end };
 }
 
-export interface ChangedLine {
-  index: number;
-  /** The whole text after the change. */
-  text: string;
+interface LineChange {
+  after: Lines;
+  /** The lines that are no more. Without any it ends before it begins, and so limits nothing. */
+  old: LineRange;
+  /** So many lines more than before. */
+  growth: number;
 }
 
-function withLine({ text: before, lines, starts }: Lines, { index, text }: ChangedLine): Lines {
-  const growth = text.length - before.length;
-  const start = starts[index] ?? 0;
-  const end = (starts[index + 1] ?? 0) - 1 + growth;
-  return {
+function changeOf(before: Lines, text: string): LineChange {
+  const { lines, starts } = before;
+  if (text === before.text) {
+    return { after: before, old: { first: lines.length, end: 0 }, growth: 0 };
+  }
+  const edit = editBetween(before.text, text);
+  const longer = text.length - before.text.length;
+  const first = lineOfOffset(starts, edit.from);
+  const end = lineOfOffset(starts, edit.to) + 1;
+  const start = starts[first] ?? 0;
+  const fresh = text.slice(start, (starts[end] ?? 0) - 1 + longer);
+  const freshStarts = lineStarts(fresh).slice(0, -1);
+  const after = {
     text,
-    lines: lines.with(index, text.slice(start, end)),
-    starts: starts.map((at, line) => (line > index ? at + growth : at)),
+    lines: [...lines.slice(0, first), ...fresh.split("\n"), ...lines.slice(end)],
+    starts: [
+      ...starts.slice(0, first),
+      ...freshStarts.map((at) => at + start),
+      ...starts.slice(end).map((at) => at + longer),
+    ],
   };
+  return { after, old: { first, end }, growth: after.lines.length - lines.length };
 }
 
 /** Blank lines are all alike: one belongs to the other only in a run that holds written lines too. */
@@ -84,11 +111,16 @@ const isStep = (places: readonly number[], line: number) =>
 
 /**
  * Lines can be alike by chance, such as the closing braces of code that one text indents. Then what
- * stands between them doesn't say the same in both, and they count as different too.
+ * stands between them doesn't say the same in both, and they count as different too. Only what lies
+ * around `changed` was not looked at before.
  */
-function dropChancePairs(places: number[], pairs: PairedLines): void {
-  const { base, source, links } = pairs;
-  for (let line = 0; line <= places.length; line++) {
+function dropChancePairs(places: number[], pairs: PairedLines, changed: LineRange): void {
+  const { base, source } = pairs;
+  let [first, end] = [changed.first, changed.end];
+  while (first > 0 && (places[first - 1] ?? -1) < 0) first -= 1;
+  while (end < places.length && (places[end] ?? -1) < 0) end += 1;
+  const links = linksIn(source.text);
+  for (let line = first; line <= end; line++) {
     if (line > 0 ? isStep(places, line) : places[0] === 0) continue;
     const gaps = REACHES.map((reach) => widened({ first: line, end: line }, reach, pairs));
     const gap = gaps.find((range) =>

@@ -1,33 +1,15 @@
-import { fromDiff } from "@quillmere/changes/text-operations.ts";
+import type { Links } from "./lexer.ts";
 import { lineOfOffset } from "./line-alignment.ts";
 import {
   isBlank,
-  keepPaired,
   type LineRange,
   type PairedLines,
   pairLines,
   rangeInSource,
   textOf,
 } from "./paired-lines.ts";
-import { isSameDoc, type Links } from "./reader.ts";
-
-/** A stretch of a text, and what takes its place. */
-export interface TextEdit {
-  from: number;
-  to: number;
-  text: string;
-}
-
-export function editBetween(before: string, after: string): TextEdit {
-  const op = fromDiff(before, after);
-  const from = typeof op[0] === "number" ? op[0] : 0;
-  const deleted = op.find((part) => typeof part === "object");
-  const text = op.find((part) => typeof part === "string") ?? "";
-  return { from, to: from + (deleted?.d ?? 0), text };
-}
-
-export const edited = (text: string, edit: TextEdit) =>
-  text.slice(0, edit.from) + edit.text + text.slice(edit.to);
+import { isSameDoc, linksIn } from "./reader.ts";
+import { editBetween, edited, type TextEdit } from "./text-edit.ts";
 
 /** Lines that the doc spells otherwise than the editor, before and after an edit of the editor's. */
 export interface Respelled {
@@ -56,9 +38,7 @@ export function rebaseEdit(
   const inPlace = editInPlace(pairs, edit);
   if (inPlace) {
     const result = edited(source, inPlace);
-    const closed = closeGap(result, inPlace, next, edit);
-    if (closed === result) keepLines(pairs, edit, next, inPlace, result);
-    return closed;
+    return closeGap(result, inPlace, next, edit);
   }
   const block = blockAround(pairs, edit);
   const nextLines = next.split("\n");
@@ -68,7 +48,7 @@ export function rebaseEdit(
     source: textOf(pairs.source, block.source),
     base: textOf(pairs.base, block.base),
     next: textOf({ lines: nextLines }, inNext),
-    links: pairs.links,
+    links: linksIn(source),
   });
   const result = [
     ...pairs.source.lines.slice(0, block.source.first),
@@ -80,9 +60,13 @@ export function rebaseEdit(
   // Lines can pass for others, and code reaches as far as its end is found. Then all is spelled anew.
   const isPlain = closed.length - source.length === next.length - base.length;
   const isSafe = (isPlain && !changesLines(base, edit)) || isSameDoc(closed, next);
-  if (!isSafe) return next;
-  if (closed === result) keepLines(pairs, edit, next, inSource, result);
-  return closed;
+  return isSafe ? closed : next;
+}
+
+/** Does at rest what `rebaseEdit` would do first: the longer ago both spellings were compared, the more. */
+export function expectEdit(source: string, base: string): void {
+  pairLines(base, source);
+  isSameDoc(source, base);
 }
 
 /**
@@ -142,21 +126,6 @@ const isBeforeWords = ({ text, starts }: PairedLines["base"], line: number, offs
 /** Whether there are other line breaks after the edit. */
 const changesLines = (before: string, { from, to, text }: TextEdit) =>
   (before.slice(from, to) + text).includes("\n");
-
-/** Spares the next key press the alignment, when this one changed words inside one line of each text. */
-function keepLines(
-  pairs: PairedLines,
-  edit: TextEdit,
-  next: string,
-  inSource: TextEdit,
-  result: string,
-): void {
-  const { base, source } = pairs;
-  if (changesLines(base.text, edit) || changesLines(source.text, inSource)) return;
-  const inBase = { index: lineOfOffset(base.starts, edit.from), text: next };
-  const place = { index: lineOfOffset(source.starts, inSource.from), text: result };
-  keepPaired(pairs, inBase, place);
-}
 
 /**
  * The lines to write anew: the block that holds the edit where both texts can be taken line for
