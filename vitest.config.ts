@@ -33,7 +33,7 @@ export default defineConfig({
         test: {
           name: "computer",
           exclude: [...configDefaults.exclude, ...windowless],
-          globalSetup: "scripts/test-folder.ts",
+          globalSetup: ["scripts/test-folder.ts", "scripts/test-tool.ts"],
           // Node runs these sources as they are, as it does outside of tests.
           experimental: { viteModuleRunner: false, nodeLoader: false },
         },

@@ -23,7 +23,7 @@ export async function buildApp(): Promise<void> {
   });
 }
 
-function isBuilt(): boolean {
+export function isBuilt(): boolean {
   const builtAt = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   return !sources.some((source) => isNewer(path.join(root, source), builtAt));
 }

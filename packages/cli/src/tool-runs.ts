@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 
-const TOOL = join(import.meta.dirname, "../bin/quillmere.mjs");
+// biome-ignore lint/style/noProcessEnv: how the tests run, not what the tool is given.
+const TOOL = process.env.QUILLMERE_TEST_TOOL ?? join(import.meta.dirname, "../bin/quillmere.mjs");
 
 export interface ToolRun {
   /** Null when a signal ended it. */
