@@ -5,6 +5,7 @@ import type { DocBoard } from "./live/doc-board.ts";
 import type { Ports } from "./ports.ts";
 import type { Procedures } from "./routers/procedures.ts";
 import type { ActOptions, ActPayload } from "./store/acts.ts";
+import type { StoredEvent } from "./store/event-log.ts";
 import type { Sql } from "./store/sql.ts";
 
 type Calls = <Path extends keyof Procedures & string>(
@@ -54,6 +55,8 @@ export interface WriteContext extends ReadContext {
     payload: ActPayload<Type>,
     options?: ActOptions,
   ): string;
+  /** Brings what was added to the log into the read models before the commit, perhaps with more. */
+  foldLater(added: readonly StoredEvent[]): void;
 }
 
 /** What a procedure reaches on the main thread. */

@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import type { Admission } from "../backend.ts";
 import type { Member, WriteContext } from "../context.ts";
 import { trackerPersonId } from "../entity-ids.ts";
+import { foldEvents } from "../read-models/models.ts";
 import { appendAct } from "../store/acts.ts";
 import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
@@ -41,6 +42,7 @@ function as(store: Database, person: Member & { formerIds?: string[] }, now = NO
   const context: WriteContext = {
     ...{ sql: store.sql, workspace, caller, now },
     append: (type, payload, options) => appendAct(context, type, payload, options),
+    foldLater: (added) => foldEvents(store.sql, added),
   };
   return context;
 }

@@ -88,6 +88,7 @@ export function foldEvents(
   events: readonly StoredEvent[],
   names: readonly string[] = Object.keys(READ_MODELS),
 ): void {
+  if (events.length === 0) return;
   for (const name of names) READ_MODELS[name]?.fold(sql, events);
 }
 

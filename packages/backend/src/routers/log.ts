@@ -4,9 +4,8 @@ import type { WriteContext } from "../context.ts";
 import { madeByCaller } from "../read-models/items.ts";
 import { isOwnSession, needOpenSession, startedByCaller } from "../read-models/session-access.ts";
 import { Refusal } from "../refusal.ts";
-import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
-import { type EventOrigin, envelopeOf, eventsOfSession } from "../store/event-log.ts";
+import { type EventOrigin, envelopeOf, eventsOfSession, insertEvents } from "../store/event-log.ts";
 import type { Router } from "./router.ts";
 
 export const logRouter: Router = {
@@ -38,7 +37,8 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
       refused.push({ id: checked.event.id, reason: "This event is not yours to write." });
     } else accepted.push(withoutGrants(checked.event, from));
   }
-  const added = appendEvents(context.sql, accepted, from);
+  const added = insertEvents(context.sql, accepted, from);
+  context.foldLater(added);
   return { inserted: added.length, duplicate: accepted.length - added.length, refused };
 }
 

@@ -13,6 +13,6 @@ export function appendEvents(
   from?: EventOrigin,
 ): StoredEvent[] {
   const added = insertEvents(sql, events, from);
-  if (added.length > 0) foldEvents(sql, added);
+  foldEvents(sql, added);
   return added;
 }
