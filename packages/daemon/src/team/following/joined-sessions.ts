@@ -153,6 +153,9 @@ export class JoinedSessions {
 
   /** Its answer came too late, or another computer runs the session. */
   #decline(deviceId: string, sessionId: string): void {
+    const isThis = (asked: Asked) => asked.device.id === deviceId && asked.sessionId === sessionId;
+    // A new join takes the place of the earlier one there, and would be left with it.
+    if ([...this.#asked.values()].some(isThis)) return;
     void this.#options.send(deviceId, { type: "session.leave", sessionId, reason: "left" });
   }
 
