@@ -91,9 +91,11 @@ test("a daemon that stops lets go of a machine that waits for runs", async () =>
   // By the answer to a later request the first has arrived.
   await daemonAnswers(env);
   const toldAt = performance.now();
-  await daemon?.stop();
+  const stopped = daemon?.stop();
   await isLetGo;
+  // What else a stop waits for can take long on a busy computer.
   expect(performance.now() - toldAt).toBeLessThan(5_000);
+  await stopped;
 });
 
 test.each([

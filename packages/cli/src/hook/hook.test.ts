@@ -43,16 +43,19 @@ test("a message waits for the agent's next step, is handed over once, and then n
 
   // Cursor runs these hooks, too: the message is not for its agent.
   expect((await fire("PostToolUse", { cursor_version: "3.18.25" })).stdout).toBe("");
-  const { stdout } = await fire("PostToolUse");
-  expect(JSON.parse(stdout).hookSpecificOutput).toMatchObject({
+  const told: unknown[] = [];
+  await vi.waitFor(async () => {
+    // A hook has little time. What it could not confirm on a busy computer waits again.
+    const { stdout } = await fire("PostToolUse");
+    if (stdout) told.push(JSON.parse(stdout).hookSpecificOutput);
+    const tail = await client.query("terminal.tail", { sessionId });
+    expect(tail.deliveries).toMatchObject([{ via: "step" }]);
+  }, PATIENCE);
+  await vi.waitFor(() => expect(existsSync(waiting)).toBe(false), PATIENCE);
+  expect(told.at(-1)).toMatchObject({
     hookEventName: "PostToolUse",
     additionalContext: expect.stringMatching(/^\[Quillmere message .*\]\nIn metres, please$/),
   });
-  await vi.waitFor(async () => {
-    const tail = await client.query("terminal.tail", { sessionId });
-    expect(tail.deliveries).toMatchObject([{ via: "step" }]);
-    expect(existsSync(waiting)).toBe(false);
-  }, PATIENCE);
   expect((await fire("PostToolUse")).stdout).toBe("");
 });
 

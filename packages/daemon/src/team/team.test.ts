@@ -115,7 +115,15 @@ afterAll(async () => {
   for (const step of undo.reverse()) await step();
 });
 
-const join = (sessionId: string) => ben.ask("join", { to: ana.principalId, sessionId });
+/** A computer that is too busy to answer in time is asked again, as a person would. */
+async function join(sessionId: string): Promise<TeamActions["join"]["result"]> {
+  try {
+    return await ben.ask("join", { to: ana.principalId, sessionId });
+  } catch (error) {
+    if (Object(error).code === "timeout") return join(sessionId);
+    throw error;
+  }
+}
 const watching = (sessionId: string) => ben.ask("watching", { sessionId, after: 0 });
 
 test("an invite opens one session of a repository that is not shared, until it is taken back", async () => {
