@@ -13,8 +13,6 @@ import type { DocStreamConnect } from "../stream.ts";
 import { DocEngine } from "./doc-engine.ts";
 import { RichDocEditor } from "./rich-doc-editor.tsx";
 
-vi.stubGlobal("requestIdleCallback", () => 0);
-vi.stubGlobal("cancelIdleCallback", () => undefined);
 Element.prototype.scrollIntoView = () => {};
 
 const doc: DocDetail["doc"] = {
@@ -216,6 +214,18 @@ test.each([
   press(typing.next);
   await settle();
   expect(server.text.replaceAll(/ +/g, " ")).toBe(`${typing.is}\n\nEnd`);
+});
+
+test("two who begin to write in a new heading put no blank between their words", async () => {
+  const { server, writers, settle } = await open("", "one");
+  for (const key of "## ") writers[0].press(key);
+  await settle();
+  for (const writer of writers) {
+    writer.editor.commands.setTextSelection(1);
+    writer.press(writer.me);
+  }
+  await settle();
+  expect(server.text).toMatch(/^## (annben|benann)$/);
 });
 
 test("a blank at the end of a line stays one while somebody writes in the same line", async () => {

@@ -29,7 +29,8 @@ function writeBlock(node: RichNode): string {
     case "paragraph":
       return wordsMarkdown(node);
     case "heading":
-      return `${"#".repeat(node.attrs.level)} ${wordsMarkdown(node, true)}`.trimEnd();
+      // The blank is there before any words are, or each of two who begin to write would send one.
+      return `${"#".repeat(node.attrs.level)} ${wordsMarkdown(node, true).trimEnd()}`;
     case "horizontalRule":
       return "---";
     case "codeBlock":
