@@ -52,17 +52,18 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
   const rows: ConversationRow[] = facts.hasTop
     ? [{ id: "~top", kind: "top", staysFirst: true }]
     : [];
-  let speaker: string | undefined;
+  let speaker: Speaker | undefined;
+  // For each event anew, and there may be 100,000 items: nothing here makes more than it must.
   for (const item of items) {
     const next = speakerAfter(item, speaker, agent);
     const showHeader = item.kind === "message" && next !== speaker;
-    rows.push(...rowsOf(item, item === lastActivity, showHeader));
+    for (const row of rowsOf(item, item === lastActivity, showHeader)) rows.push(row);
     speaker = next;
     if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
   }
   rows.push(...unheard(items));
   if (draft && draft.text.trim() !== "") {
-    const showHeader = speaker !== agentSpeaker(agent);
+    const showHeader = speaker !== (agent ?? "");
     rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
   }
   if (status && status.state !== "idle" && view.status !== "ended") {
@@ -86,17 +87,18 @@ function unheard(items: readonly ConversationItem[]): ConversationRow[] {
   return isHeard ? [] : [{ id: "~asked", kind: "asked", text: request.prompt, at: request.at }];
 }
 
-const agentSpeaker = (agent: string | null | undefined) => `agent:${agent ?? ""}`;
+/** An agent by its name, a person by the message. */
+type Speaker = string | MessageItem;
 
 /** People speak anew with each message; an interrupt gives everybody a new start. */
 function speakerAfter(
   item: ConversationItem,
-  speaker: string | undefined,
+  speaker: Speaker | undefined,
   agent: string | null | undefined,
-): string | undefined {
+): Speaker | undefined {
   if (item.kind === "notice" && item.fact === "interrupted") return undefined;
   if (item.kind !== "message") return speaker;
-  return item.role === "assistant" ? agentSpeaker(item.agent ?? agent) : `user:${item.id}`;
+  return item.role === "assistant" ? (item.agent ?? agent ?? "") : item;
 }
 
 interface KnownRows {
