@@ -1,5 +1,4 @@
 import type { Bridge } from "../../shared/bridge.ts";
-import type { StreamFrame } from "../../shared/channels.ts";
 import type { DesktopApi } from "./procedures.ts";
 
 export interface LiveChannel {
@@ -40,9 +39,9 @@ export function followChannel(
       const { ticket } = await api.mutate("realtime.ticket", { channel });
       if (isStopped) return;
       stop = stream("/realtime/stream", { ticket }, (frame) => {
-        const data = dataOf(frame, event);
-        if (frame.kind !== "data") startOver();
-        else if (data !== undefined && !isStopped) hear(data);
+        if (frame.kind !== "data") return startOver();
+        const told = Object(frame.value);
+        if (!isStopped && told.event === event && typeof told.data === "string") hear(told.data);
       });
     } catch {
       startOver();
@@ -55,9 +54,4 @@ export function followChannel(
     clearTimeout(retry);
     stop?.();
   };
-}
-
-function dataOf(frame: StreamFrame, event: string): string | undefined {
-  const told = frame.kind === "data" ? Object(frame.value) : {};
-  return told.event === event && typeof told.data === "string" ? told.data : undefined;
 }

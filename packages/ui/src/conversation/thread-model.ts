@@ -77,14 +77,13 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
  * keeps these words.
  */
 function unheard(items: readonly ConversationItem[]): ConversationRow[] {
-  const request = items.findLast((item) => item.kind === "notice" && item.prompt !== undefined);
-  if (request?.kind !== "notice" || !request.prompt) return [];
-  const isHeard = items
-    .slice(items.indexOf(request))
-    .some(
-      (item) => item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
-    );
-  return isHeard ? [] : [{ id: "~asked", kind: "asked", text: request.prompt, at: request.at }];
+  const last = items.findLast((item) =>
+    item.kind === "notice"
+      ? item.prompt !== undefined
+      : item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
+  );
+  if (last?.kind !== "notice" || !last.prompt) return [];
+  return [{ id: "~asked", kind: "asked", text: last.prompt, at: last.at }];
 }
 
 /** An agent by its name, a person by the message. */

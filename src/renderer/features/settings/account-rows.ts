@@ -1,4 +1,5 @@
 import { canSwitchTo, type ShellState } from "../../../shared/shell-state.ts";
+import { canReachHosted } from "../../lib/account.ts";
 import { type GateAsk, gateView, hostOf, whoLine, wordsText } from "../../screens/gate-model.ts";
 import { workspaceTitle } from "../../workspace/workspace-menu-model.ts";
 
@@ -76,12 +77,12 @@ const signInButton = ({ status }: ShellState["auth"]): AccountButton => ({
 });
 
 /** On Local the hosted workspace is a step away, unless the environment keeps the app here. */
-function teamRow({ hostedAccount, pinned, available, apiUrl, auth }: ShellState): AccountRow {
+function teamRow(state: ShellState): AccountRow {
+  const { hostedAccount, pinned, auth } = state;
   const detail = "Workspace settings and usage belong to a hosted workspace.";
   const title = hostedAccount ? `Signed in as ${whoLine(hostedAccount)}` : "Team workspace";
   if (pinned === "local") return { title, detail, buttons: [] };
   const open: AccountButton = { act: "show-hosted", label: "Open hosted workspace" };
   if (hostedAccount) return { title, detail, buttons: [open, SIGN_OUT] };
-  const canSignIn = available.hosted || apiUrl !== null;
-  return { title, detail, buttons: canSignIn ? [signInButton(auth)] : [] };
+  return { title, detail, buttons: canReachHosted(state) ? [signInButton(auth)] : [] };
 }

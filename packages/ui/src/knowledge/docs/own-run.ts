@@ -1,4 +1,5 @@
 import { type TextOp, transformPosition } from "@quillmere/changes/text-operations.ts";
+import { strokeOf } from "./own-changes.ts";
 
 /**
  * What the person is typing in one go. Of two who write at one place the earlier edit goes first, letter by
@@ -13,17 +14,15 @@ export class OwnRun {
 
   /** The person's own edit of `text`. Answers how to send it, given where the others' carets are. */
   type(op: TextOp, text: string, carets: readonly number[]): TextOp {
-    const at = typeof op[0] === "number" ? op[0] : 0;
-    const [typed, ...more] = at > 0 ? op.slice(1) : op;
-    const isTyped = typeof typed === "string" && more.length === 0;
+    const { start: at, typed } = strokeOf(op) ?? { start: 0, typed: "" };
     const last = [...this.#text].at(-1);
-    const isNext = isTyped && last && at === this.#start + this.#text.length;
+    const isNext = typed && last && at === this.#start + this.#text.length;
     const isBeside = carets.some(
       (caret) => !text.slice(Math.min(caret, at), Math.max(caret, at)).includes("\n"),
     );
     if (!isNext) {
       this.#start = at;
-      this.#text = isTyped ? typed : "";
+      this.#text = typed;
       this.#isBeside = isBeside;
       return op;
     }

@@ -5,23 +5,31 @@ import { parseDoc } from "../markdown-bridge.ts";
 import type { DocCursor } from "../session.ts";
 import type { PlacedCaret } from "./remote-cursors.ts";
 
-/** Where carets in the Markdown stand in the rich text. What can't be placed is left out. */
+/** Where places in the Markdown stand in the rich text, as far as they have one there. */
+export function placesOf(
+  source: string,
+  offsets: readonly number[],
+  doc: RichNode,
+): (number | undefined)[] {
+  const onScreen = placesIn(doc, parseDoc(source, doc.type.schema));
+  return positionsOf(source, offsets, doc.type.schema).map(
+    (position) => position && Math.min(onScreen(position), doc.content.size),
+  );
+}
+
+/** The same for carets. What can't be placed is left out. */
 export function placedCarets(
   source: string,
   carets: readonly DocCursor[],
   doc: RichNode,
 ): PlacedCaret[] {
   const ends = carets.flatMap(({ anchor, head }) => [anchor, head]);
-  const onScreen = placesIn(doc, parseDoc(source, doc.type.schema));
-  const positions = positionsOf(source, ends, doc.type.schema).map(
-    (position) => position && onScreen(position),
-  );
-  const most = doc.content.size;
+  const places = placesOf(source, ends, doc);
   return carets.flatMap(({ principalId, label }, index) => {
-    const [anchor, head] = positions.slice(2 * index, 2 * index + 2);
+    const [anchor, head] = places.slice(2 * index, 2 * index + 2);
     if (anchor === undefined || head === undefined) return [];
-    const [from, to] = [Math.min(anchor, head, most), Math.min(Math.max(anchor, head), most)];
-    return [{ principalId, label, from, to, head: Math.min(head, most) }];
+    const [from, to] = [Math.min(anchor, head), Math.max(anchor, head)];
+    return [{ principalId, label, from, to, head }];
   });
 }
 

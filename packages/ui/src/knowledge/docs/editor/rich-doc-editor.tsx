@@ -11,7 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { type DrawnCarets, placedCarets, wentAlong } from "../carets/placed-carets.ts";
+import { type DrawnCarets, placedCarets, placesOf, wentAlong } from "../carets/placed-carets.ts";
 import { cursorsKey, RemoteCursors } from "../carets/remote-cursors.ts";
 import { useDocsHost } from "../host.tsx";
 import { baseExtensions } from "../markdown/doc-schema.ts";
@@ -157,9 +157,7 @@ export function RichDocEditor({
     else
       keepCaret(tr, editor.state.selection, () => {
         const { head } = selectionIn(editor, last);
-        const now = followed(head, last);
-        const caret = { principalId: "", label: "", anchor: now, head: now };
-        return placedCarets(text, [caret], tr.doc)[0]?.head;
+        return placesOf(text, [followed(head, last)], tr.doc)[0];
       });
     isStep.current = false;
     if (tr.docChanged) editor.view.dispatch(tr.setMeta(REMOTE, true));

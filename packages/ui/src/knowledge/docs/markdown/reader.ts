@@ -46,7 +46,7 @@ export const linksIn = (markdown: string): Links => lexText(markdown).links;
 /** The blocks of a short text that is no doc of its own. */
 export function readAlone(markdown: string, schema: Schema, links?: Links): RichNode[] {
   // Definitions of its own come to the others.
-  const lexer = newLexer(links && !markdown.includes("]:") ? links : undefined);
+  const lexer = newLexer(markdown.includes("]:") ? undefined : links);
   if (lexer.tokens.links !== links) Object.assign(lexer.tokens.links, links);
   return new Reader(schema, lexer).blocks(lexer.lex(markdown));
 }
@@ -96,9 +96,11 @@ function withDefinitionsJoined(tokens: readonly Token[]): Token[] {
 }
 
 /** Two line breaks end a block; every two more are an empty paragraph. */
+export const emptyParagraphsIn = (lineBreaks: number) =>
+  Math.max(0, Math.floor(lineBreaks / 2) - 1);
+
 function emptyParagraphs(lineBreaks: number, schema: Schema): RichNode[] {
-  const count = Math.max(0, Math.floor(lineBreaks / 2) - 1);
-  return Array.from({ length: count }, () => schema.node("paragraph"));
+  return Array.from({ length: emptyParagraphsIn(lineBreaks) }, () => schema.node("paragraph"));
 }
 
 function lineBreaksAfter({ raw }: { raw: string }): number {

@@ -8,7 +8,7 @@ import {
   rangeInSource,
   textOf,
 } from "./paired-lines.ts";
-import { isSameDoc, linksIn } from "./reader.ts";
+import { emptyParagraphsIn, isSameDoc, linksIn } from "./reader.ts";
 import { editBetween, edited, type TextEdit } from "./text-edit.ts";
 
 /** Lines that the doc spells otherwise than the editor, before and after an edit of the editor's. */
@@ -77,13 +77,10 @@ function closeGap(result: string, inSource: TextEdit, next: string, edit: TextEd
   if (inSource.text || edit.text) return result;
   const gap = gapAround(result, inSource.from);
   const wanted = gapAround(next, edit.from);
-  const more = emptyParagraphs(gap.size) - emptyParagraphs(wanted.size);
+  const more = emptyParagraphsIn(gap.size) - emptyParagraphsIn(wanted.size);
   if (wanted.size === 0 || more <= 0) return result;
   return result.slice(0, gap.from) + result.slice(gap.from + 2 * more);
 }
-
-/** That so many line breaks between two blocks stand for. */
-const emptyParagraphs = (lineBreaks: number) => Math.max(0, Math.floor(lineBreaks / 2) - 1);
 
 function gapAround(text: string, offset: number): { from: number; size: number } {
   let from = offset;

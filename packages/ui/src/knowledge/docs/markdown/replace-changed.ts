@@ -65,7 +65,9 @@ function stretchesOf(own: readonly RichNode[], blocks: readonly RichNode[]): Str
   const changed = aligned(middle, gist).flatMap((stretch) =>
     stretch.old.length === stretch.fresh.length ? [stretch] : aligned(stretch, kind),
   );
-  return [{ old: own.slice(0, start), fresh: blocks.slice(0, start) }, ...changed];
+  // Known to say the same: nobody needs to compare them once more.
+  const same = own.slice(0, start);
+  return [{ old: same, fresh: same }, ...changed];
 }
 
 /** Cut where both have a block of the same name. */
