@@ -50,7 +50,7 @@ function placesIn(doc: RichNode, read: RichNode): (position: number) => number {
 function textStarts(doc: RichNode): number[] {
   const starts: number[] = [];
   doc.descendants((node, position) => {
-    if (node.isTextblock) starts.push(position + 1);
+    if (node.isTextblock) starts.push(position + 1 + node.textContent.search(/\S|$/));
     return !node.isTextblock;
   });
   return starts;
