@@ -9,17 +9,20 @@ import { strokeOf } from "./own-changes.ts";
 export class OwnRun {
   #start = 0;
   #text = "";
-  /** Somebody was in the same line. A lost connection hides them, but their letters still come. */
+  /** Somebody was in the same line. */
   #isBeside = false;
 
-  /** The person's own edit of `text`. Answers how to send it, given where the others' carets are. */
-  type(op: TextOp, text: string, carets: readonly number[]): TextOp {
+  /**
+   * The person's own edit of `text`. Answers how to send it, given where the others' carets are; nothing
+   * while that can't be told.
+   */
+  type(op: TextOp, text: string, carets: readonly number[] | undefined): TextOp {
     const { start: at, typed } = strokeOf(op) ?? { start: 0, typed: "" };
     const last = [...this.#text].at(-1);
     const isNext = typed && last && at === this.#start + this.#text.length;
-    const isBeside = carets.some(
-      (caret) => !text.slice(Math.min(caret, at), Math.max(caret, at)).includes("\n"),
-    );
+    const isBeside =
+      !carets ||
+      carets.some((caret) => !text.slice(Math.min(caret, at), Math.max(caret, at)).includes("\n"));
     if (!isNext) {
       this.#start = at;
       this.#text = typed;

@@ -98,6 +98,17 @@ test("everyone else's caret stays at its words", () => {
   expect(session.cursors).toEqual([]);
 });
 
+test("a word typed while the connection is down stays whole beside what somebody else wrote", () => {
+  const { session, hear, acknowledge } = open();
+  session.presence(lee());
+  session.presence([]);
+  session.edit("ahigh tide");
+  session.edit("athigh tide");
+  acknowledge();
+  session.receive(hear([1, "Lee"]));
+  expect(session.text).toBe("atLeehigh tide");
+});
+
 test("a caret that was reported too long ago or ahead of the text is not placed", () => {
   const { session, hear } = open();
   session.presence(lee({ anchor: 1, head: 1, revision: 4 }));

@@ -75,6 +75,7 @@ export class DocSession {
   #awaiting: DocEdit[] = [];
   #history: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
+  #hadCompany = false;
   readonly #own: OwnChanges;
   readonly #run = new OwnRun();
   /** What led here from the texts that may still be drawn, the oldest first. */
@@ -198,6 +199,7 @@ export class DocSession {
       this.#others.set(principalId, { ...caret, label });
     }
     for (const id of this.#others.keys()) if (!present.has(id)) this.#others.delete(id);
+    this.#hadCompany ||= present.size > 0;
   }
 
   /** Where an offset in the server's text at a revision stands on screen, if that can be told. */
@@ -227,8 +229,10 @@ export class DocSession {
   }
 
   #applyOwn(op: TextOp): void {
+    // A lost connection hides the others, but what they write meanwhile still comes.
+    const isHidden = this.#hadCompany && this.#others.size === 0;
     const carets = this.cursors.map(({ head }) => head);
-    const sent = this.#run.type(op, this.text, carets);
+    const sent = this.#run.type(op, this.text, isHidden ? undefined : carets);
     this.#heard = [];
     this.text = apply(this.text, op);
     this.moveOthers(op);
