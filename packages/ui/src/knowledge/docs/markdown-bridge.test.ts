@@ -91,9 +91,35 @@ test.each([
   expect(rebaseEdit(source, serializeDoc(parseDoc(source)), next, keepSpelling)).toBe(is);
 });
 
-test("what was written reads back as the same doc", () => {
-  const doc = parseDoc(HAND_WRITTEN);
-  expect(parseDoc(serializeDoc(doc)).eq(doc)).toBe(true);
+test.each([
+  HAND_WRITTEN,
+  "---\ntitle: Rounding\nlayout: wide\n---\n\nWords",
+  "- one\n\n* two",
+  "**one  \ntwo** [three<br>four](five)",
+  "- ***\n- two",
+  "- [ ] \n\n  # Head\n- [x] done",
+  "- one\n  [a]: b\n  [c]: d",
+])("what was written reads back as the same doc: %j", (text) => {
+  const doc = parseDoc(text);
+  const read = parseDoc(serializeDoc(doc));
+  expect(read.toString()).toBe(doc.toString());
+  expect(read.eq(doc)).toBe(true);
+});
+
+test.each([
+  { what: "half a comment", words: [["docLiteral", "<!-- half"]] },
+  { what: "an item's mark behind a line break", words: ["one", "\n", "- two"] },
+])("$what leaves the other blocks what they are", ({ words }) => {
+  const { schema } = parseDoc("").type;
+  const nodes = words.map((word) => {
+    if (typeof word !== "string") return schema.text(word[1] ?? "", [schema.mark(word[0] ?? "")]);
+    return word === "\n" ? schema.node("hardBreak") : schema.text(word);
+  });
+  const paragraph = (content: typeof nodes) => schema.node("paragraph", null, content);
+  const doc = schema.node("doc", null, [paragraph(nodes), paragraph([schema.text("Next")])]);
+  const read = parseDoc(serializeDoc(doc));
+  expect(read.children.map(({ type }) => type.name)).toEqual(["paragraph", "paragraph"]);
+  expect(read.textContent).toBe(doc.textContent);
 });
 
 test.each(["- \n\nEnd", "1. \n\nEnd", "- \n- two\n\nEnd"])(

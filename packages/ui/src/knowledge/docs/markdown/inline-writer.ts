@@ -15,10 +15,13 @@ export interface InlineForm {
   escaped: Escape;
   /** In a heading or a cell, where a line break would end it. */
   isOneLine: boolean;
+  /** Whether what the editor has no form for is written as it stands. */
+  hasLiterals: boolean;
 }
 
 /** The words of a block with their marks. */
-export function inlineMarkdown(block: RichNode, { escaped, isOneLine }: InlineForm): string {
+export function inlineMarkdown(block: RichNode, form: InlineForm): string {
+  const { escaped, isOneLine, hasLiterals } = form;
   const line = new InlineWriter();
   const { children } = block;
   children.forEach((node, index) => {
@@ -27,9 +30,10 @@ export function inlineMarkdown(block: RichNode, { escaped, isOneLine }: InlineFo
     const isBare = isBareLink(node) && marks.every((mark) => reach(mark) === index + 1);
     line.setMarks(isBare ? [] : marks);
     const isLineStart = !isOneLine && line.isAtLineStart;
-    if (!node.isText) line.add(atomMarkdown(node, isOneLine || !children[index + 1]?.isText));
+    if (node.type.name === "docSession") line.add(`session:${node.attrs.sessionId}`);
+    else if (!node.isText) line.addBreak(isOneLine || !children[index + 1]?.isText);
     else if (hasMark(node, "code")) line.add(codeSpan(node.text ?? ""));
-    else if (isBare || hasMark(node, "docLiteral")) line.add(node.text ?? "");
+    else if (isBare || (hasLiterals && hasMark(node, "docLiteral"))) line.add(node.text ?? "");
     else line.addText(escaped(oneLine(node.text ?? "", isOneLine), isLineStart));
   });
   line.setMarks([]);
@@ -59,12 +63,6 @@ export function isBareLink({ marks, text: words = "" }: RichNode): boolean {
 const oneLine = (text: string, isOneLine: boolean) =>
   isOneLine ? text.replaceAll("\n", " ") : text;
 
-/** Two blanks at a line's end break it only where words follow. */
-function atomMarkdown(node: RichNode, needsTag: boolean): string {
-  if (node.type.name === "docSession") return `session:${node.attrs.sessionId}`;
-  return needsTag ? "<br>" : "  \n";
-}
-
 /** Between more backticks than it holds in a row. */
 function codeSpan(text: string): string {
   const inside = [...text.matchAll(/`+/g)].map(([ticks]) => ticks.length);
@@ -78,6 +76,9 @@ function addressOf({ attrs }: Mark): string {
   const title = attrs.title ? ` "${String(attrs.title).replaceAll(/["\\]/g, "\\$&")}"` : "";
   return (/[\s()<>]/.test(href) ? `<${href}>` : href) + title;
 }
+
+const BREAK_END = /(?:<br>| {2}\n)$/;
+const BLANK_END = /(?:\s|<br>)+$/;
 
 /** Marks begin and end at words, never at a blank: "** bold**" would stay as it is. */
 class InlineWriter {
@@ -96,9 +97,15 @@ class InlineWriter {
     this.#waiting = marks.filter((mark) => !mark.isInSet(this.#open));
   }
 
+  /** Two blanks at a line's end break it only between words. */
+  addBreak(needsTag: boolean): void {
+    const words = this.text.trimEnd();
+    this.text = words + (needsTag || !words ? "<br>" : "  \n");
+  }
+
   addText(text: string): void {
     const [blanks = ""] = /^\s*/.exec(text) ?? [];
-    this.text += blanks;
+    if (!BREAK_END.test(this.text)) this.text += blanks;
     if (blanks.length < text.length) this.add(text.slice(blanks.length));
   }
 
@@ -110,7 +117,7 @@ class InlineWriter {
   }
 
   #close(from: number): void {
-    const words = this.text.trimEnd();
+    const words = this.text.replace(BLANK_END, "");
     const blanks = this.text.slice(words.length);
     const ends = this.#open
       .splice(from)

@@ -6,7 +6,7 @@ import { type Links, lexText, newLexer, unreadWords } from "./lexer.ts";
 
 const ENTITY = /(&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});)/i;
 /** A check box that has no words yet is none to the Markdown reader. */
-const EMPTY_TASK = /^\[[ x]\]$/i;
+const EMPTY_TASK = /^\[[ x]\][ \t]*$/i;
 const LINE_BREAK_TAG = /^<br\s*\/?>$/i;
 
 /** The nodes of each block of a doc, by its text. */
@@ -29,7 +29,7 @@ export function readBlocks(markdown: string, schema: Schema): RichNode[] {
   const known = last.filter((read) => read.definitions === definitions).map(({ nodes }) => nodes);
   const nodes: ReadBlocks["nodes"] = new Map();
   const reader = new Reader(schema, newLexer(links));
-  const blocks = reader.blocks(withDefinitionsJoined(tokens), (token) => {
+  const blocks = reader.blocks(tokens, (token) => {
     const { raw } = token;
     const again = [nodes, ...known].find((blocks) => blocks.has(raw))?.get(raw);
     const read = again ?? reader.block(token);
@@ -109,14 +109,6 @@ function lineBreaksAfter({ raw }: { raw: string }): number {
   return raw.length - end;
 }
 
-/** A list whose marks change from "*" to "-" is one list here. */
-function addBlock(blocks: RichNode[], node: RichNode): void {
-  const last = blocks.at(-1);
-  const isSameList = last?.type === node.type && /^(?:bullet|task)List$/.test(node.type.name);
-  if (last && isSameList) blocks[blocks.length - 1] = last.copy(last.content.append(node.content));
-  else blocks.push(node);
-}
-
 class Reader {
   readonly #schema: Schema;
   readonly #lexer: Lexer;
@@ -132,10 +124,10 @@ class Reader {
   ): RichNode[] {
     const blocks: RichNode[] = [];
     let lineBreaks = 2;
-    for (const token of tokens) {
+    for (const token of withDefinitionsJoined(tokens)) {
       if (token.type !== "space") {
         blocks.push(...emptyParagraphs(lineBreaks, this.#schema));
-        for (const node of read(token)) addBlock(blocks, node);
+        blocks.push(...read(token));
         lineBreaks = 0;
       }
       lineBreaks += lineBreaksAfter(token);
@@ -156,7 +148,9 @@ class Reader {
         return [schema.node("paragraph", null, this.#inline(token.tokens ?? [token]))];
       case "heading":
         if (token.depth > 3) return this.#literal(token.raw);
-        return [schema.node("heading", { level: token.depth }, this.#inline(token.tokens))];
+        return [
+          schema.node("heading", { level: token.depth }, inOneLine(this.#inline(token.tokens))),
+        ];
       case "code": {
         const text = token.text ? [schema.text(token.text)] : [];
         return [schema.node("codeBlock", { language: token.lang || null }, text)];
@@ -183,7 +177,9 @@ class Reader {
   #literal(raw: string): RichNode[] {
     const text = raw.trimEnd();
     if (!text) return [];
-    const words = this.#schema.text(text, [this.#schema.mark("docLiteral")]);
+    const words = LINE_BREAK_TAG.test(text)
+      ? this.#schema.node("hardBreak")
+      : this.#schema.text(text, [this.#schema.mark("docLiteral")]);
     return [this.#schema.node("paragraph", null, words)];
   }
 
@@ -194,7 +190,7 @@ class Reader {
   #lists(isOrdered: boolean, items: readonly Tokens.ListItem[]): RichNode[] {
     const lists: RichNode[] = [];
     for (const item of items) {
-      const isEmptyTask = EMPTY_TASK.test(item.text.trim());
+      const isEmptyTask = !item.task && EMPTY_TASK.test(item.tokens[0]?.raw ?? "");
       const isTask = !isOrdered && (item.task || isEmptyTask);
       const name = isOrdered ? "orderedList" : isTask ? "taskList" : "bulletList";
       const node = this.#item(item, isTask, isEmptyTask);
@@ -215,7 +211,7 @@ class Reader {
   #item(item: Tokens.ListItem, isTask: boolean, isEmptyTask: boolean): RichNode {
     // Blank lines behind its last words stand between it and the next one.
     const end = item.tokens.findLastIndex(({ type }) => type !== "space") + 1;
-    const blocks = isTask && isEmptyTask ? [] : this.blocks(item.tokens.slice(0, end));
+    const blocks = this.blocks(item.tokens.slice(isTask && isEmptyTask ? 1 : 0, end));
     if (blocks[0]?.type.name !== "paragraph") blocks.unshift(this.#schema.node("paragraph"));
     if (!isTask) return this.#schema.node("listItem", null, blocks);
     const checked = isEmptyTask ? /x/i.test(item.text) : Boolean(item.checked);
@@ -274,7 +270,7 @@ class Reader {
       case "codespan":
         return this.#text(token.text, this.#schema.mark("code").addToSet(marks));
       case "br":
-        return [this.#schema.node("hardBreak")];
+        return [this.#schema.node("hardBreak", null, [], marks)];
       case "session":
         return [this.#schema.node("docSession", { sessionId: token.id }, [], marks)];
       case "link":
@@ -282,7 +278,9 @@ class Reader {
         if (token.raw.startsWith("[^") || !token.text || !isSafeAddress(token.href)) break;
         return within("link", { href: token.href, title: token.title ?? null });
       case "html":
-        if (LINE_BREAK_TAG.test(token.raw)) return [this.#schema.node("hardBreak")];
+        if (LINE_BREAK_TAG.test(token.raw)) {
+          return [this.#schema.node("hardBreak", null, [], marks)];
+        }
         break;
       case "checkbox":
         return [];
@@ -304,11 +302,19 @@ class Reader {
   }
 }
 
+/** A heading that was written in several lines is one, as the editor has it. */
+const inOneLine = (nodes: readonly RichNode[]) =>
+  nodes.map((node) =>
+    node.text?.includes("\n")
+      ? node.type.schema.text(node.text.replaceAll("\n", " "), node.marks)
+      : node,
+  );
+
 /** Blanks at the ends of lines mean nothing in Markdown. In code they stay. */
 function withoutMargins(nodes: readonly RichNode[]): RichNode[] {
   return nodes.flatMap((node, index) => {
     if (!node.isText || node.marks.some(({ type }) => VERBATIM.has(type.name))) return [node];
-    let text = node.text?.replaceAll(/[ \t]*\n[ \t]*/g, "\n") ?? "";
+    let text = node.text?.replaceAll(/\s*\n\s*/g, "\n") ?? "";
     if (!nodes[index - 1] || isBreak(nodes[index - 1])) text = text.trimStart();
     if (!nodes[index + 1] || isBreak(nodes[index + 1])) text = text.trimEnd();
     if (text === node.text) return [node];
