@@ -1,31 +1,84 @@
-import { lcsSteps } from "@quillmere/changes/lcs.ts";
-import { readAlike } from "./reader.ts";
-import type { Respelled } from "./rebase-edit.ts";
+import type { Links } from "./lexer.ts";
+import { alignLines } from "./line-alignment.ts";
+import type { Piece } from "./pieces.ts";
+import { readingOf } from "./reader.ts";
 import { editBetween, edited, type TextEdit } from "./text-edit.ts";
 
-/** Longer blocks are written the editor's way instead of being compared word by word. */
-const MAX_LENGTH = 20_000;
+/** With the blank lines below it: those alone are all alike. */
+const LINE = /.+\n*|\n+/g;
+/** A line begins with those of all lists that begin there. */
+const MARKS = /^[ \t]*(?:(?:[*-]|\d+[.)])(?:[ \t]+|$))+/gm;
+/** The same text in two spellings costs far less to compare than as many other words would. */
+const WORD_MAX_CELLS = 50_000_000;
 const WORD = /[\p{L}\p{N}]+|\s+|./gsu;
 
+/** A piece that the doc spells otherwise than the editor, before and after an edit of the editor's. */
+interface Respelled {
+  source: Piece;
+  base: Piece;
+  next: Piece;
+  /** The doc's definitions, which the words may refer to. */
+  links: Links;
+}
+
 /**
- * An edit in lines that the doc spells its own way, made at the same words there: "* one" and
+ * An edit in words that the doc spells its own way, made at the same place there: "* one" and
  * "_emphasis_" stay. The editor's spelling only where no such edit reads the same.
  */
 export function keepSpelling({ source, base, next, links }: Respelled): string {
-  if (source.length > MAX_LENGTH) return next;
-  const edit = editBetween(base, next);
-  const text = withBulletsOf(source, edit.text);
-  const candidates = placesIn(source, base, edit).map((place) =>
-    edited(source, { ...place, text }),
+  const edit = editBetween(base.text, next.text);
+  const text = withMarksOf(source.text, edit.text);
+  const places = placesIn(source.text, base.text, edit);
+  const candidates = [
+    ...places.map((place) => edited(source.text, { ...place, text })),
+    ...places.flatMap((place) => withNameKept(source.text, { ...place, text })),
+    ...withLineOf(next.text, source.text, base.text),
+    withMarksOf(source.text, next.text),
+  ].map((candidate) => candidate.replace(/\n+$/, ""));
+  const [mine, old, wanted] = [source, base, next].map((piece) =>
+    readingOf(aloneIn(piece, piece.text), links),
   );
-  candidates.push(...withLineOf(next, source, base));
-  return candidates.find((candidate) => readAlike(candidate, next, links)) ?? next;
+  // What only looked otherwise before the edit, such as an address that is no link, may do so after it.
+  const isAlike = mine?.words === old?.words;
+  const found = candidates.find((candidate) => {
+    const { says, words } = readingOf(aloneIn(source, candidate), links);
+    if (!isAlike || mine?.says === old?.says) return says === wanted?.says;
+    return (
+      words === wanted?.words && changeIn(mine?.says, says) === changeIn(old?.says, wanted?.says)
+    );
+  });
+  return found ?? next.text;
 }
 
-/** New items get the mark that the others have. */
-function withBulletsOf(source: string, text: string): string {
-  const bullet = /^\s*([*+-])\s/m.exec(source)?.[1];
-  return bullet ? text.replaceAll(/^([ \t]*)-(?=\s)/gm, `$1${bullet}`) : text;
+const aloneIn = ({ alone }: Piece, text: string) => alone?.(text) ?? text;
+
+function changeIn(before = "", after = ""): string {
+  const { from, to, text } = editBetween(before, after);
+  return JSON.stringify([before.slice(from, to), text]);
+}
+
+/** "[some words]" leads where these words are defined: when they change, the old ones stay behind them. */
+function withNameKept(source: string, edit: TextEdit): string[] {
+  const start = source.lastIndexOf("[", edit.from - 1) + 1;
+  const [mark, name] = /^([^\]]+)\](?:\[\])?/.exec(source.slice(start)) ?? [];
+  if (start === 0 || !name || !mark || edit.to > start + name.length) return [];
+  const words = edited(name, { ...edit, from: edit.from - start, to: edit.to - start });
+  return [`${source.slice(0, start)}${words}][${name}]${source.slice(start + mark.length)}`];
+}
+
+/** New items look like the others. Where two lists follow each other, their marks still differ. */
+function withMarksOf(source: string, text: string): string {
+  const [, indent = "", bullet = "-", end = "."] =
+    /^([ \t]*)(?:([*+-])|\d+([.)]))\s/.exec(source) ?? [];
+  const own: Record<string, string> = {
+    "-": bullet,
+    "*": bullet === "*" ? "-" : "*",
+    ".": end,
+    ")": end === ")" ? "." : ")",
+  };
+  return text
+    .replaceAll(/\n(?!\n)/g, `\n${indent}`)
+    .replaceAll(MARKS, (marks) => marks.replaceAll(/[-*.)]/g, (mark) => own[mark] ?? mark));
 }
 
 /** The doc's lines with only the changed one in the editor's spelling. */
@@ -33,7 +86,7 @@ function withLineOf(next: string, source: string, base: string): string[] {
   const [before, after, lines] = [base, next, source].map((text) => text.split("\n"));
   if (!before || !after || !lines || before.length !== after.length) return [];
   const changed = after.findIndex((line, index) => line !== before[index]);
-  const line = withBulletsOf(source, after[changed] ?? "");
+  const line = withMarksOf(source, after[changed] ?? "");
   return changed < lines.length ? [lines.with(changed, line).join("\n")] : [];
 }
 
@@ -54,7 +107,6 @@ function placesIn(source: string, base: string, edit: TextEdit): Omit<TextEdit, 
  * else some beside the nearest such words, the likeliest first.
  */
 export function placer(base: string, source: string): (offset: number) => number[] {
-  if (source.length > MAX_LENGTH) return (offset) => [Math.min(offset, source.length)];
   const pairs = sharedWords(base, source);
   return (offset) => {
     const index = pairs.findIndex(({ base: start, length }) => start + length > offset);
@@ -74,22 +126,33 @@ interface SharedWord {
   length: number;
 }
 
-function sharedWords(base: string, source: string): SharedWord[] {
-  const [one, other] = [base.match(WORD) ?? [], source.match(WORD) ?? []];
-  const shared: SharedWord[] = [];
-  const at = { base: 0, source: 0 };
-  let [inBase, inSource] = [0, 0];
-  for (const step of lcsSteps(one, other)) {
-    const length = (step === "new" ? other[inSource] : one[inBase])?.length ?? 0;
-    if (step === "both") shared.push({ ...at, length });
-    if (step !== "new") {
-      at.base += length;
-      inBase += 1;
-    }
-    if (step !== "old") {
-      at.source += length;
-      inSource += 1;
-    }
-  }
-  return shared;
+/** First whole lines, then the words between those. */
+function sharedWords(base: string, source: string, unit = LINE): SharedWord[] {
+  const [one, other] = [base.match(unit) ?? [], source.match(unit) ?? []];
+  const [starts, startsInSource] = [startsOf(one), startsOf(other)];
+  const maxCells = unit === WORD ? WORD_MAX_CELLS : undefined;
+  const shared = alignLines(one, other, maxCells).flatMap((place, index) => {
+    const [at, length = 0] = [startsInSource[place], one[index]?.length];
+    return at === undefined ? [] : [{ base: starts[index] ?? 0, source: at, length }];
+  });
+  if (unit === WORD) return shared;
+  let [end, endInSource] = [0, 0];
+  const last = { base: base.length, source: source.length, length: 0 };
+  return [...shared, last].flatMap((line) => {
+    const [from, fromSource] = [end, endInSource];
+    [end, endInSource] = [line.base + line.length, line.source + line.length];
+    const between = [base.slice(from, line.base), source.slice(fromSource, line.source)] as const;
+    const words = sharedWords(...between, WORD).map((word) => ({
+      ...word,
+      base: word.base + from,
+      source: word.source + fromSource,
+    }));
+    return line === last ? words : [...words, line];
+  });
+}
+
+/** Where each of the texts begins when they follow each other, and the end. */
+function startsOf(texts: readonly string[]): number[] {
+  let end = 0;
+  return [0, ...texts.map(({ length }) => (end += length))];
 }

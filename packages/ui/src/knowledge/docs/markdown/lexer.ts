@@ -94,7 +94,7 @@ let recent: readonly LexedText[] = [];
 export function lexText(markdown: string): LexedText {
   const same = recent.find((known) => known.text === markdown);
   if (same) return same;
-  const text = markdown.replaceAll(/\r\n?/g, "\n");
+  const text = markdown.includes("\r") ? markdown.replaceAll(/\r\n?/g, "\n") : markdown;
   const changes = recent.map((known) => ({ known, edit: editBetween(known.text, text) }));
   const [nearest] = changes.sort((one, other) => sizeOf(one.edit) - sizeOf(other.edit));
   const again = nearest && sizeOf(nearest.edit) < text.length / 4 && lexAgain(nearest, text);

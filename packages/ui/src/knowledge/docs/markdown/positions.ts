@@ -5,9 +5,9 @@ import { parseDoc, serializeDoc } from "../markdown-bridge.ts";
 import { docSchema } from "./doc-schema.ts";
 import { placer } from "./keep-spelling.ts";
 import { lineOfOffset, lineStarts } from "./line-alignment.ts";
-import { pairLines, textOf } from "./paired-lines.ts";
-import { blockAround } from "./rebase-edit.ts";
+import { bordersOf, joined, type Piece, partsOf, piecesOf } from "./pieces.ts";
 import { SENTINEL, SENTINELS } from "./sentinels.ts";
+import { inWindowsLines } from "./text-edit.ts";
 
 /** The marks that a line begins with: "## ", "- [ ] ", "> 1. ". */
 const BLOCK_PREFIX =
@@ -122,14 +122,28 @@ function insidePos(doc: RichNode, position: number): number {
 /** The place in the doc's own Markdown of a character in the editor's spelling. */
 export function mapOffset(canonical: string, source: string, offset: number): number {
   if (canonical === source) return offset;
-  const pairs = pairLines(canonical, source);
-  const line = lineOfOffset(pairs.base.starts, offset);
-  const place = pairs.places[line] ?? -1;
-  const [start, startInSource] = [pairs.base.starts[line] ?? 0, pairs.source.starts[place]];
-  if (startInSource !== undefined) return startInSource + offset - start;
-  const block = blockAround(pairs, { from: offset, to: offset });
-  const from = pairs.base.starts[block.base.first] ?? 0;
-  const fromInSource = pairs.source.starts[block.source.first] ?? source.length;
-  const placesOf = placer(textOf(pairs.base, block.base), textOf(pairs.source, block.source));
-  return Math.min(source.length, fromInSource + (placesOf(offset - from)[0] ?? 0));
+  return inWindowsLines(source, placeIn(piecesOf(canonical), piecesOf(source), offset));
+}
+
+function placeIn(base: readonly Piece[], source: readonly Piece[], offset: number): number {
+  const [starts, startsInSource] = [startsOf(base), startsOf(source)];
+  const borders = bordersOf(base, source);
+  const index = borders.findLastIndex((border) => (starts[border.base] ?? offset + 1) <= offset);
+  const [from, to] = borders.slice(index);
+  if (!from || !to) return startsInSource.at(-1) ?? 0;
+  const piece = joined(base.slice(from.base, to.base));
+  const mine = joined(source.slice(from.source, to.source));
+  const past = Math.min(offset - (starts[from.base] ?? 0), piece.text.length);
+  const [parts, own] = [partsOf(piece), partsOf(mine)];
+  const [place = 0] =
+    parts.length > 0 && own.length > 0
+      ? [placeIn(parts, own, past)]
+      : placer(piece.text, mine.text)(past);
+  return (startsInSource[from.source] ?? 0) + place;
+}
+
+/** Where each piece begins, and the end. */
+function startsOf(pieces: readonly Piece[]): number[] {
+  let end = 0;
+  return [0, ...pieces.map(({ text, gap }) => (end += text.length + gap.length))];
 }

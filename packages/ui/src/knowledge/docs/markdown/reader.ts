@@ -6,7 +6,7 @@ import { type Links, lexText, newLexer, unreadWords } from "./lexer.ts";
 
 const ENTITY = /(&(?:#\d{1,7}|#x[\da-f]{1,6}|[a-z][a-z\d]{1,31});)/i;
 /** A check box that has no words yet is none to the Markdown reader. */
-const EMPTY_TASK = /^\[[ x]\][ \t]*$/i;
+const EMPTY_TASK = /^\[[ x]\]\s*$/i;
 const LINE_BREAK_TAG = /^<br\s*\/?>$/i;
 
 /** The nodes of each block of a doc, by its text. */
@@ -51,33 +51,18 @@ export function readAlone(markdown: string, schema: Schema, links?: Links): Rich
   return new Reader(schema, lexer).blocks(lexer.lex(markdown));
 }
 
-/** Whether two spellings say the same. */
-export function readAlike(one: string, other: string, links: Links): boolean {
-  if (one === other) return true;
-  const schema = docSchema();
-  const [a, b] = [readAlone(one, schema, links), readAlone(other, schema, links)];
-  return a.length === b.length && a.every((node, index) => b[index] && node.eq(b[index]));
+/** What somebody reads, whatever its spelling. */
+interface Reading {
+  says: string;
+  /** The same without all that only looks otherwise. */
+  words: string;
 }
 
-/** Whether two whole docs say the same, but for empty paragraphs. */
-export function isSameDoc(one: string, other: string): boolean {
-  const [a, b] = [writtenBlocks(one), writtenBlocks(other)];
-  return a.length === b.length && a.every((node, index) => isSameBlock(node, b[index]));
+export function readingOf(markdown: string, links: Links): Reading {
+  const blocks = readAlone(markdown, docSchema(), links);
+  const words = blocks.map(({ textContent }) => textContent.trim().replaceAll(/\s+/g, " "));
+  return { says: JSON.stringify(blocks), words: words.join("\n") };
 }
-
-/** Blocks of two spellings that were compared already. */
-const sameBlocks = new WeakMap<RichNode, RichNode>();
-
-function isSameBlock(one: RichNode, other: RichNode | undefined): boolean {
-  if (!other) return false;
-  if (one === other || sameBlocks.get(one) === other) return true;
-  const isSame = one.eq(other);
-  if (isSame) sameBlocks.set(one, other);
-  return isSame;
-}
-
-const writtenBlocks = (markdown: string) =>
-  readBlocks(markdown, docSchema()).filter((node) => node.isAtom || node.content.size > 0);
 
 /** Definitions of links on neighbouring lines stay together. */
 function withDefinitionsJoined(tokens: readonly Token[]): Token[] {

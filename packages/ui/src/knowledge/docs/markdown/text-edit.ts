@@ -17,3 +17,16 @@ export function editBetween(before: string, after: string): TextEdit {
 
 export const edited = (text: string, edit: TextEdit) =>
   text.slice(0, edit.from) + edit.text + text.slice(edit.to);
+
+/** The place of an offset in a text whose lines end in two characters, given that in the same text with one. */
+export function inWindowsLines(text: string, offset: number): number {
+  let place = offset;
+  for (
+    let end = text.indexOf("\r\n");
+    end >= 0 && end < place;
+    end = text.indexOf("\r\n", end + 2)
+  ) {
+    place += 1;
+  }
+  return place;
+}

@@ -117,13 +117,13 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
   const [asItStands = escapeEverything] = ESCAPES;
   const text = block.textBetween(0, block.content.size, "", "\n");
   if (!MAY_BE_MARKUP.test(text)) return write(asItStands);
-  const spellings = ESCAPES.map((escaped) => write(escaped));
   // What an edit left of a picture or a tag may be words like any others: they still say the same.
   for (const isSame of [readsAs, saysAs]) {
-    const found = spellings.find((markdown) =>
-      isSame(blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema), block),
-    );
-    if (found !== undefined) return found;
+    for (const escaped of ESCAPES) {
+      const markdown = write(escaped);
+      const read = blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema);
+      if (isSame(read, block)) return markdown;
+    }
   }
   return write(escapeEverything, false);
 }
