@@ -1,9 +1,11 @@
+import { resolve } from "node:path";
+import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { commitDrafts, headMoves } from "./commits.ts";
 import type { Draft } from "./draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
 import type { Fact } from "./harness/fact.ts";
-import { recordOf } from "./harness/json.ts";
+import { recordOf, textOf } from "./harness/json.ts";
 import type { Positions, SessionNotes } from "./positions.ts";
 import type { Repositories } from "./repositories.ts";
 import type { Worktrees } from "./worktree.ts";
@@ -11,7 +13,9 @@ import type { Worktrees } from "./worktree.ts";
 /** What `git commit` prints: `[main 5d0c9e1] Show the tides`. */
 const COMMITTED = /^\[[^\]\n]+ ([0-9a-f]{7,40})\] /gm;
 /** A command that commits, and may keep quiet about it. */
-const COMMITS = /\bgit\b[^\n;&|]*\bcommit\b/;
+const COMMITS = /\bgit\b([^\n;&|]*)\bcommit\b/g;
+/** The folder that git is told to work in, among its first options. */
+const ELSEWHERE = /^(?:\s+-c\s+\S+)*\s+-C\s+("[^"]*"|'[^']*'|\S+)/;
 /** How git tells that work was committed here, and not only brought from another place. */
 const MADE = /^commit(?! \(cherry-pick)/;
 /** Between an agent's clock and git's: agents note some times late. */
@@ -29,7 +33,9 @@ export interface CommitLinksOptions {
 
 interface Call {
   at: string;
-  commits: boolean;
+  /** How many commits it makes. */
+  commits: number;
+  folder?: string;
 }
 
 /** A command that ran, as far as it tells of commits. */
@@ -39,6 +45,10 @@ interface Run {
   to: number;
   /** Hashes that it printed. */
   printed: string[];
+  /** How many commits it made, when it kept quiet about them. */
+  commits: number;
+  /** Another one than the session's, as seen from there. */
+  folder?: string;
 }
 
 /** Links commits to the sessions whose commands made them. */
@@ -72,15 +82,17 @@ export class CommitLinks {
         const id = `${session} ${block.toolUseId}`;
         if (block.kind === "tool_use") {
           const command = commandIn(block.input);
-          if (command) this.#calls.set(id, { at, commits: COMMITS.test(command) });
+          if (command) this.#calls.set(id, { at, ...committing(command, block.input) });
           continue;
         }
         const call = this.#calls.get(id);
         this.#calls.delete(id);
         if (block.isError) continue;
         const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
-        if (printed.length === 0 && !call?.commits) continue;
-        runs.push({ session, from: Date.parse(call?.at ?? ""), to: Date.parse(at), printed });
+        const { commits = 0, folder } = call ?? {};
+        if (printed.length === 0 && commits === 0) continue;
+        const [from, to] = [Date.parse(call?.at ?? ""), Date.parse(at)];
+        runs.push({ session, from, to, printed, commits, folder });
       }
     }
     return runs;
@@ -110,12 +122,15 @@ export class CommitLinks {
 
   async #commitsOf(run: Run, notes: SessionNotes, objects: GitObjects): Promise<GitCommit[]> {
     const { printed, from, to } = run;
-    const moves = () => headMoves({ folder: objects.root, env: this.#options.worktrees.env });
+    const folder = run.folder ? resolve(notes.folder, run.folder) : objects.root;
+    const moves = () => headMoves({ folder, env: this.#options.worktrees.env });
     const names =
       printed.length > 0
         ? printed
         : (await moves())
             .filter(({ at, how }) => MADE.test(how) && at > from - SECOND_MS && at <= to)
+            // The person may have committed while the command waited for their yes.
+            .slice(0, run.commits)
             .map(({ sha }) => sha);
     const commits: GitCommit[] = [];
     for (const name of names) {
@@ -129,6 +144,18 @@ export class CommitLinks {
     }
     return commits;
   }
+}
+
+/** How often a command commits, and where: an agent may do so in another worktree than its own. */
+function committing(command: string, input: unknown): Pick<Call, "commits" | "folder"> {
+  const commits = [...command.matchAll(COMMITS)];
+  const [commit] = commits;
+  if (!commit) return { commits: 0 };
+  const [, elsewhere] = ELSEWHERE.exec(commit[1] ?? "") ?? [];
+  const before = command.slice(0, commit.index);
+  const start = textOf(recordOf(input).workdir);
+  const folder = shellFolder(elsewhere ? `${before}; cd ${elsewhere}` : before, start);
+  return { commits: commits.length, folder };
 }
 
 function commandIn(input: unknown): string {

@@ -43,6 +43,16 @@ export function shellFileChanges(block: ToolUse, agent?: string): FileChange[] {
   );
 }
 
+/**
+ * The folder that a command leaves the shell in: as seen from where it began, unless `start` says
+ * where that was. Nothing when it stays there, or goes where only the shell knows.
+ */
+export function shellFolder(command: string, start?: string): string | undefined {
+  let folder: Folder = start;
+  for (const line of command.split("\n")) folder = folderAfter(line, folder);
+  return folder === UNKNOWN ? start : folder;
+}
+
 function commandOf(input: unknown): string {
   const fields = typeof input === "string" ? parseFields(input) : input;
   return (isFields(fields) && textOf(fields.command)) || "";

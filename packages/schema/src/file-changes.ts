@@ -96,6 +96,8 @@ export const WorktreeFileChange = z.object({
   truncated: z.boolean().optional(),
   /** Bytes on disk of an untracked file that was not read. */
   size: count.optional(),
+  /** When the file on disk last changed, as far as a turn was recorded while it stood there. */
+  changedAt: z.iso.datetime().optional(),
   oldBlob: WorktreeObjectId.optional(),
   newBlob: WorktreeObjectId.optional(),
   /** Git's own hunks; without them readers diff `old` against `new`. */

@@ -6,40 +6,70 @@ import { relativePath } from "@quillmere/schema/paths.ts";
 const LEAST_CHARACTERS = 12;
 const MARK_LENGTH = 20;
 /** Of one file. A change with more of them is known by the longest. */
-const MOST_PARTS = 8;
-/** That a file was not there before. Who made it wrote it, whatever was changed in it since. */
-const MADE = "made";
+const MOST_LINES = 50;
+const MOST_CHARACTERS = 200;
+/** What formatters add, take away or write in another way. */
+const FORMATTING = /[\s'"`;,()]+/g;
+/** Stands before a line that was taken away: no other begins so. */
+const GONE = " ";
 
-/** What a change did to a file, so that it is known again after a rebase, a squash or in another commit. */
+/** What a change did to a file, so that it is known again after a rebase or a squash. */
 export interface MarkedFile {
   /** Below the top of its worktree. */
   path: string;
   /** Of the content that it left, and of the lines that it changed, wherever they stand. */
   marks: string[];
-  /** Of each stretch of changed lines: somebody may have changed others before the commit. */
-  parts: string[];
 }
 
 export function markedFile(
-  { path, status, newBlob, patch = [] }: WorktreeFileChange,
+  { path, newBlob, patch = [] }: WorktreeFileChange,
   root: string,
 ): MarkedFile {
-  const stretches = patch.flatMap(({ lines }) => stretchesIn(lines));
-  const marks = marksOf([stretches.join("\n")]);
+  const lines = patch.flatMap((hunk) => hunk.lines.filter((line) => !line.startsWith(" ")));
+  const changed = lines.join("\n");
+  const marks =
+    changed.length < LEAST_CHARACTERS ? [] : [hash("sha256", changed).slice(0, MARK_LENGTH)];
   if (newBlob) marks.push(newBlob.slice(0, MARK_LENGTH));
-  const longest = stretches.toSorted((a, b) => b.length - a.length).slice(0, MOST_PARTS);
-  const parts = stretches.length > 1 ? marksOf(longest) : [];
-  if (status === "added") parts.push(MADE);
-  return { path: relativePath(path, root) || path, marks, parts };
+  return { path: relativePath(path, root) || path, marks };
 }
 
-/** The changed lines of a hunk, without those around them. */
-function stretchesIn(lines: readonly string[]): string[] {
-  const changed = lines.map((line) => (line.startsWith(" ") ? "" : line)).join("\n");
-  return changed.match(/[^\n]+(?:\n[^\n]+)*/g) ?? [];
+/** A text that is the same before and after a formatter. */
+export function unformatted(text: string): string {
+  return text.replace(FORMATTING, "");
 }
 
-const marksOf = (texts: readonly string[]) =>
-  texts
-    .filter((text) => text.length >= LEAST_CHARACTERS)
-    .map((text) => hash("sha256", text).slice(0, MARK_LENGTH));
+/**
+ * The lines that a change brought into a file, unformatted, or the longest of them. Where it only took
+ * some away, these, each behind a blank. What did neither is known by its file alone, as is a new
+ * file: these have an empty line.
+ */
+export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFileChange): string[] {
+  const brought = linesOnlyIn(fresh, old);
+  const changed = brought.length > 0 ? brought : linesOnlyIn(old, fresh).map((line) => GONE + line);
+  return changed.length === 0 || status === "added" ? [...changed, ""] : changed;
+}
+
+function linesOnlyIn(text: string, other: string): string[] {
+  const whole = unformatted(other);
+  const known = new Set(other.split("\n").map(unformatted));
+  const lines = [...new Set(text.split("\n").map(unformatted))]
+    .filter((line) => !known.has(line) && !whole.includes(line))
+    .sort((one, two) => two.length - one.length);
+  const telling = lines.filter((line) => line.length >= LEAST_CHARACTERS);
+  return (telling.length > 0 ? telling : lines)
+    .slice(0, MOST_LINES)
+    .map((line) => line.slice(0, MOST_CHARACTERS));
+}
+
+/** Those of the lines to which another change did the same. */
+export function alsoChangedBy(
+  { old = "", new: fresh = "" }: Pick<WorktreeFileChange, "old" | "new">,
+  lines: readonly string[],
+): string[] {
+  const [before, after] = [unformatted(old), unformatted(fresh)];
+  return lines.filter((line) => {
+    const text = line.trimStart();
+    const [without, within] = line.startsWith(GONE) ? [after, before] : [before, after];
+    return text === "" || (within.includes(text) && !without.includes(text));
+  });
+}

@@ -13,6 +13,11 @@ export function eventIdMaker(): (now: number) => string {
   };
 }
 
+/** The least id that an event of this time, in milliseconds, can have. */
+export function firstIdAt(time: number): string {
+  return crockford(BigInt(time) << RANDOM_BITS);
+}
+
 function crockford(value: bigint): string {
   const digits = Array.from({ length: 26 }, (_, place) => {
     const bits = value >> (5n * BigInt(25 - place));

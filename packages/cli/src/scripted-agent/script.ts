@@ -21,6 +21,8 @@ const SimpleStep = z.union([
     prints: z.string(),
     asks: z.boolean().optional(),
   }),
+  /** Really runs in the folder that the agent works in. */
+  z.strictObject({ shell: z.string() }),
   /** Really commits these files. */
   z.strictObject({ commit: z.string(), files: z.array(z.string()).min(1) }),
   z.strictObject({ ask: z.array(AgentQuestion).min(1).max(4) }),

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SimpleStep } from "./script.ts";
@@ -28,6 +28,7 @@ const COMMANDS = [...SKIPS, "auto"];
 export function toolUseOf(step: SimpleStep, cwd: string): ToolUse | undefined {
   if ("read" in step) return reading(join(cwd, step.read));
   if ("write" in step) return writing(join(cwd, step.write), step.content);
+  if ("shell" in step) return running(step.shell, cwd);
   if ("commit" in step) return committing(step, cwd);
   if ("ask" in step) return asking(step.ask);
   if ("plan" in step) return planning(step.plan);
@@ -59,6 +60,14 @@ function writing(path: string, content: string): ToolUse {
     return { content: `File created successfully at: ${path}`, details };
   };
   return { name: "Write", input: { file_path: path, content }, freeIn: EDITS, use };
+}
+
+function running(command: string, cwd: string): ToolUse {
+  const use = () => {
+    const { status, stdout, stderr } = spawnSync("sh", ["-c", command], { cwd, encoding: "utf8" });
+    return { content: stdout + stderr, isError: status !== 0, details: { stdout, stderr } };
+  };
+  return { name: "Bash", input: { command, description: command }, freeIn: COMMANDS, use };
 }
 
 function committing({ commit, files }: { commit: string; files: string[] }, cwd: string): ToolUse {

@@ -24,8 +24,8 @@ const ChangingCommit = z.object({
       z.object({
         path: z.string(),
         marks: z.array(z.string()).max(2),
-        /** An older tool knows none. */
-        parts: z.array(z.string()).max(9).default([]),
+        /** That it changed, unformatted. An older tool tells none. */
+        lines: z.array(z.string()).max(51).default([]),
       }),
     )
     .max(500),

@@ -1,0 +1,146 @@
+import { randomUUID } from "node:crypto";
+import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
+
+const ID = "b".repeat(40);
+
+const calls = (name: string, input: object): SessionContentBlock => ({
+  kind: "tool_use",
+  toolUseId: "call",
+  name,
+  input,
+});
+const runs = (command: string) => calls("Bash", { command });
+const ENDS = { kind: "tool_result", toolUseId: "call", isError: false, content: "" } as const;
+
+const PATCH = {
+  ...{ oldStart: 1, oldLines: 2, newStart: 1, newLines: 2 },
+  lines: [" const low = tideAt(3);", "-high = 8", "+high = 9"],
+};
+
+interface Case {
+  what: string;
+  /** What the agent did in its turn, by minute and second. */
+  turn: Record<string, SessionContentBlock[]>;
+  changedAt?: string;
+  isSubagent?: boolean;
+  isBehind: boolean;
+}
+
+const CASES: Case[] = [
+  {
+    what: "a command that ended when the file changed",
+    turn: { "12:00": [runs("npm run generate")], "18:00": [ENDS] },
+    changedAt: "17:58",
+    isBehind: true,
+  },
+  {
+    what: "a command that went on for minutes after the file changed",
+    turn: { "12:00": [runs("npm test")], "18:00": [ENDS] },
+    changedAt: "15:00",
+    isBehind: false,
+  },
+  {
+    what: "a command of an agent that notes its calls when they are done",
+    turn: { "12:00": [runs("npm run generate"), ENDS] },
+    changedAt: "11:58",
+    isBehind: true,
+  },
+  {
+    what: "a look into the file when it changed",
+    turn: { "12:00": [calls("Read", { file_path: "tides.ts" })], "12:02": [ENDS] },
+    changedAt: "12:01",
+    isBehind: false,
+  },
+  {
+    what: "a command that names the file, where no time is known",
+    turn: { "12:00": [runs("sed -i s/2/3/ tides.ts")], "12:01": [ENDS] },
+    isBehind: true,
+  },
+  {
+    what: "a command that names another file, where no time is known",
+    turn: { "12:00": [runs("sed -i s/2/3/ boats.ts")], "12:01": [ENDS] },
+    isBehind: false,
+  },
+  {
+    what: "an edit of another line",
+    turn: {
+      "12:00": [
+        calls("Edit", { file_path: "tides.ts", old_string: "high = 8", new_string: "high = 9" }),
+      ],
+    },
+    changedAt: "14:00",
+    isBehind: false,
+  },
+  {
+    what: "an edit beside the line, which its patch tells",
+    turn: {
+      "12:00": [
+        calls("Edit", {
+          file_path: "tides.ts",
+          old_string: "const low = tideAt(3);\nhigh = 8",
+          new_string: "const low = tideAt(3);\nhigh = 9",
+        }),
+      ],
+      "12:01": [{ ...ENDS, patch: [PATCH] }],
+    },
+    changedAt: "14:00",
+    isBehind: false,
+  },
+  {
+    what: "a subagent's edit within the line",
+    turn: {
+      "12:00": [calls("Edit", { file_path: "tides.ts", old_string: "(2)", new_string: "(3)" })],
+    },
+    changedAt: "14:00",
+    isSubagent: true,
+    isBehind: true,
+  },
+];
+
+let home: TestBackend;
+beforeAll(async () => {
+  home = await startTestBackend();
+});
+afterAll(() => home.stop());
+
+test.each(CASES)("behind what a person committed stands $what: $isBehind", async (one) => {
+  const { backend, dana } = home;
+  // The ids of events rise with their times, from case to case.
+  const hour = String(9 + CASES.indexOf(one)).padStart(2, "0");
+  const at = (time: string) => `2026-11-04T${hour}:${time}.000Z`;
+  const root = `/app-${hour}`;
+  const [sessionId, child] = [randomUUID(), randomUUID()];
+  const created = { title: "Tides", agent: "claude-code", cwd: root };
+  const spawn = { spawnToolUseId: "task", agentType: "Explore", harnessAgentId: "a" };
+  const parent = { sessionId, rootSessionId: sessionId, ...spawn };
+  const file = {
+    path: `${root}/tides.ts`,
+    status: "modified" as const,
+    added: 1,
+    removed: 1,
+    old: "const low = tideAt(2);\n",
+    new: "const low = tideAt(3);\n",
+    ...(one.changedAt && { changedAt: at(one.changedAt) }),
+  };
+  const turn = { startedAt: at("10:00"), endedAt: at("20:00"), baseTree: ID, headTree: ID };
+  const changes = { sessionId, root, ...turn, files: [file] };
+  const began = "quillmere.session.created";
+  const events = [
+    captured(dana, began, { sessionId, ...created }, `${hour}:10`),
+    captured(dana, began, { sessionId: child, ...created, parent }, `${hour}:10`),
+    ...Object.entries(one.turn).map(([time, blocks]) =>
+      said(dana, one.isSubagent ? child : sessionId, "", `${hour}:${time}`, { blocks }),
+    ),
+    captured(dana, "quillmere.session.files_changed", changes, `${hour}:20`),
+  ];
+  await backend.call("log.append", { events, from: "capture" }, dana);
+
+  const times = { authoredAt: at("30:00"), committedAt: at("30:00") };
+  const files = [{ path: "tides.ts", marks: [], lines: ["constlow=tideAt3"] }];
+  const commits = [{ sha: ID, ...times, isOwn: true, files }];
+  const place = { repository: null, roots: [root] };
+  const writers = await backend.call("commits.writers", { ...place, commits }, dana);
+  expect(writers.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);
+});

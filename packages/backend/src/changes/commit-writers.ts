@@ -1,0 +1,102 @@
+import type {
+  ChangingCommit,
+  CommitSession,
+} from "@quillmere/schema/procedures/machine/commits.ts";
+import type { ReadContext } from "../context.ts";
+import { canOpenSession } from "../read-models/session-access.ts";
+import { OF_TURN } from "../read-models/written-files.ts";
+import { part, type Sql, type SqlPart } from "../store/sql.ts";
+import { ownLines } from "./own-lines.ts";
+import type { Turn } from "./turn.ts";
+
+/** Git notes whole seconds. */
+const SECOND_MS = 1000;
+/** Work that waited longer for its commit is not looked for. */
+const MOST_TURNS = 100;
+
+/** The repository that is asked about. */
+interface Place {
+  repository: string | null;
+  roots: readonly string[];
+}
+
+/** The sessions that wrote what others committed, or what was committed anew. */
+export function writersOfCommits(
+  context: ReadContext,
+  place: Place,
+  commits: readonly ChangingCommit[],
+): CommitSession[] {
+  return commits.flatMap((commit) => {
+    const writings = [
+      ...committedBefore(context, place, commit),
+      ...(commit.isOwn ? committedByPerson(context, place, commit) : []),
+    ];
+    // A session that is found twice opens where it is found first.
+    const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
+    return [...found.values()].map(({ session_id, event_id }) => ({
+      sha: commit.sha,
+      sessionId: session_id,
+      ...namesOf(context.sql, session_id),
+      atEventId: event_id,
+      committedAt: commit.committedAt,
+    }));
+  });
+}
+
+function namesOf(sql: Sql, sessionId: string): Pick<CommitSession, "title" | "agent"> {
+  const names = sql.get<Pick<CommitSession, "title" | "agent">>`
+    SELECT row ->> '$.idle.displayTitle' AS title, row ->> '$.idle.attributes.agent' AS agent
+    FROM session_rows WHERE session_id = ${sessionId}`;
+  return names ?? { title: null, agent: null };
+}
+
+/** Who made the same change to a file in an earlier commit, the latest for each file. */
+function committedBefore(context: ReadContext, place: Place, commit: ChangingCommit): Turn[] {
+  return commit.files.flatMap(({ path, marks }) => {
+    const isSame = part`path = ${path}
+      AND mark IN (SELECT value FROM json_each(${JSON.stringify(marks)}))`;
+    return writingsOf(context, place, commit, isSame, 1);
+  });
+}
+
+/** Whose lines a person committed. Of two who wrote the same line the later one counts. */
+function committedByPerson(context: ReadContext, place: Place, commit: ChangingCommit): Turn[] {
+  const left = new Map(commit.files.map(({ path, lines }) => [path, lines]));
+  const isTurn = part`mark = ${OF_TURN}
+    AND path IN (SELECT value FROM json_each(${JSON.stringify([...left.keys()])}))`;
+  const until = {
+    authoredAt: Date.parse(commit.authoredAt) + SECOND_MS,
+    committedAt: Date.parse(commit.committedAt) + SECOND_MS,
+  };
+  return writingsOf(context, place, commit, isTurn, MOST_TURNS).filter((turn) => {
+    const own = left.size > 0 ? ownLines(context.sql, turn, left, until) : [];
+    for (const { path, lines } of own) {
+      const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
+      if (others.length > 0) left.set(path, others);
+      else left.delete(path);
+    }
+    return own.length > 0;
+  });
+}
+
+/** What may have come into the commit, the latest first. */
+function writingsOf(
+  context: ReadContext,
+  { repository, roots }: Place,
+  { committedAt }: ChangingCommit,
+  isMeant: SqlPart,
+  most: number,
+): Turn[] {
+  const writings = context.sql.each<Turn>`
+    SELECT DISTINCT session_id, event_id, root, began_at, ended_at
+    FROM written_files JOIN session_rows USING (session_id)
+    WHERE ${isMeant} AND began_at < ${Date.parse(committedAt) + SECOND_MS}
+      AND (repository = ${repository} OR root IN (SELECT value FROM json_each(${JSON.stringify(roots)})))
+    ORDER BY ended_at DESC`;
+  const found: Turn[] = [];
+  for (const writing of writings) {
+    if (canOpenSession(context, writing.session_id)) found.push(writing);
+    if (found.length === most) break;
+  }
+  return found;
+}

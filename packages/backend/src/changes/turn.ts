@@ -1,0 +1,24 @@
+import { part, type SqlPart } from "../store/sql.ts";
+
+/** A turn may be noted a little after its first call. */
+const TOLERANCE_MS = 60_000;
+
+/** A turn of a session, as git's record of it tells. */
+export interface Turn {
+  session_id: string;
+  event_id: string;
+  root: string;
+  began_at: number;
+  ended_at: number;
+}
+
+/** The time from which on calls belong to a turn. */
+export function firstCallAt({ began_at }: Turn): number {
+  return began_at - TOLERANCE_MS;
+}
+
+/** Subagents work within the turn of the session that started them. */
+export function withSubagents({ session_id }: Turn): SqlPart {
+  return part`(
+    SELECT session_id FROM session_rows WHERE session_id = ${session_id} OR root_id = ${session_id})`;
+}
