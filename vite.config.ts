@@ -72,14 +72,23 @@ const paintOnce: Plugin = {
 };
 
 /**
- * One file for what both pages load first: each file is a question to the background process. The
- * modules that start a page stay out of it, else either page would start both.
+ * A few files for what both pages load first: each is a question to the background process, and the
+ * browser reads them side by side. The modules that start a page stay out of them, else either page
+ * would start both.
  */
-const whatPagesBeginWith = {
-  name: "first",
-  tags: ["$initial" as const],
-  test: (module: string) => !/\/main\.tsx$|\.html$/.test(module),
-};
+const whatPagesBeginWith = [
+  {
+    name: "react",
+    tags: ["$initial" as const],
+    test: /node_modules\/(react|react-dom|scheduler)\//,
+  },
+  { name: "libraries", tags: ["$initial" as const], test: /node_modules/ },
+  {
+    name: "first",
+    tags: ["$initial" as const],
+    test: (module: string) => !/\/main\.tsx$|\.html$/.test(module),
+  },
+];
 
 const pages = defineConfig({
   root: here("src/renderer"),
@@ -90,7 +99,7 @@ const pages = defineConfig({
     target: "chrome130",
     rolldownOptions: {
       input: [here("src/renderer/index.html"), here("src/renderer/preferences.html")],
-      output: { codeSplitting: { groups: [whatPagesBeginWith] } },
+      output: { codeSplitting: { groups: whatPagesBeginWith } },
     },
   },
 });

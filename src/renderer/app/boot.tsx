@@ -30,10 +30,11 @@ export async function boot(bridge: Bridge): Promise<void> {
   const query = new URLSearchParams(location.search);
   const secondary = query.get("window") === "secondary";
   const frame = [loadFonts(), restoreDrafts(), ...featuresFor(features, "sidebar").map(preload)];
-  const [initialState, start] = await Promise.all([
+  const [initialState, asked] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
   ]);
+  const start = withFirstRun(initialState, asked);
   const screen = firstScreen(initialState, start);
   await Promise.allSettled([...frame, screen && preload(screen)]);
   const root = document.getElementById("root");
@@ -45,12 +46,20 @@ export async function boot(bridge: Bridge): Promise<void> {
   );
 }
 
-/** None while the workspace is out of reach. A new person is led to first run before anything is drawn. */
+/** A new person begins with first run, which else would take the place of another screen. */
+function withFirstRun(state: ShellState, start: WindowStart): WindowStart {
+  if (firstRoute(start).kind === "settings" || !needsFirstRun(state)) return start;
+  return { ...start, initialRoute: { kind: "setup" } };
+}
+
+/** None while the workspace is out of reach. */
 function firstScreen(state: ShellState, start: WindowStart): Feature | undefined {
-  const asked = start.initialRoute ?? routeForHref(landingHref(start.initialTabs ?? initialTabs()));
-  const route: Route = needsFirstRun(state) ? { kind: "setup" } : asked;
+  const route = firstRoute(start);
   return isOpen(route, state) ? mainFeatureFor(features, route) : undefined;
 }
+
+const firstRoute = ({ initialRoute, initialTabs: tabs = initialTabs() }: WindowStart): Route =>
+  initialRoute ?? routeForHref(landingHref(tabs));
 
 /** What the first frame shows is whole in it. A part that does not load says so there. */
 const preload = async ({ Component }: Feature) => Component.preload?.();

@@ -34,3 +34,9 @@ export function lazy(load: () => Promise<{ default: ComponentType }>): Part {
   };
   return Object.assign(Lazy, { preload });
 }
+
+/** For a part that shows nothing by itself: its code must not hold up the window's first frame. */
+export const lazyAfterFrame: typeof lazy = (load) => lazy(() => nextFrame().then(load));
+
+const nextFrame = () =>
+  new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));

@@ -1,11 +1,11 @@
 import { defineFeature } from "../../shell/feature.ts";
-import { lazy } from "../../shell/lazy.tsx";
+import { lazy, lazyAfterFrame } from "../../shell/lazy.tsx";
 
 export default [
   defineFeature({
     id: "new-session-dialog",
     slot: "topBarActions",
-    Component: lazy(() => import("./new-session-dialog.tsx")),
+    Component: lazyAfterFrame(() => import("./new-session-dialog.tsx")),
   }),
   // For tabs that were left at this place: while the dialog is there, every way leads to it.
   defineFeature({

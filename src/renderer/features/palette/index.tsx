@@ -1,9 +1,9 @@
 import { defineFeature } from "../../shell/feature.ts";
-import { lazy } from "../../shell/lazy.tsx";
+import { lazyAfterFrame } from "../../shell/lazy.tsx";
 
 export default defineFeature({
   id: "palette",
   slot: "topBarActions",
   order: 0,
-  Component: lazy(() => import("./palette.tsx")),
+  Component: lazyAfterFrame(() => import("./palette.tsx")),
 });
