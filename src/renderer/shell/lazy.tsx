@@ -36,7 +36,7 @@ export function lazy(load: () => Promise<{ default: ComponentType }>): Part {
 }
 
 /** For a part that shows nothing by itself: its code must not hold up the window's first frame. */
-export const lazyAfterFrame: typeof lazy = (load) => lazy(() => nextFrame().then(load));
+export const lazyAfterFrame: typeof lazy = (load) => lazy(() => frameIsDrawn().then(load));
 
-const nextFrame = () =>
-  new Promise<void>((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+const frameIsDrawn = () =>
+  new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));

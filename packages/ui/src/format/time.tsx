@@ -9,18 +9,23 @@ const LIVE_MS = 2 * MINUTE;
 
 const REFRESH_MS = 30_000;
 
-const SHORT_DATE = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
-const DATE_WITH_YEAR = new Intl.DateTimeFormat(undefined, {
-  month: "short",
-  day: "numeric",
-  year: "numeric",
-});
-const DATE_AND_TIME = new Intl.DateTimeFormat(undefined, {
+const shortDate = dateFormat({ month: "short", day: "numeric" });
+const dateWithYear = dateFormat({ month: "short", day: "numeric", year: "numeric" });
+const dateAndTime = dateFormat({
   month: "short",
   day: "numeric",
   hour: "numeric",
   minute: "2-digit",
 });
+
+/** Made when it is first needed: the first one holds up a window that starts by 10 ms. */
+function dateFormat(options: Intl.DateTimeFormatOptions): (at: number) => string {
+  let format: Intl.DateTimeFormat | undefined;
+  return (at) => {
+    format ??= new Intl.DateTimeFormat(undefined, options);
+    return format.format(at);
+  };
+}
 
 /** "just now", "4m ago", "2h ago", "13d ago", then the date. "" for what is no time. */
 export function timeAgo(instant: string, now: number): string {
@@ -30,7 +35,7 @@ export function timeAgo(instant: string, now: number): string {
   if (age < MINUTE) return "just now";
   if (age < HOUR) return `${Math.floor(age / MINUTE)}m ago`;
   if (age < DAY) return `${Math.floor(age / HOUR)}h ago`;
-  return age < 14 * DAY ? `${Math.floor(age / DAY)}d ago` : SHORT_DATE.format(at);
+  return age < 14 * DAY ? `${Math.floor(age / DAY)}d ago` : shortDate(at);
 }
 
 /** "now", "4m", "3h", "2d", "5w", for the end of a row. "" for what is no time. */
@@ -69,7 +74,7 @@ export function dayLabel(instant: string, now: number): string {
   if (daysAgo <= 0) return "Today";
   if (daysAgo === 1) return "Yesterday";
   const isThisYear = new Date(day).getFullYear() === new Date(today).getFullYear();
-  return (isThisYear ? SHORT_DATE : DATE_WITH_YEAR).format(day);
+  return (isThisYear ? shortDate : dateWithYear)(day);
 }
 
 export function startOfDay(at: number): number {
@@ -79,7 +84,7 @@ export function startOfDay(at: number): number {
 /** The form for a hover: local, without seconds. What is no time comes back as it is. */
 export function absoluteTime(instant: string): string {
   const at = Date.parse(instant);
-  return Number.isNaN(at) ? instant : DATE_AND_TIME.format(at);
+  return Number.isNaN(at) ? instant : dateAndTime(at);
 }
 
 export function isLive(lastEventAt: string | null | undefined, now: number): boolean {
