@@ -18,6 +18,8 @@ import { capturePage } from "./windows/capture.ts";
 
 const AUTH_POLL_MS = 60_000;
 const LONGEST_FIRST_FRAME_MS = 2_000;
+/** From its first frame until a window stands on the screen this process has a part in it. */
+const TIME_TO_SHOW_MS = 50;
 
 /** The app put together, with nothing to see yet. It hears signals and links from now on. */
 export function prepareApp(launch: Launch): App {
@@ -99,12 +101,12 @@ function runSmoke(app: App): void {
 function runNormally(app: App): void {
   const { windows, cliAtLaunch, quit } = app;
   windows.showMain();
-  const isPainted = new Promise<void>((resolve) => {
-    windows.main?.on("first-frame", resolve);
+  const isShown = new Promise<void>((resolve) => {
+    windows.main?.on("first-frame", () => setTimeout(resolve, TIME_TO_SHOW_MS));
     setTimeout(resolve, LONGEST_FIRST_FRAME_MS);
   });
-  cliAtLaunch.start(isPainted);
-  void isPainted.then(() => quit.isQuitting || beginWork(app));
+  cliAtLaunch.start(isShown);
+  void isShown.then(() => quit.isQuitting || beginWork(app));
 }
 
 /** All that goes on for as long as the app runs. */
