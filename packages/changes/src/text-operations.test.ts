@@ -5,6 +5,7 @@ import {
   compose,
   fromDiff,
   fromLineDiff,
+  fromWordDiff,
   invert,
   isTextOp,
   OtClient,
@@ -66,6 +67,7 @@ test("a text becomes another one by its lines or as one stretch, and comes back"
       fromDiff(before, after),
       fromDiff(before, after, caret),
       fromLineDiff(before, after),
+      fromWordDiff(before, after, caret),
     ];
     for (const op of ops) {
       const input = JSON.stringify({ before, after, caret, op });
@@ -80,6 +82,24 @@ test("what somebody types in a line that stays, stays there when the lines aroun
   const rewrite = fromLineDiff(before, "First\nTwo\nThird\n");
   const [, typed] = transform(rewrite, fromDiff(before, "One\nTwo and a half\nThree\n"));
   expect(apply(apply(before, rewrite), typed)).toBe("First\nTwo and a half\nThird\n");
+});
+
+test.each([
+  [
+    "an item before it",
+    "1. a\n2. b\n3. c\n",
+    "1. a\n2. \n3. b\n4. c\n",
+    "1. a\n2. \n3. b!\n4. c\n",
+  ],
+  ["a column", "|a|b|\n|-|-|\n|c|d|\n", "|a||b|\n|-|-|-|\n|c||d|\n", "|a||b!|\n|-|-|-|\n|c||d|\n"],
+  ["a list around it", "a\n\nb\n\nc\n", "- a\n- b\n- c\n", "- a\n- b!\n- c\n"],
+])("what somebody types behind a word stays there when another one makes %s", (_, ...texts) => {
+  const [before, after, both] = texts;
+  const [, typed] = transform(
+    fromWordDiff(before, after),
+    fromDiff(before, before.replace("b", "b!")),
+  );
+  expect(apply(after, typed)).toBe(both);
 });
 
 test("a letter typed beside the same letter stands where the caret says", () => {

@@ -1,4 +1,4 @@
-import { lcsSteps } from "./lcs.ts";
+import { lcsSteps, type Step } from "./lcs.ts";
 
 /**
  * One edit of a shared text: a number keeps that many characters, a text is inserted, `d` deletes.
@@ -140,6 +140,38 @@ export function fromDiff(before: string, after: string, caret?: number): TextOp 
  */
 export function fromLineDiff(before: string, after: string): TextOp {
   const [old, fresh] = [linesOf(before), linesOf(after)];
+  return fromSteps(lcsSteps(old, fresh), old, fresh);
+}
+
+/** Longer stretches are replaced as a whole. */
+const MAX_WORDS_LENGTH = 20_000;
+
+/**
+ * The same for one step that can change several places, as when a list is numbered anew: the words
+ * between them are kept, with what others type there.
+ */
+export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
+  const op = fromDiff(before, after, caret);
+  const [start, come, gone] = typeof op[0] === "number" ? op : [0, ...op];
+  if (typeof start !== "number" || typeof come !== "string" || typeof gone !== "object") return op;
+  if (come.length + gone.d > MAX_WORDS_LENGTH) return op;
+  const [old, fresh] = [wordsOf(before.slice(start, start + gone.d)), wordsOf(come)];
+  // What stands between words is alike everywhere, and tells nothing of what became of them.
+  const named = (pieces: readonly string[], side: string) =>
+    pieces.map((piece, index) => (index % 2 === 0 ? side + index : piece));
+  const words = new Composition();
+  words.push(start);
+  const steps = lcsSteps(named(old, "<"), named(fresh, ">"));
+  for (const part of fromSteps(steps, old, fresh)) words.push(part);
+  return words.finish();
+}
+
+/** Replaces the pieces of a text that another one lacks. */
+function fromSteps(
+  steps: readonly Step[],
+  old: readonly string[],
+  fresh: readonly string[],
+): TextOp {
   const op = new Composition();
   let [gone, come] = ["", ""];
   const replace = () => {
@@ -152,14 +184,14 @@ export function fromLineDiff(before: string, after: string): TextOp {
     [gone, come] = ["", ""];
   };
   let [i, j] = [0, 0];
-  for (const step of lcsSteps(old, fresh)) {
-    const line = step === "new" ? fresh[j] : old[i];
+  for (const step of steps) {
+    const piece = step === "new" ? fresh[j] : old[i];
     if (step !== "new") i += 1;
     if (step !== "old") j += 1;
     if (step === "both") replace();
-    if (step === "both") op.push(line?.length ?? 0);
-    if (step === "old") gone += line;
-    if (step === "new") come += line;
+    if (step === "both") op.push(piece?.length ?? 0);
+    if (step === "old") gone += piece;
+    if (step === "new") come += piece;
   }
   replace();
   return op.finish();
@@ -168,6 +200,11 @@ export function fromLineDiff(before: string, after: string): TextOp {
 /** Each with its line break. */
 function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
+}
+
+/** The words at the odd places, and what stands around them. The number of a list's item is no word. */
+function wordsOf(text: string): string[] {
+  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+)/mu);
 }
 
 /** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */

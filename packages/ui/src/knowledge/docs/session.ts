@@ -2,6 +2,7 @@ import {
   apply,
   compose,
   fromDiff,
+  fromWordDiff,
   isTextOp,
   OtClient,
   OtError,
@@ -133,7 +134,7 @@ export class DocSession {
    * the one here: what came in since then stays.
    */
   edit(next: string, selection?: TextSelection, from = this.text): void {
-    const made = fromDiff(from, next.toWellFormed(), selection?.head);
+    const made = fromWordDiff(from, next.toWellFormed(), selection?.head);
     // Where both are at one place, the person's letter goes on where their caret was: before the news.
     const [op, since] = transform(made, this.#since(from));
     if (selection) this.selection = movedBy(since, selection);
