@@ -202,9 +202,9 @@ function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 }
 
-/** The words at the odd places, and what stands around them. The number of a list's item is no word. */
+/** Words and line ends at the odd places, between them the rest. The number of a list's item is no word. */
 function wordsOf(text: string): string[] {
-  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+)/mu);
+  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+|\n)/mu);
 }
 
 /** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */

@@ -98,15 +98,18 @@ test("everyone else's caret stays at its words", () => {
   expect(session.cursors).toEqual([]);
 });
 
-test("a word typed while the connection is down stays whole beside what somebody else wrote", () => {
-  const { session, hear, acknowledge } = open();
+test.each([
+  { when: "while the connection is down", people: [] },
+  { when: "before a caret was seen there", people: lee({ anchor: 11, head: 11, revision: 0 }) },
+])("a word typed $when stays whole beside what somebody else wrote", ({ people }) => {
+  const { session, hear, acknowledge } = open({ text: `${START}\nnoon` });
   session.presence(lee());
-  session.presence([]);
-  session.edit("ahigh tide");
-  session.edit("athigh tide");
+  session.presence(people);
+  session.edit(`a${session.text}`);
+  session.edit(`at${session.text.slice(1)}`);
   acknowledge();
   session.receive(hear([1, "Lee"]));
-  expect(session.text).toBe("atLeehigh tide");
+  expect(session.text).toBe(`atLee${START}\nnoon`);
 });
 
 test("a caret that was reported too long ago or ahead of the text is not placed", () => {

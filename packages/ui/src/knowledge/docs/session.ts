@@ -190,6 +190,8 @@ export class DocSession {
 
   /** Takes the stream's list of everybody who has the doc open. */
   presence(people: readonly DocPresencePerson[]): void {
+    // A lost connection hides them, but what they write meanwhile still comes.
+    this.#hadCompany ||= this.#others.size > 0;
     const present = new Set<string>();
     for (const { principalId, label, selection } of people) {
       if (principalId === this.#me) continue;
@@ -200,7 +202,6 @@ export class DocSession {
       this.#others.set(principalId, { ...caret, label });
     }
     for (const id of this.#others.keys()) if (!present.has(id)) this.#others.delete(id);
-    this.#hadCompany ||= present.size > 0;
   }
 
   /** Where an offset in the server's text at a revision stands on screen, if that can be told. */
@@ -230,10 +231,9 @@ export class DocSession {
   }
 
   #applyOwn(op: TextOp): void {
-    // A lost connection hides the others, but what they write meanwhile still comes.
-    const isHidden = this.#hadCompany && this.#others.size === 0;
+    const isAlone = !this.#hadCompany && this.#others.size === 0;
     const carets = this.cursors.map(({ head }) => head);
-    const sent = this.#run.type(op, this.text, isHidden ? undefined : carets);
+    const sent = isAlone ? op : this.#run.type(op, this.text, carets);
     this.#heard = [];
     this.text = apply(this.text, op);
     this.moveOthers(op);
