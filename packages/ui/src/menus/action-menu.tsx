@@ -9,15 +9,18 @@ export interface ActionMenuProps {
   /** The button that opens it. */
   trigger: ReactElement;
   align?: "start" | "end";
+  /** Where the button's words don't name the menu. */
+  label?: string;
 }
 
 /** A menu under its button. */
-export function ActionMenu({ entries, trigger, align = "start" }: ActionMenuProps) {
+export function ActionMenu({ entries, trigger, align = "start", label }: ActionMenuProps) {
+  const name = label && { "aria-label": label, "aria-labelledby": undefined };
   return (
     <DropdownMenu.Root>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        <MenuPanel parts={DropdownMenu} entries={entries} align={align} sideOffset={4} />
+        <MenuPanel parts={DropdownMenu} {...{ entries, align, ...name }} sideOffset={4} />
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
   );

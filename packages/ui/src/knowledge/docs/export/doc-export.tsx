@@ -18,7 +18,7 @@ export function DocExport({ title, text }: { title: string; text: string }) {
   const refs = useDocRefsState();
   const links = { refs, linkTo: (path: string) => linkTo(path) ?? webLink(path) };
   const choose = (format: ExportFormat) => {
-    if (format === "pdf") printPage(pageHtml(title, expandRefs(text, links)));
+    if (format === "pdf") printPage(title, pageHtml(title, expandRefs(text, links)));
     else download(exportFile(format, title, text, links));
   };
   const entries = FORMATS.map(({ format, label, detail }) => ({
@@ -29,9 +29,10 @@ export function DocExport({ title, text }: { title: string; text: string }) {
   return (
     <ActionMenu
       align="end"
+      label="Export as"
       entries={entries}
       trigger={
-        <QuietButton title="Export as">
+        <QuietButton>
           <Download size={14} />
           <span>Export</span>
           <ChevronDown size={12} />
@@ -52,8 +53,10 @@ function download({ name, type, content }: ExportFile): void {
   setTimeout(() => URL.revokeObjectURL(address), SOON_MS);
 }
 
-/** Opens the system's print dialog for this page alone. */
-function printPage(html: string): void {
+/** Opens the system's print dialog for this page alone. It calls a PDF as the window is called. */
+function printPage(name: string, html: string): void {
+  const { title } = document;
+  document.title = name;
   const frame = document.createElement("iframe");
   frame.ariaHidden = "true";
   Object.assign(frame.style, { position: "fixed", inset: "auto 0 0 auto", border: "0" });
@@ -63,7 +66,10 @@ function printPage(html: string): void {
   frame.addEventListener("load", () => {
     const { contentWindow: page } = frame;
     if (!page) return frame.remove();
-    const end = () => setTimeout(() => frame.remove(), SOON_MS);
+    const end = () => {
+      document.title = title;
+      setTimeout(() => frame.remove(), SOON_MS);
+    };
     page.addEventListener("afterprint", end, { once: true });
     setTimeout(end, PRINT_MS);
     page.focus();
