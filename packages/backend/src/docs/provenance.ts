@@ -20,13 +20,11 @@ export function docProvenance(
   const { subject, lines, version } = written.payload;
   const cited = [...new Set(lines.flatMap(({ citations }) => citations))];
   const events = cited.flatMap((id) => eventWithId(sql, id) ?? []);
-  const remembered = events.filter(({ type }) => type === "quillmere.memory.remembered");
-  const told = events.filter((event) => !remembered.includes(event));
   return {
     generated: {
       kind: subject.kind,
-      sessions: new Set(told.flatMap(({ sessionId }) => sessionId ?? [])).size,
-      remembered: remembered.length,
+      sessions: new Set(events.flatMap(({ sessionId }) => sessionId ?? [])).size,
+      remembered: events.filter(({ sessionId }) => !sessionId).length,
       writtenAt: written.occurredAt,
       // A pass saves versions, too: nobody contributed to those.
       editedSince: docVersions(sql, entityId).some(

@@ -165,11 +165,12 @@ test("docs lose at once what was forgotten, and what not everybody may read any 
   ];
   const wick = await remember("Wick");
   await write([line("Oil burns.", oil), line("The key lies there.", key), line("Trim it.", wick)]);
+  const sources = () =>
+    text().then(({ entityId }) => backend.call("docs.provenance", { entityId }, dana));
+  expect((await sources()).generated).toMatchObject({ sessions: 1, remembered: 2 });
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
-  const { body, entityId } = await text();
-  expect(body).toBe("Oil burns.\n\nTrim it.");
-  const { generated } = await backend.call("docs.provenance", { entityId }, dana);
-  expect(generated).toMatchObject({ editedSince: false, lines: [{}, {}] });
+  expect((await text()).body).toBe("Oil burns.\n\nTrim it.");
+  expect((await sources()).generated).toMatchObject({ editedSince: false, lines: [{}, {}] });
   await edit("Trim it.", "Trim it weekly.");
   for (const eventId of [oil, wick]) {
     await backend.call("tools.invoke", { name: "forget", input: { eventId } }, dana);
