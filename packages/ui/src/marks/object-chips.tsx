@@ -52,11 +52,13 @@ export interface SessionChipProps {
   agent: string | null | undefined;
   /** An agent works in it now. */
   live?: boolean;
+  /** Said on hover, behind the title. */
+  hint?: string;
 }
 
-export function SessionChip({ href, title, agent, live }: SessionChipProps) {
+export function SessionChip({ href, title, agent, live, hint }: SessionChipProps) {
   return (
-    <ObjectChip href={href} title={title}>
+    <ObjectChip href={href} title={hint ? `${title}. ${hint}` : title}>
       <AgentGlyph agent={agent} />
       <span>{title}</span>
       {live && <RunDot tone="run" label="Live" />}

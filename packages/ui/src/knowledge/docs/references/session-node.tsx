@@ -21,6 +21,7 @@ function SessionNode({ node, selected }: NodeViewProps) {
           agent={session.agent}
           href={sessionHref(session)}
           live={isSessionLive(session, now)}
+          hint="Click to open."
         />
       ) : (
         <MissingChip title={NOT_SHARED}>{unknownSession(id, looked)}</MissingChip>
