@@ -83,7 +83,7 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "memory key list",
       "memory key new|use|show <name>",
       "memory key add -",
-      "memory teammates <words>",
+      'memory teammates "<words>"',
       "memory share",
     ],
     does: "team keys, and what teammates remember",
