@@ -33,7 +33,9 @@ export function draftBrief(brief: IssueBrief, edit: BriefEdit = {}): BriefDraft 
       sources: kept.map((line) => ({ key: line.key, text: line.text, from: provenanceOf(line) })),
       leftOut: [
         ...brief.struck.map(({ key, text, strike }) => ({
-          ...{ key, text, by: strike.by.name || "a teammate" },
+          key,
+          text,
+          by: strike.by.name || "a teammate",
         })),
         ...brief.lines.filter(isDropped).map(({ key, text }) => ({ key, text })),
       ],

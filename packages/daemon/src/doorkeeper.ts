@@ -75,7 +75,11 @@ export class Doorkeeper {
       return {
         file: join(store, "personal.db"),
         workspace: {
-          ...{ tenantId, workspaceId, side: "local", name: null, members },
+          tenantId,
+          workspaceId,
+          side: "local",
+          name: null,
+          members,
           isTeams: shared !== undefined,
         },
         caller: { ...person, isAdmin: true },

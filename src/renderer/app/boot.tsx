@@ -41,7 +41,13 @@ export async function boot(bridge: Bridge): Promise<void> {
   if (!root) throw new Error("no #root");
   createRoot(root).render(
     <StrictMode>
-      <App {...{ bridge, initialState, features, secondary, ...start }} />
+      <App
+        bridge={bridge}
+        initialState={initialState}
+        features={features}
+        secondary={secondary}
+        {...start}
+      />
     </StrictMode>,
   );
 }

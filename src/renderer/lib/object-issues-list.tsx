@@ -39,5 +39,14 @@ export function ObjectIssuesList(props: ObjectIssuesListProps) {
     identity: { principalId: me?.principalId ?? "", unmerged: [] },
     ...given,
   };
-  return <IssuesList {...host} {...rest} {...{ payload, initialState, onChanged }} views={VIEWS} />;
+  return (
+    <IssuesList
+      {...host}
+      {...rest}
+      payload={payload}
+      initialState={initialState}
+      onChanged={onChanged}
+      views={VIEWS}
+    />
+  );
 }

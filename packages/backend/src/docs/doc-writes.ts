@@ -38,7 +38,9 @@ export function updateDoc(
   const wanted = { title, teamId, projectId, parentDocId };
   const { teamEntityId, projectEntityId, parentEntityId } = known;
   const before: typeof wanted = {
-    ...{ title: known.title, teamId: teamEntityId, projectId: projectEntityId },
+    title: known.title,
+    teamId: teamEntityId,
+    projectId: projectEntityId,
     parentDocId: parentEntityId,
   };
   const changes = Object.entries(wanted).filter(

@@ -43,7 +43,10 @@ function provenanceLine(
   const isPersons = corrected?.type === "quillmere.knowledge.corrected";
   const sources = citations.flatMap((id) => sourceOf(context, id) ?? []);
   return {
-    ...{ kind, text, sources, origin: isPersons ? "person" : "written" },
+    kind,
+    text,
+    sources,
+    origin: isPersons ? "person" : "written",
     correctedBy: isPersons ? corrected.payload.authors : [],
     hiddenSources: citations.length - sources.length,
   };

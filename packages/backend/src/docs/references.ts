@@ -42,7 +42,10 @@ function refSession(context: ReadContext, id: string): RefSession | undefined {
   if (!row) return undefined;
   const { sessionId, entityId, displayTitle, attributes, live, lastEventAt } = row;
   return {
-    ...{ sessionId, entityId, lastEventAt, agent: attributes.agent ?? "" },
+    sessionId,
+    entityId,
+    lastEventAt,
+    agent: attributes.agent ?? "",
     title: sessionTitleOr(displayTitle, "Untitled session"),
     endedAt: live ? null : (attributes.endedAt ?? null),
   };

@@ -54,7 +54,11 @@ export function restoreVersion(
     clientOpId: `restore-${randomUUID()}`,
   });
   context.append("quillmere.doc.version_saved", {
-    ...{ docId, version: savedText(sql, docId).version + 1, revision, body, restoredFrom },
+    docId,
+    version: savedText(sql, docId).version + 1,
+    revision,
+    body,
+    restoredFrom,
     contributors: [caller.principalId],
   });
   return null;

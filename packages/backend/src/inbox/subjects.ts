@@ -66,7 +66,9 @@ function sessionOf(context: ReadContext, { aboutId, kind, actorId }: OwnNews): S
   const { agent } = attributes;
   const issue = work.primary?.entityId
     ? {
-        ...{ entityId: work.primary.entityId, ref: work.primary.ref, kind: work.primary.kind },
+        entityId: work.primary.entityId,
+        ref: work.primary.ref,
+        kind: work.primary.kind,
         title: work.primary.title ?? "",
       }
     : undefined;

@@ -22,9 +22,16 @@ export function viewInbox(
     const detail = { ...subject.detail, ...factsOf(context.sql, news) };
     const text = news.textId ? textOf(context.sql, news.textId) : undefined;
     shown.push({
-      ...{ key, kind, at, actorPrincipalId, attention, state, eventId },
+      key,
+      kind,
+      at,
+      actorPrincipalId,
+      attention,
+      state,
+      eventId,
       ...subject,
-      ...{ text: subject.text ?? text, detail },
+      text: subject.text ?? text,
+      detail,
     });
   }
   return shown;

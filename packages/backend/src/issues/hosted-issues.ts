@@ -19,7 +19,11 @@ export function importHostedIssues(
   { workspace, issues }: HostedImportRequest,
 ): HostedImportResult {
   const result: HostedImportResult = {
-    ...{ created: [], already: [], commentsAdded: 0, skipped: [], unassigned: [] },
+    created: [],
+    already: [],
+    commentsAdded: 0,
+    skipped: [],
+    unassigned: [],
   };
   const unassigned = new Set<string>();
   const made: HostedIssue[] = [];

@@ -55,7 +55,10 @@ export function issueBrief(context: RowContext, { entityId }: { entityId: string
 function linesFrom(sql: Sql, sessionId: string): BriefLine[] {
   const lineOf = (kind: BriefLineKind, { text, citations }: DistilledClaim): BriefLine => ({
     key: hash("sha256", JSON.stringify([kind, citations, text]), "base64url").slice(0, 22),
-    ...{ kind, sessionId, text: oneLine(text, LINE_LENGTH), origin: "session" },
+    kind,
+    sessionId,
+    text: oneLine(text, LINE_LENGTH),
+    origin: "session",
     learnedAt: eventWithId(sql, citations[0] ?? "")?.occurredAt,
   });
   const recorded = memoriesOf(sql, sessionId).map(({ statement: text, citationEventId }) => ({

@@ -54,8 +54,15 @@ function railSession({ sql }: ReadContext, session: SessionRow, itemId: string):
   const { lastEventAt, startedAt } = session;
   const state = sessionState(sql, sessionId);
   return {
-    ...{ entityId, sessionId, displayTitle, attributes, live, concluded, outcome },
-    ...{ lastEventAt, startedAt },
+    entityId,
+    sessionId,
+    displayTitle,
+    attributes,
+    live,
+    concluded,
+    outcome,
+    lastEventAt,
+    startedAt,
     linkKind: state?.itemId?.value === itemId ? "written" : "inferred",
     evidence: evidenceFor(sql, sessionId, itemId),
   };
@@ -72,7 +79,9 @@ function commitsIn({ sql }: ReadContext, sessions: readonly SessionRow[]): Issue
     })
     .sort((a, b) => (a.committed_at < b.committed_at ? 1 : -1))
     .map(({ sha, repo, remote_url, message }) => ({
-      ...{ sha, repo, message },
+      sha,
+      repo,
+      message,
       remoteUrl: sanitizeRemoteUrl(remote_url) ?? null,
     }));
 }

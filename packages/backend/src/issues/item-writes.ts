@@ -111,7 +111,9 @@ export function commentOnItem(
   }
   const mentions = mentionsIn(text, mentionablePeople(context));
   context.append("quillmere.item.comment_posted", {
-    ...{ itemId: entityId, commentId: randomUUID(), text },
+    itemId: entityId,
+    commentId: randomUUID(),
+    text,
     ...(mentions.length > 0 && { mentions }),
   });
   return null;

@@ -89,7 +89,10 @@ function shareableItem(sql: Sql, { itemId, ref, events }: OwnIssue): IssueShareI
     ),
   );
   return {
-    ...{ itemId, ref, events, projectIds: [...projectIds] },
+    itemId,
+    ref,
+    events,
+    projectIds: [...projectIds],
     projectRepos: repositoriesOfItem(sql, itemId),
     origin: share ? { owner: share.owner, repo: share.repo } : null,
   };

@@ -42,8 +42,11 @@ export function takeIssues(context: WriteContext, share: IssueShareImport): Issu
   const held = new Set(theirs);
   const retired = takeBack(context, sharesIn(sql, repo, owner), held, "unpublished");
   return {
-    ...{ inserted: added.length, duplicate: accepted.length - added.length },
-    ...{ refused, shown, retired },
+    inserted: added.length,
+    duplicate: accepted.length - added.length,
+    refused,
+    shown,
+    retired,
   };
 }
 

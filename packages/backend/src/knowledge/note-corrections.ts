@@ -30,7 +30,10 @@ export function noteCorrections(
   const known = correctionsOf(sql, docId).filter((one) => one.fromVersion === fromVersion);
   const note = (change: Change) =>
     context.append("quillmere.knowledge.corrected", {
-      ...{ docId, authors, fromVersion, atVersion },
+      docId,
+      authors,
+      fromVersion,
+      atVersion,
       ...change,
     });
   // First, since each is done in the order of their notes: what was moved goes, and comes back.

@@ -75,7 +75,9 @@ function entryOf(context: ReadContext, event: StoredEvent): MomentEntry | undefi
   const isAgent = isMessage && payload.role === "assistant";
   const agent = isAgent ? harnessLabel(harnessOfAgent(payload.agent) ?? "The agent") : undefined;
   return {
-    ...{ eventId, at, text },
+    eventId,
+    at,
+    text,
     who: agent ?? namesIn(context).get(actor.id) ?? "Somebody",
     sessionTitle: sessionId ? sessionTitle(context.sql, sessionId) : null,
   };

@@ -49,7 +49,11 @@ function rememberedRow(context: ReadContext, memory: OpenMemory): MemoryReviewRo
   const { id, sessionId, statement, type } = memory;
   const event = eventWithId(sql, id);
   return {
-    ...{ id, kind: "remembered", statement, type, shareable: isShareable(sql, id) },
+    id,
+    kind: "remembered",
+    statement,
+    type,
+    shareable: isShareable(sql, id),
     session: sessionId ? { title: sessionTitle(sql, sessionId) } : null,
     at: event?.occurredAt ?? new Date(context.now).toISOString(),
     ...ownership(context, event?.actor.id),
@@ -60,7 +64,11 @@ function derivedRow(context: ReadContext, note: Note): MemoryReviewRow {
   const { sql } = context;
   const { id, statement, type, title, starterId } = note;
   return {
-    ...{ id, kind: "derived", statement, type, shareable: isShareable(sql, id) },
+    id,
+    kind: "derived",
+    statement,
+    type,
+    shareable: isShareable(sql, id),
     session: { title },
     at: eventWithId(sql, lastCited(note))?.occurredAt ?? new Date(context.now).toISOString(),
     ...ownership(context, starterId),

@@ -41,8 +41,12 @@ export function memorySettings(context: ReadContext, model: MemoryModel): Memory
     progress: slots.map((key): MemoryProgress => {
       const { sessions = 0, capped = false } = waiting.get(key) ?? {};
       return {
-        ...{ key, ...readCounts(context, key), waitingSessions: sessions, waitingCapped: capped },
-        ...{ stored: stored.get(key) ?? 0, notSearchable: 0 },
+        key,
+        ...readCounts(context, key),
+        waitingSessions: sessions,
+        waitingCapped: capped,
+        stored: stored.get(key) ?? 0,
+        notSearchable: 0,
       };
     }),
     kept: VERSION_KEYS.filter((key) => !slots.includes(key) && stored.has(key)).map((key) => {

@@ -229,8 +229,12 @@ function docRecord({ doc_id: entityId, state }: DocRow): DocRecord {
 }
 
 const NOTHING_KNOWN: DocState = {
-  ...{ facts: {}, contributors: {}, issues: {}, sessions: {} },
-  ...{ wordCount: 0, excerpt: "" },
+  facts: {},
+  contributors: {},
+  issues: {},
+  sessions: {},
+  wordCount: 0,
+  excerpt: "",
 };
 
 function foldDoc(sql: Sql, event: StoredEvent, docId: string): void {

@@ -116,7 +116,10 @@ function factsIn(event: ItemEvent): Partial<ItemFacts> | undefined {
     case "quillmere.item.created": {
       const { ref, title, description = "", status, assignee, visibility } = event.payload;
       return {
-        ...{ ref, title, description, status: statusOf(status) },
+        ref,
+        title,
+        description,
+        status: statusOf(status),
         assignee: assignee ?? null,
         scope: visibility ?? "workspace",
       };
@@ -183,7 +186,9 @@ export function storedIssue(entityId: string, state: ItemState): StoredIssue | u
   const priority = facts.priority?.value ?? { level: "none", label: PRIORITY_LABEL.none };
   return {
     kind: provider ? "ticket" : "item",
-    ...{ entityId, ref, provider },
+    entityId,
+    ref,
+    provider,
     title: facts.title?.value ?? ref,
     status: status.name,
     statusGroup: GROUP[status.category],

@@ -104,7 +104,10 @@ export function projectRows(
       const { all = 0, open = 0 } = counts.get(entityId) ?? {};
       return [
         {
-          ...{ entityId, name: facts.name.value, issueCount: all, openIssueCount: open },
+          entityId,
+          name: facts.name.value,
+          issueCount: all,
+          openIssueCount: open,
           provider: provider ?? null,
           description: facts.description?.value || null,
           hue: facts.hue?.value ?? null,

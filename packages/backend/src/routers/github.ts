@@ -30,7 +30,10 @@ export const githubRouter: Router = {
       const { repositoryId, nodeId, installationId, private: isPrivate } = came?.payload ?? {};
       context.append("quillmere.github.repository_connected", {
         fullName: known.fullName,
-        ...{ repositoryId, nodeId, installationId, private: isPrivate },
+        repositoryId,
+        nodeId,
+        installationId,
+        private: isPrivate,
         via: "restored",
       });
       return null;

@@ -4,7 +4,9 @@ export const metaRouter: Router = {
   main: {
     // Nothing here runs sessions in a cloud.
     "meta.capabilities": () => ({
-      ...{ hostedRuntime: false, dispatchHarnesses: [], claudeOnPlatformKey: false },
+      hostedRuntime: false,
+      dispatchHarnesses: [],
+      claudeOnPlatformKey: false,
     }),
   },
 };

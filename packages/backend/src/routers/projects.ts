@@ -26,7 +26,10 @@ export const projectsRouter: Router = {
       const projectId = randomUUID();
       const leads = knownPrincipals(context, leadPrincipalIds);
       context.append("quillmere.project.created", {
-        ...{ projectId, name, hue, leads },
+        projectId,
+        name,
+        hue,
+        leads,
         ...(leads[0] && { lead: leads[0] }),
         ...(description && { description }),
       });

@@ -17,7 +17,8 @@ export function issueRef(issue: IssueRow): WendrelRef {
     href: `/issues/${entityId}`,
     aliases: [entityId],
     meta: {
-      ...{ status, statusGroup },
+      status,
+      statusGroup,
       ...(assignee?.name && { owner: assignee.name, ownerId: assignee.id }),
       ...(updatedAt && { at: updatedAt }),
     },

@@ -40,7 +40,10 @@ function draftOf(
   if (!target) throw new Refusal("BAD_REQUEST", "Pick where this runs.");
   if (!repository && !noRepository) throw new Refusal("BAD_REQUEST", "Pick a repository.");
   const draft = DispatchDraft.safeParse({
-    ...{ prompt, harness, target, idempotencyKey },
+    prompt,
+    harness,
+    target,
+    idempotencyKey,
     repository: repository ? { fullName: repository } : undefined,
     noRepository: noRepository || undefined,
     issueRef: issueId ?? undefined,

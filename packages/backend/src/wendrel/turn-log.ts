@@ -37,8 +37,12 @@ export interface Answer {
 /** Logs what was said, also when the answer broke off or was stopped. */
 export function logAnswer(context: WriteContext, { threadId, text, record }: Answer): null {
   context.append("quillmere.session.message_posted", {
-    ...{ sessionId: threadId, messageId: randomUUID(), role: "assistant", agent: ASSISTANT_AGENT },
-    ...{ text, wendrel: record },
+    sessionId: threadId,
+    messageId: randomUUID(),
+    role: "assistant",
+    agent: ASSISTANT_AGENT,
+    text,
+    wendrel: record,
   });
   return null;
 }

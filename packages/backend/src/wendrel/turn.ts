@@ -75,7 +75,11 @@ export class Turn {
     const input: Question = { threadId, question };
     const call = { path: LOG_QUESTION, input, workspace, caller, now };
     return new Turn({
-      ...{ backend, admission, model, request, leftUsd },
+      backend,
+      admission,
+      model,
+      request,
+      leftUsd,
       threadId: await store.perform<string>(call),
       messages: [...earlierMessages(before), { role: "user", content: question }],
       earlier: earlierRefs(before),

@@ -89,7 +89,9 @@ export class ClaudeAgent {
   constructor(start: AgentStart, events: AgentEvents) {
     const { program, cwd, env } = start;
     this.#child = spawn(program, argumentsFor(start), {
-      ...{ cwd, env, windowsHide: true },
+      cwd,
+      env,
+      windowsHide: true,
       // A group of its own: what it starts can be ended with it.
       detached: HAS_GROUPS,
     });

@@ -37,7 +37,10 @@ export async function publishIssues(
   const summaries = issues.items.map(summaryOf);
   const isThere = new Set(summaries.map(({ itemId }) => itemId));
   const index: SharedIssuesIndex = {
-    ...{ v: 1, by: issues.displayName, repository: repo, home: issues.home },
+    v: 1,
+    by: issues.displayName,
+    repository: repo,
+    home: issues.home,
     principals: issues.principals,
     ...teamClaim(repository),
     events: [...Object.values(issues.projects).flat(), ...issues.remaps],

@@ -90,7 +90,13 @@ function parcelOf(
   events: unknown[],
 ): IssueShareImport {
   return {
-    ...{ repo: repository, owner, displayName: by, from: home, principals, team, events },
+    repo: repository,
+    owner,
+    displayName: by,
+    from: home,
+    principals,
+    team,
+    events,
     items: issues.flatMap(({ itemId, isMade }) => (isMade ? [itemId] : [])),
   };
 }

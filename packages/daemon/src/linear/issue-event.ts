@@ -26,8 +26,11 @@ export function connectionEvent(
   now: number,
 ): NewEvent {
   const payload: Told<"quillmere.tracker.connection_created"> = {
-    ...{ connectionId, provider: "linear", credentialRef: "this-device" },
-    ...{ credentialKind: "api_key", viewer: account },
+    connectionId,
+    provider: "linear",
+    credentialRef: "this-device",
+    credentialKind: "api_key",
+    viewer: account,
   };
   const occurredAt = new Date(now).toISOString();
   const sourceId = `connection:${connectionId}:${account.id}`;
@@ -94,7 +97,12 @@ function linearEvent<Type extends EventType>(
 ): NewEvent {
   return {
     id: eventId(Date.parse(occurredAt), 0, "linear", sourceId),
-    ...{ tenantId, workspaceId, source: "linear", sourceId, type, occurredAt },
+    tenantId,
+    workspaceId,
+    source: "linear",
+    sourceId,
+    type,
+    occurredAt,
     actor: { id: principalId, kind: "human" },
     payload: { ...payload, workspaceId },
     securable: { kind: "workspace", id: workspaceId },

@@ -33,7 +33,10 @@ export async function askInForm(access: ModelAccess, asked: Asked): Promise<stri
   let written = "";
   try {
     const parts = answer(access, {
-      ...{ instructions, form, signal, tools: {} },
+      instructions,
+      form,
+      signal,
+      tools: {},
       messages: [{ role: "user", content: text }],
       onUsage: (usage) => {
         const use: ModelUse = { ...usage, requestId: randomUUID(), purpose: "notes", version };

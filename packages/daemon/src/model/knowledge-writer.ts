@@ -53,7 +53,12 @@ class Pass {
   /** By today's limit. */
   #isCutShort = false;
   readonly #docs = {
-    ...{ created: 0, updated: 0, unchanged: 0, refused: 0, notWritten: 0, pruned: 0 },
+    created: 0,
+    updated: 0,
+    unchanged: 0,
+    refused: 0,
+    notWritten: 0,
+    pruned: 0,
   };
 
   constructor(
@@ -76,10 +81,13 @@ class Pass {
     try {
       await this.#write();
       await this.#store.mutate("knowledge.end", {
-        ...{ trigger, docs: this.#docs, model: this.#access.model },
+        trigger,
+        docs: this.#docs,
+        model: this.#access.model,
         // What the limit left out is written once there is money for it.
         sourcesAt: this.#isCutShort ? null : sourcesAt,
-        ...{ usage: this.#usage, costUsd: this.#costUsd },
+        usage: this.#usage,
+        costUsd: this.#costUsd,
       });
     } catch (error) {
       const status = error instanceof ModelRefusal ? error.status : undefined;
@@ -111,10 +119,13 @@ class Pass {
     }
     const remembered = sources.filter(({ id, citations }) => citations.includes(id)).length;
     const outcome = await this.#store.mutate("knowledge.write", {
-      ...{ subject, lines, items: sources.map(({ id }) => id) },
+      subject,
+      lines,
+      items: sources.map(({ id }) => id),
       source: { claimUnits: sources.length - remembered, fallbackUnits: remembered },
       generator: { name: "knowledge", version: 1, model: this.#access.model },
-      ...{ inputs: hashOf(sources), plan: hashOf(this.#given.sources) },
+      inputs: hashOf(sources),
+      plan: hashOf(this.#given.sources),
     });
     this.#docs[outcome] += 1;
   }
@@ -129,7 +140,9 @@ class Pass {
     const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
     const text = await askInForm(this.#access, {
       ...question,
-      ...{ store: this.#store, version: VERSION, signal },
+      store: this.#store,
+      version: VERSION,
+      signal,
       onUsage: ({ inputTokens, cacheReadTokens, cacheWriteTokens, outputTokens, costPicoUsd }) => {
         this.#usage.promptTokens += inputTokens + cacheReadTokens + cacheWriteTokens;
         this.#usage.cachedTokens += cacheReadTokens;

@@ -74,7 +74,10 @@ export function useDictation(
   return {
     available: engine !== undefined,
     description: engine?.description,
-    ...{ listening, partial, error, stop },
+    listening,
+    partial,
+    error,
+    stop,
     toggle: () => (session.current ? stop() : void start()),
   };
 }

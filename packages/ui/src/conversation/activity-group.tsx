@@ -25,7 +25,10 @@ export function isEdit({ category, changes }: ActivityStep): boolean {
 export function toolCallOf(step: ActivityStep): ToolCall {
   const { id: toolUseId, name, input, result, truncated, unrecorded } = step;
   return {
-    ...{ kind: "tool", toolUseId, name, input },
+    kind: "tool",
+    toolUseId,
+    name,
+    input,
     ...(result && { result }),
     ...(truncated && { truncated }),
     ...(unrecorded && { unrecorded }),

@@ -39,7 +39,11 @@ export function conversationDeliveries(
       item.delivered
         ? { state: "delivered", ...item.delivered, ownerName }
         : {
-            ...{ state: "queued", agentName, deliversAt, onLaptopOf, waitsFor },
+            state: "queued",
+            agentName,
+            deliversAt,
+            onLaptopOf,
+            waitsFor,
             ...(agentMessagesSince > 0 && { agentMessagesSince }),
             ...(terminal && { waitsForTerminal: true, ownerName }),
           },

@@ -62,8 +62,11 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
         <TimelineEventRow
           {...speakerProps(context)}
           event={{
-            ...{ id: row.item.id, type: "quillmere.session.interrupted", payload: {} },
-            ...{ occurredAt: row.item.at, actorPrincipalId: row.item.actorPrincipalId },
+            id: row.item.id,
+            type: "quillmere.session.interrupted",
+            payload: {},
+            occurredAt: row.item.at,
+            actorPrincipalId: row.item.actorPrincipalId,
           }}
           authorName={named(row.item.actorPrincipalId, nameOf)}
           first={isFirst}
@@ -94,7 +97,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
       return (
         <TimelineEventRow
           {...speakerProps(context)}
-          event={{ ...{ id: row.id, type: MESSAGE, occurredAt: row.at }, payload }}
+          event={{ id: row.id, type: MESSAGE, occurredAt: row.at, payload }}
           first={isFirst}
         />
       );
@@ -104,7 +107,7 @@ export const ConversationRowView = memo(function ConversationRowView(props: Conv
       return (
         <TimelineEventRow
           {...speakerProps(context)}
-          event={{ ...{ id: row.id, type: MESSAGE, occurredAt: row.at }, payload }}
+          event={{ id: row.id, type: MESSAGE, occurredAt: row.at, payload }}
           showHeader={row.showHeader}
           first={isFirst}
           growing

@@ -61,7 +61,12 @@ export function ConversationThread(props: ConversationThreadProps) {
   const rows = useMemo(
     () =>
       conversationRows({
-        ...{ view, agent, isWorking, draft, draftAt, status: live },
+        view,
+        agent,
+        isWorking,
+        draft,
+        draftAt,
+        status: live,
         hasTop: Boolean(top),
       }),
     [view, agent, isWorking, draft, draftAt, live, Boolean(top)],
@@ -78,7 +83,10 @@ export function ConversationThread(props: ConversationThreadProps) {
   });
   const { scrollRef, following, follow, reveal, jumpToNeedsInput } = controller;
   useKeptPlace({
-    ...{ sessionId: props.sessionId, rows, newestId: items.at(-1)?.id, thread: controller },
+    sessionId: props.sessionId,
+    rows,
+    newestId: items.at(-1)?.id,
+    thread: controller,
     isSent: isPast || Boolean(props.focusEventId),
   });
   useImperativeHandle(props.ref, () => ({
@@ -86,8 +94,14 @@ export function ConversationThread(props: ConversationThreadProps) {
     jumpToNeedsInput: () => void jumpToNeedsInput(),
   }));
   useEventFocus({
-    ...{ sessionId: props.sessionId, eventId: props.focusEventId, items },
-    ...{ loading, hasOlder, loadingOlder, loadOlder: onLoadOlder, history },
+    sessionId: props.sessionId,
+    eventId: props.focusEventId,
+    items,
+    loading,
+    hasOlder,
+    loadingOlder,
+    loadOlder: onLoadOlder,
+    history,
     onFound: (id) => {
       reveal(id);
       props.onFound(id);
@@ -168,7 +182,13 @@ function useRowContext(props: ConversationThreadProps): RowContext {
   const canAnswer = onAnswerPermission !== undefined;
   return useMemo(
     () => ({
-      ...{ root, agent, meId, humanName, nameOf, machineName, onForkFrom },
+      root,
+      agent,
+      meId,
+      humanName,
+      nameOf,
+      machineName,
+      onForkFrom,
       onAnswerQuestion: (text) => writes.current.onAnswerQuestion(text),
       onAnswerPermission: canAnswer
         ? async (...answer) => writes.current.onAnswerPermission?.(...answer)

@@ -55,7 +55,13 @@ export class Draft {
   finish(): ConversationState {
     const { items, run, sessionEnded, aliveAt, agent, root, otherFolders } = this;
     return {
-      ...{ items, run, sessionEnded, aliveAt, agent, root, otherFolders },
+      items,
+      run,
+      sessionEnded,
+      aliveAt,
+      agent,
+      root,
+      otherFolders,
       seen: this.#seen,
       stepIndex: this.#steps,
       messageIndex: this.#messages,

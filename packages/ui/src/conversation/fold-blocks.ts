@@ -68,7 +68,12 @@ function stepOf(
   const category = categoryOf(name);
   const command = category === "command" ? commandText(input) : undefined;
   return {
-    ...{ id: toolUseId, name, input, category, at, events: [id] },
+    id: toolUseId,
+    name,
+    input,
+    category,
+    at,
+    events: [id],
     status: isSelfResolvingTool(name) ? "ok" : "pending",
     changes: stepChanges(given, call, draft),
     ...(truncated && { truncated }),

@@ -125,7 +125,9 @@ function foldRequest(draft: Draft, { id, at, payload }: RunInput): void {
   const questions = Array.isArray(payload.questions) ? questionsOf(payload) : [];
   if (plan || questions.length > 0) {
     const asked: QuestionItem = draft.question(requestId) ?? {
-      ...{ kind: "question", id: requestId, at },
+      kind: "question",
+      id: requestId,
+      at,
       mode: plan ? "plan" : "ask",
       questions: plan ? [] : questions,
       state: draft.isFinished ? "closed" : "open",

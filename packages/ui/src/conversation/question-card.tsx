@@ -59,7 +59,16 @@ export function QuestionCard(props: QuestionCardProps) {
           <Markdown text={plan} />
         </section>
       )}
-      {!isPlan && <Questions {...{ questions, replies, setReply, canAnswer, sending, answer }} />}
+      {!isPlan && (
+        <Questions
+          questions={questions}
+          replies={replies}
+          setReply={setReply}
+          canAnswer={canAnswer}
+          sending={sending}
+          answer={answer}
+        />
+      )}
       {isPlan && canAnswer && (
         <PlanButtons
           draftKey={`plan:${draftKey}`}

@@ -14,7 +14,11 @@ export function questionFromCall(call: ToolCall, live?: boolean): QuestionItem |
   const plan = fieldsOf(input).plan || result?.plan;
   const answer = result?.content.trim();
   return {
-    ...{ kind: "question", id, at: "", mode: isPlan ? "plan" : "ask", questions },
+    kind: "question",
+    id,
+    at: "",
+    mode: isPlan ? "plan" : "ask",
+    questions,
     ...(isPlan && typeof plan === "string" && plan && { plan }),
     state: result ? "answered" : live === false ? "closed" : "open",
     ...(answer && { answer }),

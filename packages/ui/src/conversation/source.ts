@@ -90,7 +90,11 @@ export function fromTail(answer: Told<TailAnswer>): TailBatch {
   const reach = answer.reach && fieldsOf(answer.reach);
   const inputs: ConversationInput[] = [
     ...messages.map(({ eventId: id, occurredAt: at, text, blocks, ...message }) => ({
-      ...{ kind: "message" as const, id, at, text: text ?? "", blocks: toBlocks(blocks) },
+      kind: "message" as const,
+      id,
+      at,
+      text: text ?? "",
+      blocks: toBlocks(blocks),
       ...message,
     })),
     ...deliveries.flatMap(({ eventId: id, occurredAt: at, messageId, via }) =>
@@ -99,7 +103,10 @@ export function fromTail(answer: Told<TailAnswer>): TailBatch {
         : [],
     ),
     ...interrupts.map(({ eventId: id, occurredAt: at, actorPrincipalId, turnRequestEventId }) => ({
-      ...{ kind: "interrupted" as const, id, at, actorPrincipalId },
+      kind: "interrupted" as const,
+      id,
+      at,
+      actorPrincipalId,
       ...(turnRequestEventId && { turnRequestEventId }),
     })),
     ...runEvents.flatMap(({ eventId: id, occurredAt: at, type: told, payload, ...by }) => {

@@ -50,7 +50,7 @@ export function StepRow({ step, root, live = false }: StepRowProps) {
       </PlainButton>
       {isOpen && (
         <div className={styles.output}>
-          <CommandOutput {...{ command, output, failed: hasFailed, pending: isPending }} />
+          <CommandOutput command={command} output={output} failed={hasFailed} pending={isPending} />
         </div>
       )}
     </div>

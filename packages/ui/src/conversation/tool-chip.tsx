@@ -77,7 +77,10 @@ function CallWithDiffs({ call, agent }: ToolChipProps) {
       {changes.map((change) => (
         <FileDiff
           key={`${change.toolUseId} ${change.path}`}
-          {...{ change, tool, defaultOpen: true, firstPage: FIRST_LINES }}
+          change={change}
+          tool={tool}
+          defaultOpen
+          firstPage={FIRST_LINES}
         />
       ))}
     </div>

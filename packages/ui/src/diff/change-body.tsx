@@ -31,7 +31,14 @@ export function ChangeBody({ change, mode, index, total, unrecorded }: ChangeBod
       )}
       {note && <p className={styles.note}>{note}</p>}
       {hunks.length > 0 && (
-        <DiffTable path={change.path} firstPage={400} {...{ hunks, mode, lineNumbers, whole }} />
+        <DiffTable
+          path={change.path}
+          firstPage={400}
+          hunks={hunks}
+          mode={mode}
+          lineNumbers={lineNumbers}
+          whole={whole}
+        />
       )}
     </div>
   );

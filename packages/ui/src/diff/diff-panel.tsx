@@ -52,7 +52,13 @@ export function DiffPanel(props: DiffPanelProps) {
         {shown ? (
           <>
             {files.length > 1 && <Steps shown={shown} total={files.length} onChoose={choose} />}
-            <FileName {...{ shown, files, root, showsFolder }} onChoose={choose} />
+            <FileName
+              shown={shown}
+              files={files}
+              root={root}
+              showsFolder={showsFolder}
+              onChoose={choose}
+            />
             <Counts counts={shown.counts} />
             <WhyButton file={shown.file} root={root} />
           </>

@@ -66,7 +66,14 @@ export function DiffTable(props: DiffTableProps) {
         const awaited = Math.min(length, limit - start) - Math.max(0, shown);
         return [
           shown > 0 && (
-            <SectionTables key={start} {...{ section, shown, layout, path, lineNumbers }} />
+            <SectionTables
+              key={start}
+              section={section}
+              shown={shown}
+              layout={layout}
+              path={path}
+              lineNumbers={lineNumbers}
+            />
           ),
           awaited > 0 && (
             <div key={`awaited ${start}`} className={styles.awaited} style={heightOf(awaited)} />

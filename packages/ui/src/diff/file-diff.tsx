@@ -137,5 +137,15 @@ function EditTable({
 }: EditProps & { bare?: boolean }) {
   if (view.hunks.length === 0) return null;
   const { hunks, lineNumbers, whole } = view;
-  return <DiffTable path={change.path} {...{ hunks, mode, firstPage, bare, lineNumbers, whole }} />;
+  return (
+    <DiffTable
+      path={change.path}
+      hunks={hunks}
+      mode={mode}
+      firstPage={firstPage}
+      bare={bare}
+      lineNumbers={lineNumbers}
+      whole={whole}
+    />
+  );
 }

@@ -54,7 +54,7 @@ export function DispatchSelector(props: DispatchSelectorProps) {
             )
           }
         />
-        <RepositoryChooser {...{ view, choices, change }} />
+        <RepositoryChooser view={view} choices={choices} change={change} />
         <HarnessPicker
           choices={view.harnesses}
           selected={choices.harness}
@@ -63,7 +63,7 @@ export function DispatchSelector(props: DispatchSelectorProps) {
           }
           onOpenExternal={onOpenExternal}
         />
-        <ModelChoosers {...{ view, choices, change }} />
+        <ModelChoosers view={view} choices={choices} change={change} />
         {!isCloud && mode.chip}
       </div>
       {!isCloud && mode.note}
@@ -144,7 +144,10 @@ function RepositoryChooser({ view, choices, change }: ChooserProps) {
       selected={noRepository ? NONE : view.repository?.fullName}
       items={[
         ...view.repositories.map(({ fullName, detail, available }) => ({
-          ...{ key: fullName, label: fullName, detail, disabled: !available },
+          key: fullName,
+          label: fullName,
+          detail,
+          disabled: !available,
         })),
         ...(view.target?.kind === "cloud"
           ? [{ key: NONE, label: "No repository", detail: "Start in an empty folder" }]

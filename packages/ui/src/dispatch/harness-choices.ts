@@ -37,7 +37,11 @@ export function harnessChoices(
     const detailOf = (id: string) =>
       id === "quillmere" && claudeOnPlatformKey ? QUILLMERE_ON_PLATFORM_KEY : undefined;
     const options = offered.map(({ id, name, agent }) => ({
-      ...{ id, name, agent, state: "ready" as const, detail: detailOf(id) },
+      id,
+      name,
+      agent,
+      state: "ready" as const,
+      detail: detailOf(id),
     }));
     return { options, unavailable: [] };
   }

@@ -24,7 +24,9 @@ export function HarnessPicker(props: HarnessPickerProps) {
       selected={selected}
       onSelect={onSelect}
       items={choices.options.map(({ id, name, agent, detail, state }) => ({
-        ...{ key: id, label: name, detail },
+        key: id,
+        label: name,
+        detail,
         icon: <AgentGlyph agent={agent} muted={id !== selected} />,
         disabled: state === "not-installed" || state === "cannot-start",
       }))}

@@ -46,7 +46,12 @@ export function initialChoices(proposal: WendrelDispatch, prompt: string): Dispa
   const { target, repository, noRepository, harness, model, effort, planFirst } = proposal;
   return {
     targetKey: target && (target.kind === "cloud" ? "cloud" : target.runtimeId),
-    ...{ repository, noRepository, harness, model, effort, planFirst },
+    repository,
+    noRepository,
+    harness,
+    model,
+    effort,
+    planFirst,
     permissionMode: proposal.permissionMode ?? null,
     prompt,
   };
@@ -69,7 +74,11 @@ export function dispatchCardView(
   );
   const planReview = planReviewOf(harness, target?.kind === "cloud" ? "cloud" : "machine");
   const view = {
-    ...{ targets, target, models, repositories, planReview },
+    targets,
+    target,
+    models,
+    repositories,
+    planReview,
     harnesses: harnessChoices(target, cloudHarnesses),
     model: models.find(({ id }) => id === choices.model),
     repository: repositoryNamed(repositories, repository ?? undefined),

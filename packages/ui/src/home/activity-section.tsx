@@ -28,7 +28,8 @@ export function ActivitySection(props: ActivitySectionProps) {
         {rows.map(({ row, ...place }) => (
           <ActivityRow
             key={place.id}
-            {...{ place, now }}
+            place={place}
+            now={now}
             session={row}
             withStarter={scope === "team"}
             onOpen={onOpenSession}

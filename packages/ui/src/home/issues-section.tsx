@@ -27,7 +27,7 @@ export function IssuesSection(props: IssuesSectionProps) {
       )}
       <ul>
         {rows.map(({ row, ...place }) => (
-          <IssueLine key={place.id} {...{ place, now }} issue={row} onOpen={onOpenIssue} />
+          <IssueLine key={place.id} place={place} now={now} issue={row} onOpen={onOpenIssue} />
         ))}
       </ul>
     </Section>

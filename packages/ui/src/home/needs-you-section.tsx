@@ -51,11 +51,13 @@ export function NeedsYouSection(props: NeedsYouSectionProps) {
         <ul className={styles.card}>
           {rows.map(({ row, ...place }) =>
             row.kind === "ask" ? (
-              <AskRow key={place.id} {...{ place, now }} ask={row} onOpen={onOpenAsk} />
+              <AskRow key={place.id} place={place} now={now} ask={row} onOpen={onOpenAsk} />
             ) : (
               <SessionRow
                 key={place.id}
-                {...{ place, now, onAnswer }}
+                place={place}
+                now={now}
+                onAnswer={onAnswer}
                 waiting={row}
                 onOpen={onOpenSession}
               />

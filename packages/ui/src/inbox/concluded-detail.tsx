@@ -32,7 +32,7 @@ export function ConcludedDetail({ row }: { row: InboxRow }) {
           {contributors.length === 0 && "Nobody recorded"}
           {contributors.map(({ principalId, kind, name }) => (
             <span key={principalId} className={styles.person}>
-              <PrincipalAvatar {...{ kind, name, principalId }} />
+              <PrincipalAvatar kind={kind} name={name} principalId={principalId} />
               {name ?? "Unknown"}
             </span>
           ))}

@@ -70,14 +70,23 @@ export function InboxDetail(props: InboxDetailProps) {
         )}
         {kind === "access_request" && session && actorPrincipalId && (
           <AccessRequest
-            {...{ session, writes, host, onLateRefusal }}
+            session={session}
+            writes={writes}
+            host={host}
+            onLateRefusal={onLateRefusal}
             askerId={actorPrincipalId}
             asker={actor ?? "They"}
             isGranted={row.detail?.access === "granted"}
           />
         )}
-        <NextSteps {...{ row, writes, host, onLateRefusal }} />
-        <Reply {...{ row, actor, writes, onLateRefusal }} field={replyField} />
+        <NextSteps row={row} writes={writes} host={host} onLateRefusal={onLateRefusal} />
+        <Reply
+          row={row}
+          actor={actor}
+          writes={writes}
+          onLateRefusal={onLateRefusal}
+          field={replyField}
+        />
       </div>
     </>
   );

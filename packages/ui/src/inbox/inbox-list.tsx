@@ -55,7 +55,8 @@ export function InboxList(props: InboxListProps) {
   };
   const entriesOf = (row: InboxRow) =>
     entriesFor(row, {
-      ...{ box, host },
+      box,
+      host,
       onChange: (how) => change([row.key], how),
       onForward: () => setForwarding(forwardTargetOf(row)),
     });
@@ -120,7 +121,10 @@ export function InboxList(props: InboxListProps) {
           <p className={styles.notice}>Deleted rows stay here for thirty days.</p>
         )}
         <InboxRows
-          {...{ inbox, label, roster, entriesOf }}
+          inbox={inbox}
+          label={label}
+          roster={roster}
+          entriesOf={entriesOf}
           nothing={kept.length === 0 ? empty[box] : EMPTY_FILTER}
         />
       </section>
@@ -128,7 +132,12 @@ export function InboxList(props: InboxListProps) {
         {current ? (
           <InboxDetail
             key={`${box} ${current.key}`}
-            {...{ row: current, box, roster, writes, host, replyField }}
+            row={current}
+            box={box}
+            roster={roster}
+            writes={writes}
+            host={host}
+            replyField={replyField}
             entries={entriesOf(current)}
             onChange={(how) => change([current.key], how)}
             onLateRefusal={(reason) => {
@@ -145,7 +154,9 @@ export function InboxList(props: InboxListProps) {
       </section>
       {forwarding && (
         <ForwardDialog
-          {...{ target: forwarding, principals, meId }}
+          target={forwarding}
+          principals={principals}
+          meId={meId}
           forward={writes.forward}
           onClose={() => setForwarding(undefined)}
           onLateRefusal={(error) => update({ error })}

@@ -46,7 +46,9 @@ function noticeOf(row: InboxRow, { meId, roster }: Reader): InboxNotice | undefi
   const tag = `inbox:${row.key}`;
   if (row.kind === "item_assigned") {
     return {
-      ...{ kind: "assignment", tag, body: issue?.title ?? "" },
+      kind: "assignment",
+      tag,
+      body: issue?.title ?? "",
       title: `${who} assigned you ${issue?.ref ?? "an issue"}`,
       href: issue ? issueHref(issue) : "/inbox",
     };
@@ -56,7 +58,9 @@ function noticeOf(row: InboxRow, { meId, roster }: Reader): InboxNotice | undefi
   if (!isMention) return undefined;
   const where = row.session?.title ?? issue?.ref ?? "Quillmere";
   return {
-    ...{ kind: "mention", tag, body: oneLine(row.text ?? "", BODY_LENGTH) },
+    kind: "mention",
+    tag,
+    body: oneLine(row.text ?? "", BODY_LENGTH),
     title: `${who} mentioned you in ${where}`,
     href: placeOf(row),
   };

@@ -45,7 +45,8 @@ export function InboxRows({ inbox, label, roster, entriesOf, nothing }: InboxRow
         {shown.map((row) => (
           <InboxRowItem
             key={row.key}
-            {...{ row, roster }}
+            row={row}
+            roster={roster}
             isCurrent={row === current}
             isDeleted={state.box === "deleted"}
             onSelect={select}

@@ -78,7 +78,10 @@ export function IssueTable(props: IssueTableProps) {
                     mark={
                       rolledBack.has(id) ? "rolled-back" : settled.has(id) ? "settled" : undefined
                     }
-                    {...{ onFocus, onToggle, onExtend, onDispatch }}
+                    onFocus={onFocus}
+                    onToggle={onToggle}
+                    onExtend={onExtend}
+                    onDispatch={onDispatch}
                   />
                 );
               }}

@@ -50,7 +50,12 @@ export const IssuesHeader = memo(function IssuesHeader(props: IssuesHeaderProps)
         }
       >
         <IssuesToolbar
-          {...{ state, onChange, isFilterOpen, onFilterOpen, onSearch, onCreate }}
+          state={state}
+          onChange={onChange}
+          isFilterOpen={isFilterOpen}
+          onFilterOpen={onFilterOpen}
+          onSearch={onSearch}
+          onCreate={onCreate}
           projects={isScoped ? undefined : projects}
         />
       </ScreenHeader>
@@ -66,7 +71,7 @@ export const IssuesHeader = memo(function IssuesHeader(props: IssuesHeaderProps)
           onValueChange={(q) => onChange({ q })}
         />
       )}
-      <FilterChips {...{ state, onChange, projects }} />
+      <FilterChips state={state} onChange={onChange} projects={projects} />
     </>
   );
 });

@@ -181,7 +181,12 @@ export function IssuesList(props: IssuesListProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: the keys of the fields in it
     <div className={styles.screen} onKeyDown={pressInField}>
       <IssuesHeader
-        {...{ title, bar, state, isFilterOpen, isSearching, searchField }}
+        title={title}
+        bar={bar}
+        state={state}
+        isFilterOpen={isFilterOpen}
+        isSearching={isSearching}
+        searchField={searchField}
         onChange={change}
         views={countedViews}
         onView={switchView}
@@ -229,7 +234,11 @@ export function IssuesList(props: IssuesListProps) {
           ) : (
             <IssueTable
               {...list.marks}
-              {...{ groups, runs, now, focusedId, onDispatch }}
+              groups={groups}
+              runs={runs}
+              now={now}
+              focusedId={focusedId}
+              onDispatch={onDispatch}
               projects={scope || state.group === "project" ? undefined : places.projects}
               selected={selection.ids}
               collapsed={list.collapsed}
@@ -254,7 +263,8 @@ export function IssuesList(props: IssuesListProps) {
       {footer}
       {layer?.kind === "property" && targets.length > 0 && (
         <PropertyMenu
-          {...{ places, targets }}
+          places={places}
+          targets={targets}
           field={layer.field}
           at={layer.at}
           onApply={(choice) => void list.apply(layer.field, choice)}

@@ -88,8 +88,18 @@ export function useIssuesList(list: IssuesListData) {
   );
 
   return {
-    ...{ state, query, change, countOf, rows, runs, groups, collapsed },
-    ...{ focus, selection, targets, marks },
+    state,
+    query,
+    change,
+    countOf,
+    rows,
+    runs,
+    groups,
+    collapsed,
+    focus,
+    selection,
+    targets,
+    marks,
     toggleGroup: (key: string) => {
       const next = new Set(collapsed);
       if (!next.delete(key)) next.add(key);

@@ -109,6 +109,8 @@ function useLogEntries({ issue, decisions, decisionCount }: Log) {
   return {
     entries: read?.entries ?? decisions,
     hasMore: isPaged && !isAll,
-    ...{ isLoading, failure, loadMore },
+    isLoading,
+    failure,
+    loadMore,
   };
 }

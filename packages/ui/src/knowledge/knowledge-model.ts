@@ -58,11 +58,14 @@ export function groupsFor(
 ): SpaceGroup[] {
   const placeOf = (doc: DocRecord) => (by === "team" ? doc.teamEntityId : doc.projectEntityId);
   const groups = places.map((place) => ({
-    ...{ key: place.entityId, name: place.name, place },
+    key: place.entityId,
+    name: place.name,
+    place,
     docs: docs.filter((doc) => placeOf(doc) === place.entityId),
   }));
   const rest: SpaceGroup = {
-    ...{ key: "none", name: by === "team" ? "Workspace" : "No project" },
+    key: "none",
+    name: by === "team" ? "Workspace" : "No project",
     docs: docs.filter((doc) => !placeOf(doc)),
   };
   return [...groups, rest].filter((group) => group.docs.length > 0);

@@ -92,7 +92,8 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   });
 
   const place = (kind: "index" | "logs" | "memory", label: string, Icon: LucideIcon) => ({
-    ...{ label, Icon },
+    label,
+    Icon,
     isCurrent: kind === pane.kind || (kind === "logs" && pane.kind === "log"),
     onOpen: () => setPane({ kind }),
   });
@@ -145,7 +146,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
             ]}
             onChange={setGroupBy}
           />
-          <SpaceTree docs={shownDocs} {...{ groupBy, projects, teams }} />
+          <SpaceTree docs={shownDocs} groupBy={groupBy} projects={projects} teams={teams} />
           {shownDocs.length === 0 && (
             <p className={styles.none}>{noDocsLine(docs.length, filter, status)}</p>
           )}
@@ -164,7 +165,8 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
             <DecisionLogs
               logs={shownLogs}
               total={logs.length}
-              {...{ filter, unlinkedCount }}
+              filter={filter}
+              unlinkedCount={unlinkedCount}
               onOpen={(issueId) => setPane({ kind: "log", issueId })}
             />
           )}
@@ -172,7 +174,10 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
             <DocIndex
               docs={shownDocs}
               total={docs.length}
-              {...{ projects, teams, status, issue }}
+              projects={projects}
+              teams={teams}
+              status={status}
+              issue={issue}
               initialTeam={props.team}
               initialProject={props.project}
               onClearIssue={() => setIssue(undefined)}

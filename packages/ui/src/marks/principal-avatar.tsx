@@ -18,7 +18,8 @@ export interface PrincipalAvatarProps {
 /** Anybody who does something: a person or an agent. */
 export function PrincipalAvatar(props: PrincipalAvatarProps) {
   const { kind, name, principalId, standalone, size, muted, className } = props;
-  if (kind === "agent") return <AgentAvatar agent={name} {...{ size, muted, className }} />;
+  if (kind === "agent")
+    return <AgentAvatar agent={name} size={size} muted={muted} className={className} />;
   if (!principalId) return <PersonCircle name={name} size={size} className={className} />;
   return (
     <PersonCard

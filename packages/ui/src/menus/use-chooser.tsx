@@ -45,7 +45,14 @@ export function useChooser({ width = 300, align = "left", ...choices }: ChooserO
       onClick: () => setOpen(!isOpen),
     } as const,
     dropDown: isOpen && (
-      <DropDown {...{ button, id, anchor, width, align }} onClose={() => setOpen(false)}>
+      <DropDown
+        button={button}
+        id={id}
+        anchor={anchor}
+        width={width}
+        align={align}
+        onClose={() => setOpen(false)}
+      >
         <Choices id={id} onClose={close} {...choices} />
       </DropDown>
     ),

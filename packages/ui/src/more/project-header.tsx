@@ -47,7 +47,9 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
       <ObjectBar
         kind="project"
         mark={<ProjectSquare hue={hue} />}
-        {...{ entityId, name, archived }}
+        entityId={entityId}
+        name={name}
+        archived={archived}
         onArchive={isEditing ? undefined : () => void archive()}
       >
         {!isEditing && (
@@ -62,7 +64,9 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
           <ProjectForm
             draftKey={`project:${entityId}`}
             initial={{
-              ...{ name, hue, description: description ?? "" },
+              name,
+              hue,
+              description: description ?? "",
               leadPrincipalIds: project.leads.map(({ id }) => id),
             }}
             principals={principals}

@@ -47,7 +47,9 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
     <>
       <ObjectBar
         kind="team"
-        {...{ entityId, name, archived }}
+        entityId={entityId}
+        name={name}
+        archived={archived}
         renaming={
           isRenaming ? (
             <form

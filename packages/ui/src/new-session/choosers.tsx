@@ -133,7 +133,9 @@ function ModelChoosers({ choices, view, onEdit }: ChoosersProps) {
           tone={choices.effort ? "default" : "quiet"}
           selected={(level ?? standard)?.value}
           items={efforts.map(({ value, label }) => ({
-            ...{ key: value, label, detail: value === standard?.value ? "Default" : undefined },
+            key: value,
+            label,
+            detail: value === standard?.value ? "Default" : undefined,
           }))}
           onSelect={(key) =>
             onEdit({ ...choices, effort: key === standard?.value ? undefined : key })

@@ -102,8 +102,14 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
   });
 
   const choosers = {
-    ...{ facts, choices, view, listsLoading, keyboard, onOpenExternal },
-    ...{ refused: refusal?.field, onEdit: edit },
+    facts,
+    choices,
+    view,
+    listsLoading,
+    keyboard,
+    onOpenExternal,
+    refused: refusal?.field,
+    onEdit: edit,
   };
   const isMachine = target?.kind === "runtime";
   return (
@@ -153,7 +159,7 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
         }
       />
       <div className={styles.notes}>
-        <Notes {...props} {...{ view, refusal }} hasPrompt={choices.prompt.trim() !== ""}>
+        <Notes {...props} view={view} refusal={refusal} hasPrompt={choices.prompt.trim() !== ""}>
           {isMachine && mode.note}
           {issue && target && (
             <p>

@@ -93,10 +93,18 @@ export function newSessionView(
   const models = modelChoices(target, harness?.id);
   const model = models.find(({ id }) => id === choices.model);
   const view = {
-    ...{ targets, target, harnesses, harness, repositories, repositoryName, noRepository },
+    targets,
+    target,
+    harnesses,
+    harness,
+    repositories,
+    repositoryName,
+    noRepository,
     repository: repositoryNamed(repositories, repositoryName),
     issue: facts.issues.find(({ entityId }) => entityId === choices.issueEntityId),
-    ...{ models, model, efforts: model?.efforts ?? [] },
+    models,
+    model,
+    efforts: model?.efforts ?? [],
     permissionMode: chosenPermissionMode(choices.modePick, harness?.id),
   };
   return { ...view, blocked: blockedReason(view, choices.prompt) };

@@ -144,7 +144,8 @@ function useSetUp({ onSetUpMachine, onAddRepositories }: NewSessionActions): Set
     }
   };
   return {
-    ...{ running, error },
+    running,
+    error,
     setUpMachine: () => run("machine", onSetUpMachine),
     addRepositories: () => run("repositories", onAddRepositories),
   };

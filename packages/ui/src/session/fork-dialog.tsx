@@ -46,7 +46,10 @@ export function ForkDialog(props: ForkDialogProps) {
   const chosen = agents.find(({ id }) => id === chosenId) ?? OWN;
   return (
     <OpenFork
-      {...{ atEventId, captured, fork, chosen }}
+      atEventId={atEventId}
+      captured={captured}
+      fork={fork}
+      chosen={chosen}
       choices={agents.length > 0 ? [OWN, ...agents] : []}
       onChoose={setChosen}
       onClose={() => onOpenChange(false)}

@@ -54,7 +54,9 @@ export function MessageRow(props: MessageRowProps) {
       eventId={event.id}
       turn={!isPersons && showHeader}
       isBubble={isPersons}
-      {...{ first, highlight, entered }}
+      first={first}
+      highlight={highlight}
+      entered={entered}
       action={
         onForkFrom && (
           <SecondaryButton size="small" onClick={() => onForkFrom(event.id)}>

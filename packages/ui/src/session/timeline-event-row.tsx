@@ -30,7 +30,9 @@ export function TimelineEventRow(props: TimelineEventRowProps) {
     case "quillmere.session.interrupted":
       return <InterruptRow {...props} />;
     case "quillmere.session.files_changed":
-      return <FilesRow event={event} {...{ highlight, agent, shownByTools }} />;
+      return (
+        <FilesRow event={event} highlight={highlight} agent={agent} shownByTools={shownByTools} />
+      );
     case "quillmere.session.permission_requested":
       return <PermissionRow event={event} nameOf={props.nameOf} />;
     case "quillmere.session.created":

@@ -90,7 +90,8 @@ function callOf({ toolUseId, name, input, truncated }: ToolUseBlock): ToolCall {
 export function resultOf(block: ToolResultBlock): ToolResult {
   const { isError, content, patch, created, plan } = block;
   return {
-    ...{ isError, content },
+    isError,
+    content,
     ...(patch && { patch }),
     ...(created && { created }),
     ...(plan && { plan }),

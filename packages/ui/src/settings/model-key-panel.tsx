@@ -60,9 +60,16 @@ export function ModelKeyPanel({ status, writes, now }: ModelKeyPanelProps) {
           </p>
         )}
       </div>
-      {status.claudeSource && <ClaudeSource {...{ status, writes, disabled: isReader }} />}
+      {status.claudeSource && <ClaudeSource status={status} writes={writes} disabled={isReader} />}
       {providersIn(status).map((provider) => (
-        <ProviderCard key={provider} {...{ provider, status, writes, now, disabled: isReader }} />
+        <ProviderCard
+          key={provider}
+          provider={provider}
+          status={status}
+          writes={writes}
+          now={now}
+          disabled={isReader}
+        />
       ))}
     </>
   );

@@ -28,7 +28,16 @@ export function TrackersPanel({ entries, now, ...writes }: TrackersPanelProps) {
   return entries.map((entry) => {
     const { id, connected, connection, status, oauth } = entry;
     if (connected && connection && status) {
-      return <ConnectedTracker key={id} {...{ entry, connection, status, now }} {...writes} />;
+      return (
+        <ConnectedTracker
+          key={id}
+          entry={entry}
+          connection={connection}
+          status={status}
+          now={now}
+          {...writes}
+        />
+      );
     }
     return oauth ? (
       <ConnectWithConsent key={id} entry={entry} oauth={oauth} onOpenWeb={writes.onOpenWeb} />

@@ -52,7 +52,13 @@ export function Repositories(props: RepositoriesProps) {
       {git && !git.installed ? (
         <NoGit canInstall={git.canInstall} />
       ) : (
-        <RepositoryList {...{ suggested, extra, picked, now: props.now }} onTick={tick} />
+        <RepositoryList
+          suggested={suggested}
+          extra={extra}
+          picked={picked}
+          now={props.now}
+          onTick={tick}
+        />
       )}
       <SetupButtons>
         {git && !git.installed ? (

@@ -100,7 +100,13 @@ function Cited({ replyId, text, refs, isStreaming, children }: CitedProps) {
         </AnswerChipsContext>
       )}
       {children}
-      <Sources {...{ sources, replyId, isExpanded, flash }} onExpand={setExpanded} />
+      <Sources
+        sources={sources}
+        replyId={replyId}
+        isExpanded={isExpanded}
+        flash={flash}
+        onExpand={setExpanded}
+      />
     </>
   );
 }

@@ -38,8 +38,12 @@ export interface WendrelConversationState {
 }
 
 const EMPTY: WendrelConversationState = {
-  ...{ replies: [], refs: [], decisions: new Map(), busy: false },
-  ...{ threadId: undefined, unsent: undefined },
+  replies: [],
+  refs: [],
+  decisions: new Map(),
+  busy: false,
+  threadId: undefined,
+  unsent: undefined,
 };
 
 /**

@@ -25,7 +25,12 @@ export interface WendrelReply {
 }
 
 export const emptyReply = (id: number, question: string): WendrelReply => ({
-  ...{ id, question, text: "", steps: [], refs: [], proposals: [] },
+  id,
+  question,
+  text: "",
+  steps: [],
+  refs: [],
+  proposals: [],
   streaming: true,
 });
 

@@ -71,7 +71,10 @@ function Answer({ answer, busy, actionError, ...actions }: AnswerProps) {
                 return (
                   <WhySessionRow
                     key={row}
-                    {...{ answer, session, row, now }}
+                    answer={answer}
+                    session={session}
+                    row={row}
+                    now={now}
                     running={busy?.row === row ? busy.action : undefined}
                     error={actionError?.row === row ? actionError.sentence : undefined}
                     {...actions}

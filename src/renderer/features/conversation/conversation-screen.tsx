@@ -120,7 +120,10 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const linkToSession = useSessionLinks();
   const hearsMidTurn = head.kind === "native" || session?.waitsFor === "next_tool_call";
   const side = useSessionSide(head, {
-    ...{ status: view.status, loading, meId: me?.id, onAttached: reloadFacts },
+    status: view.status,
+    loading,
+    meId: me?.id,
+    onAttached: reloadFacts,
     hearsNow: view.status === "working" && hearsMidTurn,
   });
 
@@ -271,7 +274,11 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
             reach: reachFacts,
             sharing: side.sharing,
             more: (
-              <SessionMoreMenu {...{ sessionId, onJoin }} branch={state.run.worktree?.branch} />
+              <SessionMoreMenu
+                sessionId={sessionId}
+                onJoin={onJoin}
+                branch={state.run.worktree?.branch}
+              />
             ),
             changes: (openAt) => (
               <ChangesClientProvider value={readChanges}>

@@ -47,7 +47,10 @@ export async function readSessionExtras(
   ]);
   return {
     ...(canShare && { sharing }),
-    ...{ people, writtenUp, origin, neighbors },
+    people,
+    writtenUp,
+    origin,
+    neighbors,
     knowledge: knowledge[0] ?? null,
     attachTargets: attachTargetsFrom(issues),
   };

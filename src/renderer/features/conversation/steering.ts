@@ -23,12 +23,15 @@ export function steer(api: DesktopApi, sessionId: string, now: () => number = Da
       api.mutate("sessions.stop", { sessionId, idempotencyKey: `stop:${sessionId}:${now()}` }),
     stopBackground: (jobs: string[]) =>
       api.mutate("sessions.stop", {
-        ...{ sessionId, jobs },
+        sessionId,
+        jobs,
         idempotencyKey: `stop-jobs:${sessionId}:${jobs.join(",")}:${now()}`,
       }),
     answerPermission: (requestId: string, optionId: string, answers?: AgentQuestionAnswers) =>
       api.mutate("sessions.answerPermission", {
-        ...{ sessionId, requestId, optionId },
+        sessionId,
+        requestId,
+        optionId,
         ...(answers && { answers }),
       }),
   };

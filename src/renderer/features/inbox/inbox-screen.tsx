@@ -36,7 +36,13 @@ export default function InboxScreen() {
   const writes = useMemo(() => inboxWrites(api), [api]);
   if (shown) {
     return (
-      <InboxList {...shown} {...{ writes, host }} empty={emptyWords(backend)} onBox={setBox} />
+      <InboxList
+        {...shown}
+        writes={writes}
+        host={host}
+        empty={emptyWords(backend)}
+        onBox={setBox}
+      />
     );
   }
   if (!failure) return slow && <InboxSkeleton />;

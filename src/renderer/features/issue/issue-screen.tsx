@@ -78,7 +78,10 @@ function LoadedIssue(props: LoadedIssueProps) {
   const writes = useIssueWrites();
   return (
     <IssuePage
-      {...{ detail, places, writes, onChanged }}
+      detail={detail}
+      places={places}
+      writes={writes}
+      onChanged={onChanged}
       neighbors={neighborsOf(payload, entityId)}
       link={desktopLinkFor(issueHref(detail.issue), shell)}
       onOpen={(href) => openHref(href, { navigate, bridge })}

@@ -38,7 +38,8 @@ export default function KnowledgeScreen() {
           <KnowledgeHostProvider host={host} writes={writes}>
             <KnowledgeSurface
               {...loaded}
-              {...{ ...sides, memory }}
+              {...sides}
+              memory={memory}
               found={found}
               onSearch={(query) => void search(query)}
               emptyLinks={EMPTY_LINKS}

@@ -67,7 +67,10 @@ export function PeopleSetup() {
   };
   return (
     <SetupChecklist
-      {...{ view, actionFor, isBusy, error }}
+      view={view}
+      actionFor={actionFor}
+      isBusy={isBusy}
+      error={error}
       onOpenGuide={(url) => quietly(bridge.openExternal(url))}
       onHide={status.team?.admin === false ? undefined : () => void hide()}
     />

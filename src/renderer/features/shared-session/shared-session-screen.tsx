@@ -66,7 +66,13 @@ function SharedSession({ owner, id }: SharedSessionProps) {
   if (opened || live) {
     return (
       <WhyOpener onOpen={openWhy}>
-        <TeammatesPage {...{ owner, id, opened, live }} joinable={isHearing && view.joinable} />
+        <TeammatesPage
+          owner={owner}
+          id={id}
+          opened={opened}
+          live={live}
+          joinable={isHearing && view.joinable}
+        />
       </WhyOpener>
     );
   }

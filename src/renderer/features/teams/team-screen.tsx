@@ -33,7 +33,7 @@ function TeamOf({ id }: { id: string }) {
     <ObjectPage kind="team" from={detail}>
       {({ team, members, ...payload }) => (
         <>
-          <TeamHeader {...{ team, members, principals }} />
+          <TeamHeader team={team} members={members} principals={principals} />
           <ObjectIssuesList
             payload={payload}
             title="Open work"

@@ -23,7 +23,8 @@ export const listIssues = read({
     limit: z.int().min(1).max(MOST).optional(),
   }),
   step: ({ filter, assignee, query }) => ({
-    ...{ what: "issues", filter },
+    what: "issues",
+    filter,
     ...(query?.trim() && { query: query.trim() }),
     ...(assignee && { whose: whoseOf(assignee) }),
   }),
@@ -69,11 +70,15 @@ export const readIssue = read({
           outcome: session.outcome,
         })),
         decisions: decisions.slice(0, 15).map(({ statement, memoryType, recordedAt }) => ({
-          ...{ type: memoryType, recordedAt, statement: cut(statement, LONGEST_LINE) },
+          type: memoryType,
+          recordedAt,
+          statement: cut(statement, LONGEST_LINE),
         })),
         commits: cited.map(({ id, label }) => ({ sha: id, message: label })),
         comments: comments.slice(-15).map(({ authorName, occurredAt, text }) => ({
-          ...{ by: authorName, at: occurredAt, text: cut(text, LONGEST_LINE) },
+          by: authorName,
+          at: occurredAt,
+          text: cut(text, LONGEST_LINE),
         })),
       },
       refs: [subject, ...sessions.slice(0, 12).map(sessionRef), ...cited],
@@ -101,7 +106,11 @@ function stepOf(subject: WendrelRef): Partial<WendrelStep> {
 
 function issueLine({ ref, title, status, priority, assignee, updatedAt, ...issue }: IssueRow) {
   return {
-    ...{ ref, title, status, priority, updatedAt },
+    ref,
+    title,
+    status,
+    priority,
+    updatedAt,
     assignee: assignee?.name ?? null,
     sessions: issue.sessionCount,
   };

@@ -26,7 +26,9 @@ export const listSessions = read({
     limit: z.int().min(1).max(MOST).optional(),
   }),
   step: ({ filter, agent, query }) => ({
-    ...{ what: "sessions", filter, agent },
+    what: "sessions",
+    filter,
+    agent,
     ...(query?.trim() && { query: query.trim() }),
   }),
   run: async (ask, { filter, person, agent, query, limit = 15 }) => {
@@ -132,12 +134,11 @@ function conclusionOf(distillate: Extract<Distillate, { status: "ok" }>) {
   const texts = (claims: readonly { text: string }[]) => claims.map(({ text }) => text);
   const { goal, outcome, decisions, openQuestions, deadEnds } = distillate;
   return {
-    ...{ goal: goal?.text, outcome: outcome.text },
-    ...{
-      decisions: texts(decisions),
-      openQuestions: texts(openQuestions),
-      deadEnds: texts(deadEnds),
-    },
+    goal: goal?.text,
+    outcome: outcome.text,
+    decisions: texts(decisions),
+    openQuestions: texts(openQuestions),
+    deadEnds: texts(deadEnds),
   };
 }
 
@@ -161,8 +162,13 @@ function sessionLine(session: SessionRow) {
   return {
     id: sessionId,
     title: titleOfRow(session),
-    ...{ agent: harnessOf(attributes.agent), startedBy: humanName, repository: repo, live },
-    ...{ waitsFor: waitingOn, doingNow: lastActivity, outcome },
+    agent: harnessOf(attributes.agent),
+    startedBy: humanName,
+    repository: repo,
+    live,
+    waitsFor: waitingOn,
+    doingNow: lastActivity,
+    outcome,
     issue: session.work.primary?.ref,
     lastEventAt: session.lastEventAt ?? session.startedAt,
   };

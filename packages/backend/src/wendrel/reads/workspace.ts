@@ -22,8 +22,11 @@ export const listPeople = read({
     return {
       output: {
         people: found.slice(0, MOST).map(({ principalId, displayName, member, ...work }) => ({
-          ...{ id: principalId, name: displayName, member },
-          ...{ openIssues: work.openItemCount, sessions: work.sessionCount },
+          id: principalId,
+          name: displayName,
+          member,
+          openIssues: work.openItemCount,
+          sessions: work.sessionCount,
           lastActiveAt: work.lastActiveAt,
         })),
       },
@@ -50,7 +53,9 @@ export const search = read({
     return {
       output: {
         found: hits.map(({ type, id, ref, title }) => ({
-          ...{ type, id: ref ?? id, title: cut(title, LONGEST_LINE) },
+          type,
+          id: ref ?? id,
+          title: cut(title, LONGEST_LINE),
         })),
         remembered: memories.map((memory) => ({
           text: memory.content,
@@ -84,7 +89,9 @@ export const followLinks = read({
         links: links
           .slice(0, MOST)
           .map(({ neighborType, neighborSourceId, neighborAttributes }) => ({
-            ...{ type: neighborType, id: neighborSourceId, ...neighborAttributes },
+            type: neighborType,
+            id: neighborSourceId,
+            ...neighborAttributes,
           })),
       },
       refs,
@@ -120,7 +127,10 @@ export const whereRunsGo = read({
       undefined,
     );
     const machines = runtimes.map(({ name, accepting, lastSeenAt, repositories, harnesses }) => ({
-      ...{ name, accepting, lastSeenAt, repositories },
+      name,
+      accepting,
+      lastSeenAt,
+      repositories,
       agents: harnesses.filter(({ installed }) => installed).map(({ id }) => id),
     }));
     return { output: { machines, cloudAgents: cloudHarnesses, repositories } };
@@ -180,15 +190,13 @@ function sessionOfRow({
 function attentionLine(row: AttentionRow) {
   const { sessionId, title, reason, person, harness, repo, goal, permission, collision } = row;
   return {
-    ...{
-      id: sessionId,
-      title,
-      person: person.name,
-      mine: person.mine,
-      agent: harness,
-      repo,
-      reason,
-    },
+    id: sessionId,
+    title,
+    person: person.name,
+    mine: person.mine,
+    agent: harness,
+    repo,
+    reason,
     issue: goal.ref,
     asks: permission && cut(permission.title ?? permission.detail, LONGEST_LINE),
     editsTheSameAs: collision?.with.map(({ sessionId: other }) => other),

@@ -41,7 +41,8 @@ export function MemoryReview({ memories, truncated, failed, ...acts }: MemoryRev
         return (
           <MemoryRow
             key={key}
-            {...{ memory, isOpen }}
+            memory={memory}
+            isOpen={isOpen}
             onToggle={() => setOpenKey(isOpen ? undefined : key)}
             {...acts}
           />

@@ -108,7 +108,10 @@ export function ChangesViewer(props: ChangesViewerProps) {
               isOpen={open.has(file.path)}
               onToggle={toggle}
               mode={hasRoomForSplit ? storedMode : "unified"}
-              {...{ sessionId, view, commit, readsRepository }}
+              sessionId={sessionId}
+              view={view}
+              commit={commit}
+              readsRepository={readsRepository}
             />
           ))}
         </ul>

@@ -31,7 +31,8 @@ export function Commits({ commits, sessionId, readsRepository }: CommitsProps) {
             commit={commit}
             isOpen={commit.sha === open}
             onToggle={() => setOpen(commit.sha === open ? undefined : commit.sha)}
-            {...{ sessionId, readsRepository }}
+            sessionId={sessionId}
+            readsRepository={readsRepository}
           />
         ))}
       </ul>

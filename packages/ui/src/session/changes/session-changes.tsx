@@ -85,16 +85,25 @@ function ChangesBody(props: Omit<SessionChangesProps, "root">) {
             renderBody={(file, mode) => (
               <FileBody
                 key={shown}
-                {...{ file, sessionId, mode, readsRepository }}
+                file={file}
+                sessionId={sessionId}
+                mode={mode}
+                readsRepository={readsRepository}
                 view={shown}
                 section
               />
             )}
           />
         ) : (
-          <ChangesViewer {...{ files, sessionId, readsRepository, openAt }} view={shown} />
+          <ChangesViewer
+            files={files}
+            sessionId={sessionId}
+            readsRepository={readsRepository}
+            openAt={openAt}
+            view={shown}
+          />
         ))}
-      <Commits {...{ commits, sessionId, readsRepository }} />
+      <Commits commits={commits} sessionId={sessionId} readsRepository={readsRepository} />
     </div>
   );
 }
