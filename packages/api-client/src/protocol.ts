@@ -53,8 +53,11 @@ const HOSTED_SILENCE = "Could not reach Quillmere. Check your connection and try
 
 /** Calls by dotted path, collected with those of the same moment into few requests. */
 export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<C> {
-  const silence = baseUrl.startsWith(LOCAL_API_URL) ? LOCAL_SILENCE : HOSTED_SILENCE;
-  const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send) };
+  const isLocal = baseUrl.startsWith(LOCAL_API_URL);
+  const silence = isLocal ? LOCAL_SILENCE : HOSTED_SILENCE;
+  // This computer's own daemon may answer with hundreds of long events.
+  const read = isLocal ? (response: Response) => response.text() : readAnswerText;
+  const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send, read) };
   const protocol = createTRPCUntypedClient({
     links: [
       splitLink({
@@ -137,11 +140,11 @@ const Answer = z.union([
 const Answers = z.union([Answer, z.array(Answer).min(1)]);
 
 /** A proxy, a hotel's login page or a crashed server may answer instead: say so in words. */
-function withReadableAnswer(send: Fetch) {
+function withReadableAnswer(send: Fetch, read: (response: Response) => Promise<string>) {
   return async (...request: Parameters<Fetch>) => {
     const response = await send(...request);
     const json = async (): Promise<unknown> => {
-      const answer = parseJson(await readAnswerText(response).catch(failReading));
+      const answer = parseJson(await read(response).catch(failReading));
       if (Answers.safeParse(answer).success) return answer;
       const { status } = response;
       const message = `Quillmere could not read the answer of its service (status ${status}). Try again in a moment.`;

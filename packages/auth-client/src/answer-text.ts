@@ -1,5 +1,5 @@
-/** No honest answer comes near it. A program that read on would run out of memory. */
-const MOST_BYTES = 256 * 1024 * 1024;
+/** No honest answer comes near it, and several may be read at once. */
+const MOST_BYTES = 64 * 1024 * 1024;
 
 /** A service sent more than any program of this computer could use. */
 export class AnswerTooLargeError extends Error {
@@ -7,10 +7,14 @@ export class AnswerTooLargeError extends Error {
 }
 
 /** An answer from outside, read whole. */
-export async function readAnswerText(response: Response): Promise<string> {
+export async function readAnswerText({
+  body,
+}: {
+  body: AsyncIterable<Uint8Array> | null;
+}): Promise<string> {
   const chunks: Uint8Array[] = [];
   let bytes = 0;
-  for await (const chunk of response.body ?? []) {
+  for await (const chunk of body ?? []) {
     bytes += chunk.length;
     if (bytes > MOST_BYTES) {
       throw new AnswerTooLargeError("The service's answer was too large to read.");

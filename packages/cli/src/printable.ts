@@ -1,7 +1,7 @@
 import { stripVTControlCharacters } from "node:util";
 
-/** Control characters, but for the ends of lines and tabs. */
-const CONTROLS = /[^\P{Cc}\n\t]/gu;
+/** Control characters, but for the ends of lines and tabs, and those that turn the order of words. */
+const CONTROLS = /[^\P{Cc}\n\t]|[\u202a-\u202e\u2066-\u2069]/gu;
 
 /**
  * Text that a terminal only shows. Transcripts, commits and names come from others: their control
@@ -9,4 +9,9 @@ const CONTROLS = /[^\P{Cc}\n\t]/gu;
  */
 export function printable(text: string): string {
   return stripVTControlCharacters(text).replace(CONTROLS, "");
+}
+
+/** The same value, which a terminal only shows as well: JSON can spell what is dropped above. */
+export function printableJson(json: string): string {
+  return json.replace(CONTROLS, (sign) => `\\u${sign.charCodeAt(0).toString(16).padStart(4, "0")}`);
 }

@@ -2,7 +2,7 @@ import { text } from "node:stream/consumers";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
-import { printable } from "./printable.ts";
+import { printable, printableJson } from "./printable.ts";
 
 /** Every verb with the module that does it, loaded when it is called. */
 const VERBS: Readonly<Record<string, () => Promise<Command>>> = {
@@ -58,7 +58,7 @@ export async function runVerb(
   let status = 0;
   const fail = (error: unknown) => {
     status = 1;
-    if (env.QUILLMERE_DEBUG === "1") stderr.write(`${Object(error).stack}\n`);
+    if (env.QUILLMERE_DEBUG === "1") note(Object(error).stack);
     note(failureSentence(error));
   };
   // Whoever reads may leave early, as "head" does: the work is finished all the same.
@@ -76,7 +76,7 @@ export async function runVerb(
       platform,
       now: Date.now,
       print: (line) => {
-        stdout.write(`${json ? line : printable(line)}\n`, (error) => {
+        stdout.write(`${json ? printableJson(line) : printable(line)}\n`, (error) => {
           unwritten ??= error;
         });
       },

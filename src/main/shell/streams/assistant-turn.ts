@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http";
-import { text } from "node:stream/consumers";
 import { WORKSPACE_HEADER } from "@quillmere/api-client/authed-fetch.ts";
+import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 import { lineSplitter } from "./splitters.ts";
@@ -65,7 +65,7 @@ async function tokenOf(target: StreamTarget, forceRefresh: boolean): Promise<str
 async function refusalSentence(answer: IncomingMessage): Promise<string | undefined> {
   let body: string;
   try {
-    body = await text(answer);
+    body = await readAnswerText({ body: answer });
   } catch {
     return undefined;
   }

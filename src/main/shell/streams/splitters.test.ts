@@ -35,3 +35,14 @@ test.each([
 ])("events of $text", ({ text, events }) => {
   expect(splitEverywhere(text, sseSplitter)).toEqual(events);
 });
+
+test.each([
+  { what: "A line", make: lineSplitter, chunk: "a".repeat(1 << 20) },
+  { what: "An event", make: sseSplitter, chunk: `data: ${"a".repeat(1 << 20)}\n` },
+])("$what without end is refused before it fills the memory", ({ make, chunk }) => {
+  const splitter = make(() => undefined);
+  const bytes = new TextEncoder().encode(chunk);
+  expect(() => {
+    for (let sent = 0; sent < 64; sent += 1) splitter.push(bytes);
+  }).toThrow("too long");
+});
