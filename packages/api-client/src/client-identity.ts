@@ -8,7 +8,7 @@ import { RELEASE, type ReleaseRecord, VERSION } from "./release.ts";
 const INSTALL_METHOD_FILE = "install-method.json";
 const BUILD_STAMP_FILE = "build-stamp.json";
 
-const GENERIC_UPGRADE = "open the newest Quillmere app, which brings its own tool";
+const GENERIC_UPGRADE = "install the newest Quillmere app";
 
 const InstallMethod = z.object({
   v: z.literal(1),

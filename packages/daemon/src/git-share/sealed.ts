@@ -6,7 +6,7 @@ const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** Of unpacked text. No shared session comes near it. */
-const MOST_BYTES = 256 * 1024 * 1024;
+const MOST_BYTES = 64 * 1024 * 1024;
 
 /** Where a sealed file belongs. It opens nowhere else, so that nobody can swap two files. */
 export interface SealedPlace {

@@ -126,6 +126,15 @@ test.each([
     "Sign in to see your sessions.",
   ],
   [new Error("connect ECONNREFUSED"), "Quillmere is not reachable right now."],
+  [
+    new Error("Could not reach Quillmere. Check your connection and try again."),
+    "Quillmere is not reachable right now.",
+  ],
+  [
+    new Error("Quillmere Local is restarting. Try again in a moment."),
+    "Quillmere is not reachable right now.",
+  ],
+  [new Error("This copy is too old."), "This copy is too old."],
   [new Error("Odd."), "Could not load sessions."],
 ])("%s reads as its sentence, and the sessions stay", async (failure, sentence) => {
   const { controller, backend } = openWindow();

@@ -149,7 +149,10 @@ export class SessionsController {
 }
 
 const SIGNED_OUT = /sign in|signed in|unauthorized/i;
-const OUT_OF_REACH = /offline|fetch failed|ECONNREFUSED|ENOENT|socket/i;
+const OUT_OF_REACH =
+  /could not reach|is restarting|offline|fetch failed|ECONNREFUSED|ENOENT|socket/i;
+/** Its sentence says how to update. */
+const OUTDATED = /\btoo old\b/;
 
 function pollSentence(error: unknown): string {
   const message = messageOf(error);
@@ -157,5 +160,6 @@ function pollSentence(error: unknown): string {
     return "Sign in to see your sessions.";
   }
   if (OUT_OF_REACH.test(message)) return "Quillmere is not reachable right now.";
+  if (OUTDATED.test(message)) return message;
   return "Could not load sessions.";
 }
