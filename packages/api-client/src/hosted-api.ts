@@ -91,5 +91,8 @@ export async function fetchCliAuthConfig(
   if (!response.ok) {
     throw new Error(`the API at ${apiUrl} answered ${response.status} for its login settings`);
   }
-  return CliConfigAnswer.safeParse(parseJson(await readAnswerText(response))).data?.result.data;
+  const answer = parseJson(await readAnswerText(response));
+  // A hotel's login page, not a service without a sign-in.
+  if (answer === undefined) throw new Error(`something else answers at ${apiUrl}`);
+  return CliConfigAnswer.safeParse(answer).data?.result.data;
 }

@@ -47,6 +47,11 @@ beforeEach(() => {
   service.directory.addWorkspace("Harbor", [ana]);
 });
 
+test("a page that answers in place of the service is no service without a sign-in", async () => {
+  const page = async () => new Response("<title>Welcome to the hotel</title>");
+  await expect(fetchCliAuthConfig(service.url, page)).rejects.toThrow("something else answers");
+});
+
 function hostedClient() {
   const api = openHostedApi({ env });
   if (!api) throw new Error("This computer knows no hosted API.");
