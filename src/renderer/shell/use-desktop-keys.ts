@@ -10,6 +10,7 @@ import { deepLinkFor } from "../../shared/deep-links.ts";
 import { COMMAND_ACTION, meaningOf, type WindowAction } from "./key-press.ts";
 import { useOverlays } from "./overlays.tsx";
 import { useBridge, useNavigate, useRoute, useSidebar } from "./shell-context.ts";
+import { useNewIssue } from "./use-new-issue.ts";
 
 /** Runs the window's shortcuts and the menu's commands. `system` is the bridge's word for it. */
 export function useDesktopKeys(system: string): void {
@@ -44,6 +45,7 @@ function useWindowActions(): Record<WindowAction, () => void> {
   const route = useRoute();
   const { toggle } = useSidebar();
   const { openPalette, setShortcuts } = useOverlays();
+  const newIssue = useNewIssue();
   const step = (places: number) => () => {
     const next = tabs && neighbour(tabs.state, places);
     if (next) tabs.activate(next.id);
@@ -65,7 +67,7 @@ function useWindowActions(): Record<WindowAction, () => void> {
     forward: navigate.forward,
     toggleSidebar: toggle,
     shortcuts: () => setShortcuts(true),
-    newIssue: () => dispatchShellCommand("new-issue"),
+    newIssue,
     nextNeedsYou: () => dispatchShellCommand("next-needs-you"),
     prevNeedsYou: () => dispatchShellCommand("prev-needs-you"),
     toggleChanges: () => dispatchShellCommand("toggle-changes"),

@@ -25,10 +25,11 @@ const refused = (message: string): CallResult => ({
   error: { message, code: "FORBIDDEN" },
 });
 
-/** A window on Issues. `write` answers a change, or takes its time. */
+/** A window on Issues, or elsewhere. `write` answers a change, or takes its time. */
 function openIssues(
   rows: IssueRow[],
   write: (path: string, input: object) => CallResult | Promise<CallResult>,
+  places = "issues*",
 ) {
   const answer = (path: string, input: unknown) => {
     if (path === "issues.list") return { ok: true, data: payloadOf(rows) } as const;
@@ -39,7 +40,7 @@ function openIssues(
       ? write(path, Object(input))
       : ({ ok: true, data: [] } as const);
   };
-  const tabs = tabSet("issues*");
+  const tabs = tabSet(places);
   const { bridge, state } = new TestBridge({ answer, tabs });
   render(<App {...{ bridge, initialState: state, initialTabs: tabs, features: [issues] }} />);
 }
@@ -89,6 +90,13 @@ test("a refused new issue keeps its typed title beside the reason", async () => 
   expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe(
     "Round once",
   );
+});
+
+test("from elsewhere a new issue is begun in Issues", async () => {
+  openIssues([issue("FER-1")], () => ({ ok: true, data: null }), "inbox*");
+  press("n", { code: "KeyN", ctrlKey: true, altKey: true });
+  const title = await screen.findByLabelText("New issue title");
+  await waitFor(() => expect(document.activeElement).toBe(title));
 });
 
 test("each Escape backs out of one level", async () => {

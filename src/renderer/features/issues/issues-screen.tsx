@@ -1,8 +1,10 @@
 import { DEFAULT_ISSUE_STATE } from "@quillmere/ui/issues/issue-view-state.ts";
 import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
+import { leaveShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { useEffect } from "react";
 import { useIssueSync } from "../../lib/use-issue-sync.ts";
 import { ISSUES_REFRESH, useIssuesHost } from "../../lib/use-issues-host.tsx";
 import { useApi, useShell } from "../../shell/shell-context.ts";
@@ -23,6 +25,8 @@ export default function IssuesScreen() {
   const issues = useScreenData(() => api.query("issues.list", {}), "issues", ISSUES_REFRESH);
   const { reload } = issues;
   useIssueSync(reload);
+  // A list that never came must not begin an issue elsewhere.
+  useEffect(() => () => leaveShellCommand(undefined), []);
   return (
     <div className={styles.screen}>
       {!issues.data && <ScreenHeader title="Issues" />}

@@ -1,4 +1,3 @@
-import { dispatchShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { usePlatform } from "@quillmere/ui/keyboard/shortcut.tsx";
 import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { CommandPalette } from "@quillmere/ui/palette/command-palette.tsx";
@@ -8,6 +7,7 @@ import { useSignIn } from "../../frame/sign-in.tsx";
 import { quietly } from "../../lib/quietly.ts";
 import { type PaletteMode, useOverlays } from "../../shell/overlays.tsx";
 import { useBridge, useNavigate, useShell, useSidebar } from "../../shell/shell-context.ts";
+import { useNewIssue } from "../../shell/use-new-issue.ts";
 import { routeForHit } from "./hit-route.ts";
 import { type PaletteActs, paletteItems } from "./palette-items.ts";
 import type { Recent } from "./recents.ts";
@@ -51,6 +51,7 @@ function usePaletteActs(mode: PaletteMode): PaletteActs {
   const { toggle } = useSidebar();
   const { closePalette, setShortcuts } = useOverlays();
   const signIn = useSignIn();
+  const newIssue = useNewIssue();
   const closing = (act: () => void) => () => {
     closePalette();
     act();
@@ -60,7 +61,7 @@ function usePaletteActs(mode: PaletteMode): PaletteActs {
       closePalette();
       navigate(route, { newTab: newTab || mode === "new-tab" });
     },
-    newIssue: closing(() => dispatchShellCommand("new-issue")),
+    newIssue: closing(newIssue),
     showShortcuts: () => setShortcuts(true),
     toggleSidebar: closing(toggle),
     checkForUpdates: closing(() => quietly(updates.check())),
