@@ -20,6 +20,8 @@ import {
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
+const UNOPENED = "That session could not be opened with the team key.";
+
 /** What teammates share in one repository, or why it could not be read. */
 export interface RepositoryShares {
   root: string;
@@ -75,10 +77,11 @@ export async function readSharedSession(
   const key = openingKey(tree, env);
   const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
     if (cause instanceof SealedTooLargeError) throw cause;
-    throw new Error("That session could not be opened with the team key.", { cause });
+    throw new Error(UNOPENED, { cause });
   });
-  const { events } = SharedSession.parse(item);
-  return events.filter((event) => isOf(event, sessionId)).filter(isKnown);
+  const session = SharedSession.safeParse(item).data;
+  if (!session) throw new Error(UNOPENED);
+  return session.events.filter((event) => isOf(event, sessionId)).filter(isKnown);
 }
 
 /** Whoever takes the session in must not be told about another one, such as their own. */

@@ -8,6 +8,7 @@ import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
 import { repositoryName } from "./repository-key.ts";
+import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
 import {
@@ -159,7 +160,12 @@ export async function readIndex(
   tree: SharedTree,
   key: TeamKey,
 ): Promise<SharedMemoriesIndex> {
-  return SharedMemoriesIndex.parse(await readSealed(repository, tree, "index", key));
+  const index = await readSealed(repository, tree, "index", key).catch((error) => {
+    if (error instanceof SealedTooLargeError) throw error;
+  });
+  const read = SharedMemoriesIndex.safeParse(index).data;
+  if (read) return read;
+  throw new Error(`Shared memories could not be opened with the team key ${key.name}.`);
 }
 
 function sharedMemory(memory: ShareableMemory, now: number): SharedMemory {

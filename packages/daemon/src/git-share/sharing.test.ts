@@ -22,6 +22,7 @@ import { writeRepositoryKeyName } from "./repository-config.ts";
 import { repositoryKey } from "./repository-key.ts";
 import { open, seal } from "./sealed.ts";
 import { sharingHurdle } from "./shareable-sessions.ts";
+import { readIndex } from "./shared-memories.ts";
 import { fetchShared, publishTree, sharedTrees } from "./shared-tree.ts";
 import { agreeToKey, saveSharingAnswer } from "./sharing-answers.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
@@ -164,6 +165,22 @@ test("a shared session cannot speak of another one, such as the reader's own", a
   expect(await readSharedSession(root, owner, sessionId, env)).toMatchObject([
     { sourceId: `${sessionId} ${sessionId}` },
   ]);
+});
+
+test("what another version shares in a form of its own is told in a sentence", async () => {
+  const { repository: root, env } = newPerson(newHost());
+  const [owner, sessionId] = [randomUUID(), randomUUID()];
+  const key = newTeamKey("harbor");
+  saveTeamKey(key, env);
+  const items = new Map([[sessionId, { v: 2 }]]);
+  const publication = { owner, key, index: { v: 2 }, items, previous: undefined, kept: [] };
+  for (const kind of ["sessions", "memory"] as const) {
+    await publishTree({ root, env }, { kind, ...publication });
+  }
+  const refusal = "could not be opened with the team key";
+  await expect(readSharedSession(root, owner, sessionId, env)).rejects.toThrow(refusal);
+  const [tree] = await sharedTrees({ root, env }, "memory");
+  await expect(tree && readIndex({ root, env }, tree, key)).rejects.toThrow(refusal);
 });
 
 test("a git host that refuses is told apart from one that is away", async () => {

@@ -2,6 +2,7 @@ import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { memo, useRef } from "react";
 import { Virtualizer } from "virtua";
 import { LabelPill } from "../controls/pill.tsx";
+import { Spoken } from "../controls/spoken.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { issueHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
@@ -82,7 +83,10 @@ const Card = memo(function Card({ issue, run, now, focused }: CardProps) {
       <span className={styles.top}>
         <span className={styles.ref}>{ref}</span>
         {assignee && (
-          <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
+          <>
+            <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
+            <Spoken>{assignee.name}</Spoken>
+          </>
         )}
       </span>
       <span className={styles.title}>{title}</span>

@@ -5,6 +5,7 @@ import { KeyCap } from "../controls/key-cap.tsx";
 import { LabelPill } from "../controls/pill.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
+import { Spoken } from "../controls/spoken.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { CheckBox } from "../controls/tick.tsx";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
@@ -48,8 +49,10 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
   const { issue, focused, selected, error, mark, onFocus, onToggle, onExtend } = props;
   const { entityId, ref, title, status, statusCategory, priority } = issue;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: the list has the keys
+    // biome-ignore lint/a11y/useSemanticElements lint/a11y/useKeyWithClickEvents: no form, and the list has the keys
     <div
+      role="group"
+      aria-label={`${ref} ${title}`}
       className={styles.row}
       data-issue={entityId}
       data-focused={focused ? "" : undefined}
@@ -145,12 +148,15 @@ function Facts(props: IssueListRowProps) {
       </span>
       <span className={styles.assignee}>
         {assignee ? (
-          <PrincipalAvatar
-            kind={assignee.kind}
-            name={assignee.name}
-            principalId={assignee.id}
-            muted={muted}
-          />
+          <>
+            <PrincipalAvatar
+              kind={assignee.kind}
+              name={assignee.name}
+              principalId={assignee.id}
+              muted={muted}
+            />
+            <Spoken>{assignee.name}</Spoken>
+          </>
         ) : (
           <NobodyMark title="Unassigned" />
         )}

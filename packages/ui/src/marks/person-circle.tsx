@@ -16,7 +16,7 @@ export interface PersonCircleProps {
   className?: string;
 }
 
-/** A person: the initials on the colour of the name. */
+/** A person: the initials on the colour of the name. Not read out, since the name stands beside it. */
 export function PersonCircle({ name, size = "sm", titled = true, className }: PersonCircleProps) {
   const { ground, ink } = name ? personSwatch(personHue(name)) : NAMELESS;
   return (
@@ -25,6 +25,7 @@ export function PersonCircle({ name, size = "sm", titled = true, className }: Pe
       style={{ background: ground, color: ink }}
       data-size={size}
       title={titled && name ? name : undefined}
+      aria-hidden
     >
       {initials(name)}
     </span>

@@ -1,4 +1,5 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import { Spoken } from "../controls/spoken.tsx";
 import styles from "./avatar-stack.module.css";
 import { PrincipalAvatar } from "./principal-avatar.tsx";
 
@@ -17,6 +18,7 @@ export function PrincipalStack({ label, principals, cards }: PrincipalStackProps
       {principals.map(({ id, kind, displayName }) => (
         <li key={id}>
           <PrincipalAvatar kind={kind} name={displayName} principalId={cards ? id : undefined} />
+          <Spoken>{displayName}</Spoken>
         </li>
       ))}
     </ul>

@@ -26,8 +26,9 @@ export function useListKeys(ids: readonly string[], open: OpenRow) {
     event.preventDefault();
     if ("open" in move) return open(move.open, { newTab: move.newTab });
     setFocusedId(move.focus);
+    const { target } = event;
     // A button pressed before would else take the Return that is meant for the row.
-    if (event.target instanceof HTMLElement) event.target.blur();
+    if (target instanceof HTMLElement && !target.matches("[data-focused]")) target.blur();
   });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => press(event);
