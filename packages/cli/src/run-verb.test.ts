@@ -28,6 +28,7 @@ async function endsWithOneSentence({ args, status = 1, ...said }: Ending): Promi
 
 test.concurrent.each<Ending>([
   { args: ["--help"], status: 0, stdout: /^quillmere <command>/ },
+  { args: ["help", "--help"], status: 0, stdout: /^quillmere <command>/ },
   { args: ["why", "--help"], status: 0, stdout: /^quillmere why <commit>/ },
   { args: ["hook", "-h"], status: 0, stdout: /^quillmere hook <agent>/ },
   { args: ["team", "rename", "--help"], status: 0, stdout: /^quillmere team teams/ },
@@ -36,6 +37,9 @@ test.concurrent.each<Ending>([
     args: ["local", "status", "--json"],
     stderr: "Unknown option --json. Run quillmere help local.",
   },
+  { args: ["runtime", "reset", "--json"], stderr: /^Unknown option --json\./ },
+  { args: ["runtime", "approvals", "sam"], stderr: /does not take "sam"/ },
+  { args: ["memory", "teammates", "high", "tide"], status: 0, stdout: /^No teammate has shared/ },
   { args: ["whi"], stderr: "Unknown command whi. Run quillmere help." },
   { args: ["enable", "--shar"], stderr: "Unknown option --shar. Run quillmere help enable." },
   { args: ["import"], stderr: /^No repository is saved on this computer\./ },

@@ -51,7 +51,9 @@ export async function runVerb(
   const isFreeText = FREE_TEXT.test(words);
   const isForProgram = isFreeText ? rest.at(-1) === "--json" : rest.includes("--json");
   // A program may hand on a name that reads so. A person who types it wants help.
-  if (!isForProgram && rest.some((word) => HELP.has(word))) return runVerb("help", [verb], process);
+  if (!isForProgram && rest.some((word) => HELP.has(word))) {
+    return runVerb("help", verb === "help" ? [] : [verb], process);
+  }
   const json = isForProgram && FOR_PROGRAMS.test(words);
   const others = isFreeText ? rest.slice(0, -1) : rest.filter((word) => word !== "--json");
   const note = (line: string) => stderr.write(`${printable(line)}\n`);

@@ -1,3 +1,4 @@
+import { placeOf } from "@quillmere/schema/places.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
 import { hrefFor } from "../../shared/routes.ts";
@@ -68,9 +69,14 @@ export function Shell({ platform, features }: ShellProps) {
                 <TabBar onNewTab={() => openPalette("new-tab")} />
               </Contained>
             )}
-            <div ref={screen} className={styles.screen} tabIndex={-1}>
+            <section
+              ref={screen}
+              aria-label={placeOf(route.kind).title || undefined}
+              className={styles.screen}
+              tabIndex={-1}
+            >
               <MainPanel features={features} />
-            </div>
+            </section>
           </>
         }
       />

@@ -79,7 +79,9 @@ function takeMachine(env: Environment, now: () => number): ReleaseLock {
   throw new Error(`runtime is already running (pid ${readFileSync(join(lock, "pid"), "utf8")})`);
 }
 
-async function listHarnesses({ env, platform, json, print }: Surroundings): Promise<void> {
+async function listHarnesses(surroundings: Surroundings): Promise<void> {
+  const { env, args, platform, json, print } = surroundings;
+  readArguments(args, { verb: "runtime harnesses" });
   const found = { ...env };
   // Asked every few seconds, by an app or a terminal that knows the person's own `PATH`.
   widenPath(found);
@@ -92,7 +94,8 @@ async function listHarnesses({ env, platform, json, print }: Surroundings): Prom
 }
 
 /** A new id: the machine belongs to whoever is signed in when it is told next. */
-async function resetMachine({ env }: Surroundings): Promise<void> {
+async function resetMachine({ env, args }: Surroundings): Promise<void> {
+  readArguments(args, { verb: "runtime reset" });
   changeRuntimeConfig(env, ({ registeredTo: _registeredTo, ...config }) => ({
     ...config,
     runtimeId: newRuntimeId(),

@@ -12,14 +12,18 @@ import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
+import { repositoryHere } from "../repository-here.ts";
 import { toldToEnd } from "../told-to-end.ts";
 import { NOT_SET_UP } from "../words.ts";
 
 const LOOK_MS = 5_000;
 
 /** Captures one repository until it is told to end. A daemon that is away is waited for. */
-export const watch: Command = async ({ env, cwd, args, platform, print, note }) => {
+export const watch: Command = async (surroundings) => {
+  const { env, cwd, args, isTerminal, platform, print, note } = surroundings;
   readArguments(args, { verb: "watch" });
+  // A person learns at once that nothing comes of it here. The app's watcher waits for what may come.
+  if (isTerminal) await repositoryHere(surroundings);
   const told = toldToEnd(platform);
   const root = (await findGitCheckoutRoot(cwd)) ?? realPath(cwd);
   const routes = new CaptureRoutes({ env });

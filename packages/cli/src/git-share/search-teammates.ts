@@ -14,9 +14,11 @@ import { answer, type Command } from "../command.ts";
 
 /** What teammates shared of their memories in the repositories of this computer, the best first. */
 export const searchTeammates: Command = async (surroundings) => {
-  const { env, note } = surroundings;
+  const { env, args, note } = surroundings;
   const form = { verb: "memory teammates", values: ["what to look for"], isFreeText: true };
-  const asked = tellingWords(readArguments(surroundings.args, form).values.join(" "));
+  // People type several words without quotes.
+  const words = args.length > 0 ? [args.join(" ")] : [];
+  const asked = tellingWords(readArguments(words, form).values.join(" "));
   const lists = readEnabledRoots(env).map((root) => memoriesIn(root, env, note));
   const found = new Map<string, { hit: TeammateMemoryHit; score: number }>();
   for (const hit of (await Promise.all(lists)).flat()) {

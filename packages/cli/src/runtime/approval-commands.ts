@@ -13,7 +13,8 @@ import { readHeldRuns } from "./status-file.ts";
 /** As many one-time permissions as anybody could still need. */
 const MOST_RUNS = 200;
 
-export const listApprovals: Command = async ({ env, json, print }) => {
+export const listApprovals: Command = async ({ env, args, json, print }) => {
+  readArguments(args, { verb: "runtime approvals" });
   const { approvals } = readApprovals(env);
   if (json) print(JSON.stringify(approvals));
   else if (approvals.length === 0) print("No agent is approved in a repository yet.");

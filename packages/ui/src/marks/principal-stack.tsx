@@ -1,5 +1,4 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import { Spoken } from "../controls/spoken.tsx";
 import styles from "./avatar-stack.module.css";
 import { PrincipalAvatar } from "./principal-avatar.tsx";
 
@@ -13,12 +12,12 @@ export interface PrincipalStackProps {
 
 /** A few people and agents in little room. */
 export function PrincipalStack({ label, principals, cards }: PrincipalStackProps) {
+  const names = principals.map(({ displayName }) => displayName ?? "Someone").join(", ");
   return (
-    <ul aria-label={label} className={styles.stack}>
+    <ul aria-label={names && `${label}: ${names}`} className={styles.stack}>
       {principals.map(({ id, kind, displayName }) => (
         <li key={id}>
           <PrincipalAvatar kind={kind} name={displayName} principalId={cards ? id : undefined} />
-          <Spoken>{displayName}</Spoken>
         </li>
       ))}
     </ul>
