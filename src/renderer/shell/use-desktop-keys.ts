@@ -1,5 +1,6 @@
 import { dispatchShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
+import { holdLetters } from "@quillmere/ui/keyboard/type-ahead.ts";
 import { escapeLeavesField, isComposing, writesCharacter } from "@quillmere/ui/keyboard/typing.ts";
 import { copyText } from "@quillmere/ui/menus/copy-text.ts";
 import { activeTab, neighbour } from "@quillmere/ui/tabs/tab-set.ts";
@@ -11,6 +12,15 @@ import { COMMAND_ACTION, meaningOf, type WindowAction } from "./key-press.ts";
 import { useOverlays } from "./overlays.tsx";
 import { useBridge, useNavigate, useRoute, useSidebar } from "./shell-context.ts";
 import { useNewIssue } from "./use-new-issue.ts";
+
+/** These open something with a field to write in. */
+const TO_WRITE: ReadonlySet<WindowAction> = new Set([
+  "palette",
+  "newTab",
+  "wendrel",
+  "newSession",
+  "newIssue",
+]);
 
 /** Runs the window's shortcuts and the menu's commands. `system` is the bridge's word for it. */
 export function useDesktopKeys(system: string): void {
@@ -25,8 +35,9 @@ export function useDesktopKeys(system: string): void {
     const meaning = meaningOf(event, platform, tabs?.state.tabs ?? []);
     if (!meaning) return;
     event.preventDefault();
-    if ("tab" in meaning) tabs?.activate(meaning.tab.id);
-    else actions[meaning.action]();
+    if ("tab" in meaning) return tabs?.activate(meaning.tab.id);
+    if (TO_WRITE.has(meaning.action)) holdLetters();
+    actions[meaning.action]();
   });
   useEffect(() => {
     // Above every element and screen, which all have their turn first.
