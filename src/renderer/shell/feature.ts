@@ -25,7 +25,7 @@ export function collectFeatures(
   modules: Record<string, unknown>,
   warn: (line: string) => void,
 ): Feature[] {
-  const paths = Object.keys(modules).toSorted((one, other) => one.localeCompare(other));
+  const paths = Object.keys(modules).toSorted();
   const features: Feature[] = [];
   for (const path of paths) {
     const entries = [defaultExportOf(modules[path])].flat().filter((entry) => entry !== undefined);

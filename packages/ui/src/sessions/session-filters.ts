@@ -61,9 +61,6 @@ export const NO_REPO_LABEL = "No repository";
 /** No letter beyond ASCII. */
 const PLAIN = /^[ -~]*$/;
 
-/** Repositories by name, whatever the case and accents. */
-const BY_LABEL = new Intl.Collator(undefined, { sensitivity: "base" });
-
 /** The key that a session is filtered and grouped by; "" outside any repository. */
 export const repoKeyOf = ({ repo }: Pick<SidebarSession, "repo">): string =>
   repositoryIdentity(repo)?.key ?? "";
@@ -157,17 +154,25 @@ function repoChoicesOf(repos: ReadonlySet<string | null>, chosen: readonly strin
     if (repo === null) isNoneOffered = true;
   }
   const labels = repositoryLabels(byKey.values());
-  const choices = [...byKey.values()].map(({ key, fullName }) => ({
-    value: key,
-    label: labels.get(key) ?? fullName,
-    title: fullName,
-  }));
-  choices.sort(
-    (one, other) =>
-      BY_LABEL.compare(one.label, other.label) || one.value.localeCompare(other.value),
+  const choices = inOrder(
+    [...byKey.values()].map(({ key, fullName }) => ({
+      value: key,
+      label: labels.get(key) ?? fullName,
+      title: fullName,
+    })),
   );
   const none = { value: "", label: NO_REPO_LABEL, title: NO_REPO_LABEL };
   return isNoneOffered ? [...choices, none] : choices;
+}
+
+/** By name, whatever the case and accents. */
+function inOrder(choices: RepoChoice[]): RepoChoice[] {
+  // The first collator holds up a window that starts, and has nothing to compare there.
+  if (choices.length < 2) return choices;
+  const { compare } = new Intl.Collator(undefined, { sensitivity: "base" });
+  return choices.toSorted(
+    (one, other) => compare(one.label, other.label) || one.value.localeCompare(other.value),
+  );
 }
 
 /** Filters out of a store that anybody may have written. */
