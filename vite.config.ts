@@ -90,20 +90,24 @@ const whatPagesBeginWith = [
   },
 ];
 
-const pages = defineConfig({
-  root: here("src/renderer"),
-  plugins: [react(), paintOnce],
-  build: {
-    outDir: here("dist/renderer"),
-    emptyOutDir: true,
-    target: "chrome130",
-    rolldownOptions: {
-      input: [here("src/renderer/index.html"), here("src/renderer/preferences.html")],
-      output: { codeSplitting: { groups: whatPagesBeginWith } },
+const pagesOf = (folder: string, ...names: string[]) =>
+  defineConfig({
+    root: here("src/renderer"),
+    plugins: [react(), paintOnce],
+    build: {
+      outDir: here("dist", folder),
+      emptyOutDir: true,
+      target: "chrome130",
+      rolldownOptions: {
+        input: names.map((name) => here("src/renderer", name)),
+        output: { codeSplitting: { groups: whatPagesBeginWith } },
+      },
     },
-  },
-});
+  });
 
-const parts: Record<string, UserConfig> = { background, bridge, pages, tool };
+const pages = pagesOf("renderer", "index.html", "preferences.html");
+const kit = pagesOf("kit", "kit.html");
+
+const parts: Record<string, UserConfig> = { background, bridge, kit, pages, tool };
 
 export default defineConfig(({ mode }) => parts[mode] ?? pages);

@@ -4,6 +4,9 @@ import { configDefaults, defineConfig } from "vitest/config";
 
 const root = import.meta.dirname;
 
+// Each file has a process of its own, which would compile all modules anew.
+process.env.NODE_COMPILE_CACHE ??= path.join(root, "node_modules/.cache/compile");
+
 /** They touch nothing outside their process, but for those that start a browser or the app. */
 const windowless = globSync(
   [
@@ -33,7 +36,7 @@ export default defineConfig({
         test: {
           name: "computer",
           exclude: [...configDefaults.exclude, ...windowless],
-          globalSetup: ["scripts/test-folder.ts", "scripts/test-tool.ts"],
+          globalSetup: ["scripts/test-folder.ts", "scripts/test-build.ts"],
           // Node runs these sources as they are, as it does outside of tests.
           experimental: { viteModuleRunner: false, nodeLoader: false },
         },

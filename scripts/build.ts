@@ -12,31 +12,49 @@ import { alone } from "./alone.mjs";
 
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
-const stamp = path.join(dist, "built");
 const sources = ["src", "packages", "scripts/build.ts", "vite.config.ts", "package-lock.json"];
 
+/** What is built together: its modes in `vite.config.ts`, each with its folder. */
+interface Work {
+  /** The file that tells when. */
+  stamp: string;
+  parts: Record<string, string>;
+}
+
+const app: Work = {
+  stamp: path.join(dist, "built"),
+  parts: { pages: "renderer", bridge: "bridge", background: "main", tool: "tool/bin" },
+};
+const kit: Work = { stamp: path.join(dist, "kit-built"), parts: { kit: "kit" } };
+
 /** Builds what the app runs from when a source is newer than the last build. */
-export async function buildApp(): Promise<void> {
-  if (isBuilt()) return;
+export const buildApp = () => buildOnce(app);
+
+/** Builds the page with every part, which tests and developers open, in the same way. */
+export const buildKit = () => buildOnce(kit);
+
+export const isAppBuilt = () => isBuilt(app);
+
+async function buildOnce(work: Work): Promise<void> {
+  if (isBuilt(work)) return;
   await alone(async () => {
-    if (!isBuilt()) await build();
+    if (!isBuilt(work)) await build(work);
   });
 }
 
-export function isBuilt(): boolean {
+function isBuilt({ stamp }: Work): boolean {
   const builtAt = statSync(stamp, { throwIfNoEntry: false })?.mtimeMs ?? 0;
   return !sources.some((source) => isNewer(path.join(root, source), builtAt));
 }
 
-async function build(): Promise<void> {
+async function build({ stamp, parts }: Work): Promise<void> {
   const startedAt = new Date();
   const mode = process.env.NODE_ENV;
   // A test that builds brings "test" along, and Vite would take React's slow development build.
   process.env.NODE_ENV = "production";
-  await buildPart("pages", path.join(dist, "renderer"));
-  await buildPart("bridge", path.join(dist, "bridge"));
-  await buildPart("background", path.join(dist, "main"));
-  await buildPart("tool", path.join(dist, "tool/bin"));
+  for (const [mode, folder] of Object.entries(parts)) {
+    await buildPart(mode, path.join(dist, folder));
+  }
   // The programs that we start next must not take it over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;

@@ -8,10 +8,11 @@ import {
   readFileSync,
   writeFileSync,
 } from "node:fs";
-import path from "node:path";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { buildApp } from "../../scripts/build.ts";
 import { TestHome } from "./cli/test-home.ts";
+import { at } from "./desktop.ts";
 import { TestApp } from "./test-app/test-app.ts";
 
 vi.setConfig({ testTimeout: 6 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
@@ -21,6 +22,7 @@ const DAEMON = "capture-tailer";
 
 let home: TestHome;
 const apps: TestApp[] = [];
+beforeAll(buildApp);
 beforeEach(() => {
   home = new TestHome();
 });
@@ -51,7 +53,7 @@ function programs(): string[] {
     const environment = readProcess(pid, "environ");
     if (!environment.includes(`HOME=${home.path}`)) return [];
     const [program = "", script, verb] = readProcess(pid, "cmdline");
-    return [script?.endsWith("quillmere.mjs") && verb ? verb : program];
+    return [script === home.tool.args[0] && verb ? verb : program];
   });
 }
 
@@ -163,7 +165,7 @@ test("an app whose log nobody reads any more goes on, and quits", async () => {
   const tool = `${home.path}/talker.mjs`;
   writeFileSync(tool, TALKER);
   const log = brokenPipe();
-  const app = spawn(process.execPath, [path.join(import.meta.dirname, "main.ts")], {
+  const app = spawn(process.execPath, [at("dist/main/main.js")], {
     env: { ...home.env, QUILLMERE_CLI_PATH: tool },
     stdio: ["ignore", log, log],
   });

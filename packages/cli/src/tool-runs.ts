@@ -4,7 +4,10 @@ import { text } from "node:stream/consumers";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 
 // biome-ignore lint/style/noProcessEnv: how the tests run, not what the tool is given.
-const TOOL = process.env.QUILLMERE_TEST_TOOL ?? join(import.meta.dirname, "../bin/quillmere.mjs");
+const BUILT = process.env.QUILLMERE_TEST_BUILD;
+const TOOL = BUILT
+  ? join(BUILT, "tool/bin/quillmere.js")
+  : join(import.meta.dirname, "../bin/quillmere.mjs");
 
 export interface ToolRun {
   /** Null when a signal ended it. */

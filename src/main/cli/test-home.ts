@@ -7,7 +7,11 @@ import { changeEnabledRepositories } from "@quillmere/api-client/enabled-reposit
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { CliCommand } from "./command.ts";
 
-const TOOL = join(import.meta.dirname, "../../../packages/cli/bin/quillmere.mjs");
+// biome-ignore lint/style/noProcessEnv: how the tests run, not what the tool is given.
+const BUILT = process.env.QUILLMERE_TEST_BUILD;
+const TOOL = BUILT
+  ? join(BUILT, "tool/bin/quillmere.js")
+  : join(import.meta.dirname, "../../../packages/cli/bin/quillmere.mjs");
 
 /** The real tool goes by the real time, and shares a session when it has been quiet for a while. */
 const anHourAgo = (now = Date.now): string => new Date(now() - 3_600_000).toISOString();

@@ -17,12 +17,8 @@ const COUNT_SESSIONS = `async () => {
   return count;
 }`;
 
-/** Seen from `TestApp`. */
-const BUILT = "../../../dist/main";
-
 /**
  * For measures: the built app, as people run it, with so many sessions in Local and its window open.
- * `program` is one of the test apps in `vite.config.ts`.
  */
 export async function openWithSessions(
   count: number,
@@ -34,7 +30,7 @@ export async function openWithSessions(
     ...home.env,
     QUILLMERE_CLI_PATH: at("dist/tool/bin/quillmere.js"),
   };
-  const app = new TestApp(surroundings, [], `${BUILT}/${program}.js`);
+  const app = new TestApp(surroundings, [], program);
   const harbor = home.repository("harbor");
   const repositories = [{ path: harbor, share: null }];
   const plan = JSON.stringify({ backend: "local", repositories, subscription: null });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import path from "node:path";
 import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
+import { at } from "../desktop.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page or in its own process. */
 export interface PageCall {
@@ -15,15 +15,18 @@ type PageAnswer = { n: number; value: unknown } | { n: number; failure: string }
 /** How long a minute is for the fast test app. */
 export const FAST_MINUTE_MS = 200;
 
-/** The app as a process of its own. Without a display its windows stay unseen. */
+/**
+ * The built app as a process of its own. Without a display its windows stay unseen. `program` is one
+ * of the test apps in `vite.config.ts`.
+ */
 export class TestApp {
   readonly process: ChildProcess;
   output = "";
   readonly #closed: Promise<unknown>;
   #calls = 0;
 
-  constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "main.ts") {
-    const file = path.join(import.meta.dirname, program);
+  constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "test-app") {
+    const file = at(`dist/main/${program}.js`);
     this.process = spawn(process.execPath, [...NODE_FLAGS, file, ...args], {
       // A killed browser leaves its socket in the temporary folder.
       env: { TMPDIR: env.HOME, ...env },

@@ -106,6 +106,8 @@ test("an input method writes whole words where somebody else's caret stands", as
     const { editor } = Object(box);
     editor.commands.focus(editor.view.posAtDOM(box.querySelector(".ProseMirror-widget"), 0));
   });
+  // The editor takes the focus with the next frame.
+  await expect.poll(() => text().evaluate((box) => box === document.activeElement)).toBe(true);
   const devTools = await page.context().newCDPSession(page);
   for (const written of ["k", "ke", "kel", "kelp"]) {
     const end = { selectionStart: written.length, selectionEnd: written.length };
