@@ -47,36 +47,38 @@ export function DocToolbar({ editor, onInclude, isLinkOpen, onLinkOpen }: DocToo
   };
   const clear = () => editor.chain().focus().unsetAllMarks().clearNodes().run();
   return (
-    <div className={styles.bar}>
-      <div role="toolbar" aria-label="Formatting" className={styles.toolbar}>
-        <Tools editor={editor} tools={HISTORY_TOOLS} />
-        <Sep />
-        <Select
-          label="Paragraph style"
-          className={styles.style}
-          value={style}
-          options={STYLES}
-          onValueChange={setStyle}
-        />
-        <Sep />
-        <Tools editor={editor} tools={MARK_TOOLS} />
-        <Btn
-          label="Link"
-          icon={Link2}
-          keys="mod+k"
-          pressed={isInLink || isLinkOpen}
-          onClick={() => onLinkOpen(!isLinkOpen)}
-        />
-        <Sep />
-        <Tools editor={editor} tools={LIST_TOOLS} />
-        <Sep />
-        <Tools editor={editor} tools={BLOCK_TOOLS} />
-        {isInTable && <Tools editor={editor} tools={TABLE_TOOLS} />}
-        <Sep />
-        <Btn label="Clear formatting" icon={RemoveFormatting} onClick={clear} />
-        <Btn label="Include an issue or a session" icon={AtSign} keys="@" onClick={onInclude} />
+    <div className={styles.place}>
+      <div className={styles.bar}>
+        <div role="toolbar" aria-label="Formatting" className={styles.toolbar}>
+          <Tools editor={editor} tools={HISTORY_TOOLS} />
+          <Sep />
+          <Select
+            label="Paragraph style"
+            className={styles.style}
+            value={style}
+            options={STYLES}
+            onValueChange={setStyle}
+          />
+          <Sep />
+          <Tools editor={editor} tools={MARK_TOOLS} />
+          <Btn
+            label="Link"
+            icon={Link2}
+            keys="mod+k"
+            pressed={isInLink || isLinkOpen}
+            onClick={() => onLinkOpen(!isLinkOpen)}
+          />
+          <Sep />
+          <Tools editor={editor} tools={LIST_TOOLS} />
+          <Sep />
+          <Tools editor={editor} tools={BLOCK_TOOLS} />
+          {isInTable && <Tools editor={editor} tools={TABLE_TOOLS} />}
+          <Sep />
+          <Btn label="Clear formatting" icon={RemoveFormatting} onClick={clear} />
+          <Btn label="Include an issue or a session" icon={AtSign} keys="@" onClick={onInclude} />
+        </div>
+        {isLinkOpen && <LinkForm editor={editor} onClose={() => onLinkOpen(false)} />}
       </div>
-      {isLinkOpen && <LinkForm editor={editor} onClose={() => onLinkOpen(false)} />}
     </div>
   );
 }
