@@ -43,6 +43,7 @@ export function ObjectIssuesList(props: ObjectIssuesListProps) {
     <IssuesList
       {...host}
       {...rest}
+      isPart
       payload={payload}
       initialState={initialState}
       onChanged={onChanged}

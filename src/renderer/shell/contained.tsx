@@ -20,7 +20,9 @@ export function Contained({ what, children }: ContainedProps) {
   const failed = (error: unknown) => {
     if (!what) return null;
     const isMissing = error instanceof MissingCode;
-    const message = error instanceof Error && !isMissing ? error.message : "";
+    const isUnreadable = isMissing || error instanceof TypeError || error instanceof RangeError;
+    // What the engine says of a fault of ours is nothing for a person.
+    const message = error instanceof Error && !isUnreadable ? error.message : "";
     return (
       <ScreenFailure
         what={isMissing ? error.message : what}

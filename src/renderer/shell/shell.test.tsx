@@ -89,17 +89,21 @@ test("while the workspace is out of reach only settings and setup open", () => {
   expect(screen.getByTestId("screen-home")).toBeTruthy();
 });
 
-test("a screen that throws leaves the rest of the window standing", () => {
+test.each([
+  { failure: new Error("No such list."), told: "No such list." },
+  { failure: new TypeError("rows.map is not a function"), told: undefined },
+])("a screen that throws $failure leaves the rest of the window standing", ({ failure, told }) => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   let isBroken = true;
   const Component = () => {
-    if (isBroken) throw new Error("No such list.");
+    if (isBroken) throw failure;
     return <p>Here again</p>;
   };
   const inbox = defineFeature({ id: "inbox", slot: "main", routes: ["inbox"], Component });
   const watcher = defineFeature({ id: "watcher", slot: "topBarActions", Component });
   openWindow({ features: [inbox, watcher], tabs: tabSet("inbox* home") });
-  expect(screen.getByText("No such list.")).toBeTruthy();
+  expect(screen.getByText("This screen stopped working.")).toBeTruthy();
+  expect(screen.queryByText(failure.message)?.textContent).toBe(told);
   isBroken = false;
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   expect(screen.getByText("Here again")).toBeTruthy();

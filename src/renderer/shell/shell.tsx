@@ -69,14 +69,16 @@ export function Shell({ platform, features }: ShellProps) {
                 <TabBar onNewTab={() => openPalette("new-tab")} />
               </Contained>
             )}
-            <section
+            {/* biome-ignore lint/a11y/useSemanticElements: no part of a form */}
+            <div
               ref={screen}
+              role="group"
               aria-label={placeOf(route.kind).title || undefined}
               className={styles.screen}
               tabIndex={-1}
             >
               <MainPanel features={features} />
-            </section>
+            </div>
           </>
         }
       />

@@ -5,8 +5,8 @@ import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
  * pressed before. It stays on the button or link that led there, and on a part of the screen that took
  * it already.
  */
-export function useScreenFocus(place: string | undefined): RefObject<HTMLElement | null> {
-  const screen = useRef<HTMLElement>(null);
+export function useScreenFocus(place: string | undefined): RefObject<HTMLDivElement | null> {
+  const screen = useRef<HTMLDivElement>(null);
   const shown = useRef(place);
   const isPressed = useLastWasPress();
   useLayoutEffect(() => {

@@ -10,6 +10,7 @@ import { type ChangeView, FilterChips, IssuesToolbar } from "./issues-toolbar.ts
 
 export interface IssuesHeaderProps {
   title?: string;
+  isPart?: boolean;
   /** Stands after the title. */
   bar?: ReactNode;
   state: IssueViewState;
@@ -29,13 +30,24 @@ export interface IssuesHeaderProps {
 
 /** How the list is looked at. It is not drawn again while the keys walk through the rows. */
 export const IssuesHeader = memo(function IssuesHeader(props: IssuesHeaderProps) {
-  const { title = "Issues", bar, state, onChange, views, onView, projects, isScoped } = props;
+  const {
+    title = "Issues",
+    isPart,
+    bar,
+    state,
+    onChange,
+    views,
+    onView,
+    projects,
+    isScoped,
+  } = props;
   const { isSearching, searchField } = props;
   const { isFilterOpen, onFilterOpen, onSearch, onCreate } = props;
   return (
     <>
       <ScreenHeader
         title={title}
+        isPart={isPart}
         detail={
           <>
             {bar}

@@ -37,6 +37,8 @@ import { type IssuesListData, useIssuesList } from "./use-issues-list.ts";
 export interface IssuesListProps extends IssuesListData {
   /** "Issues", unless the page says otherwise. */
   title?: string;
+  /** The list stands below the title of an object's page. */
+  isPart?: boolean;
   views: readonly { value: IssueView; label: string }[];
   /** Stands after the title, given how the list is looked at. A project's list has none. */
   viewBar?: (query: Readonly<Record<string, string>>) => ReactNode;
@@ -61,7 +63,8 @@ type Layer =
 /** Issues to walk through, select and change, all of it by keys too. */
 export function IssuesList(props: IssuesListProps) {
   const { payload, places, now, writes, views, noIssues } = props;
-  const { onOpen, openEntries, onDispatch, footer, title, scope, viewBar, newIssueTeam } = props;
+  const { onOpen, openEntries, onDispatch, footer, title, isPart, scope, viewBar, newIssueTeam } =
+    props;
   const list = useIssuesList(props);
   const { state, query, change, rows, runs, groups, focus, selection, targets } = list;
   const { focused } = focus;
@@ -182,6 +185,7 @@ export function IssuesList(props: IssuesListProps) {
     <div className={styles.screen} onKeyDown={pressInField}>
       <IssuesHeader
         title={title}
+        isPart={isPart}
         bar={bar}
         state={state}
         isFilterOpen={isFilterOpen}

@@ -64,7 +64,7 @@ export function PersonDesk(props: PersonDeskProps) {
             <header className={styles.who}>
               <PrincipalAvatar kind={kind} name={name} size="lg" />
               <div>
-                <h1>{name}</h1>
+                <h2>{name}</h2>
                 <p>
                   {role}
                   {isMe && " · You"} ·{" "}

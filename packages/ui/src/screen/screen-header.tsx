@@ -13,11 +13,15 @@ export interface ScreenHeaderProps {
   detail?: ReactNode;
   /** On an object's page: back to the list. */
   onTitle?: () => void;
+  /** It stands below the title of an object's page. */
+  isPart?: boolean;
   /** The screen's actions. */
   children?: ReactNode;
 }
 
-export function ScreenHeader({ place, title, hint, detail, onTitle, children }: ScreenHeaderProps) {
+export function ScreenHeader(props: ScreenHeaderProps) {
+  const { place, title, hint, detail, onTitle, isPart, children } = props;
+  const Heading = isPart ? "h2" : "h1";
   const hasDetail = detail !== undefined && detail !== null;
   return (
     <header className={styles.header}>
@@ -27,10 +31,10 @@ export function ScreenHeader({ place, title, hint, detail, onTitle, children }: 
           {title}
         </PlainButton>
       ) : (
-        <h1 className={styles.place} title={hint}>
+        <Heading className={styles.place} title={hint}>
           {place && <PlaceIcon kind={place} />}
           {title}
-        </h1>
+        </Heading>
       )}
       {hasDetail && onTitle && (
         <>
