@@ -29,8 +29,8 @@ export type Memberships = {
 };
 
 /**
- * The world outside the store, as the program that serves it hands it in. A port that is missing
- * is honest: its procedures say what does not work here.
+ * The world outside the store, as the program that serves it hands it in. Where a port is missing, the
+ * procedures that need it refuse with a sentence that says so.
  */
 export interface Ports {
   clock(): number;

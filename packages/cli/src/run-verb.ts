@@ -50,7 +50,7 @@ export async function runVerb(
   const words = [verb, ...rest].join(" ");
   const isFreeText = FREE_TEXT.test(words);
   const isForProgram = isFreeText ? rest.at(-1) === "--json" : rest.includes("--json");
-  // A program may hand on a name that reads so. A person who types it wants help.
+  // Only for people: a program may pass on a name, such as a team's, that happens to be "-h".
   if (!isForProgram && rest.some((word) => HELP.has(word))) {
     return runVerb("help", verb === "help" ? [] : [verb], process);
   }

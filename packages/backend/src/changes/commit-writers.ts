@@ -31,7 +31,7 @@ export function writersOfCommits(
       ...committedBefore(context, place, commit),
       ...(commit.isOwn ? committedByPerson(context, place, commit) : []),
     ];
-    // A session that is found twice opens where it is found first.
+    // Each session once, at the first of its writings: later entries of a map win, hence reversed.
     const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
     return [...found.values()].map(({ session_id, event_id }) => ({
       sha: commit.sha,

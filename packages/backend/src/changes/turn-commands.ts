@@ -6,7 +6,7 @@ import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type Turn, withSubagents } from "./turn.ts";
 
-/** Tools that may write any file; so may those of other makers. */
+/** Kinds of tools that may write any file. "other" holds every tool that we do not know. */
 const CAN_WRITE = new Set(["command", "other"]);
 /**
  * A command writes its files shortly before it ends. What changed earlier, while it waited for a yes
@@ -39,7 +39,7 @@ export function commandsIn(sql: Sql, turn: Turn): Command[] {
       }
       const call = block.kind === "tool_result" && calls.get(block.toolUseId);
       if (!call) continue;
-      // Some agents note a call when it is done.
+      // Some agents log a call only with its result: when it began is unknown.
       const began = call.from < at ? call.from : 0;
       commands.push({ text: call.text, from: Math.max(began, at - LAST_MOMENTS_MS), to: at });
     }
@@ -48,8 +48,8 @@ export function commandsIn(sql: Sql, turn: Turn): Command[] {
 }
 
 /**
- * Whether a command ran when the file last changed. One that is gone tells no time, nor do records of
- * older versions: the command that names it has changed it.
+ * Whether a command ran when the file last changed. A deleted file has no time of its change, and older
+ * records lack it: then a command that names the file counts.
  */
 export function hasRunFor(
   { path, changedAt }: WorktreeFileChange,

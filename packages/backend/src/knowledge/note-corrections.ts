@@ -36,7 +36,8 @@ export function noteCorrections(
       atVersion,
       ...change,
     });
-  // First, since each is done in the order of their notes: what was moved goes, and comes back.
+  // Taken back first: corrections apply in the order in which they are noted, and a text that was
+  // moved has to leave its old place before it comes to the new one.
   for (const one of known) {
     if (changes.some((change) => isAbout(one, change))) continue;
     const back = takenBack(one, writtenText(sql, lines, one));

@@ -4,7 +4,7 @@ import type { KnowledgeRunEvent } from "../read-models/knowledge-runs.ts";
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 
-/** So long nothing new may come before docs are written: each pass reads everything again. */
+/** Docs are written once nothing new has come for this long: each pass reads everything again. */
 const QUIET_MS = 20 * MINUTE;
 /** Sessions that keep being summarized hold up the docs no longer than this. */
 const LONGEST_WAIT_MS = 2 * 60 * MINUTE;

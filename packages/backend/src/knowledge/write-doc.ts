@@ -55,7 +55,7 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
     const texts = [...closed.map(blockOf), ...edits.flatMap(({ text }) => text ?? [])];
     landText(context, docId, withoutBlocks(liveText(sql, docId).body, texts));
     const lines = doc.lines.filter((line) => !closed.includes(line));
-    // Nothing it was written from is the same: the next pass writes it anew.
+    // No sources have this `inputs`, so the next pass finds them changed and writes the doc anew.
     context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: "pruned" });
     pruned += 1;
   }
@@ -72,7 +72,7 @@ function rewrite(context: WriteContext, known: WrittenByModel, text: DocText): O
   const lines = corrected.filter((line) => isOpen(context, line));
   const body = markdownOf(lines);
   if (!keepsOwnWords(old, before, body)) {
-    // Too long or too much for corrections: what people made of it stands.
+    // A new text would lose words that people wrote: the doc stays as they left it.
     context.append("quillmere.knowledge.doc_written", { ...text, lines: old, docId, version });
     return "unchanged";
   }

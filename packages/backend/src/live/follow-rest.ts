@@ -1,7 +1,7 @@
 import { someSessionIsLive } from "../read-models/liveness.ts";
 import type { Store } from "../store/store.ts";
 
-/** Writes come in bursts. */
+/** So long nothing may change before a workspace counts as at rest: writes come in bursts. */
 const CALM_MS = 5_000;
 
 /** Tells when a workspace comes to rest, and at once when something changes there again. */
@@ -13,7 +13,7 @@ export function followRest(
   let isResting = false;
   const calm = setTimeout(() => {
     if (!store.isInPlace) return;
-    // What is told of live sessions changes with time alone.
+    // While a session runs, answers change as time passes, without a write.
     isResting = !someSessionIsLive(store.sql, clock());
     if (isResting) tell(true);
     else calm.refresh();

@@ -24,12 +24,13 @@ export function memoryInUse(sql: Sql, now: number): MemoryInUse {
   const choices = memoryChoices(sql);
   const slots: Pick<MemoryInUse, "active" | "shadow"> = { active: SUMMARY, shadow: null };
   let since = new Date((firstRead(sql) ?? now) - FIRST_DAYS_MS).toISOString();
-  // Nobody chooses what they have: whoever begins so had no memory, for lack of a model.
+  // Summaries are on from the start, so a first choice of summaries means that there was no model
+  // before, and thus no memory.
   const [first] = choices;
   let isOn = first?.slot !== "active" || (first.version !== null && first.version !== SUMMARY);
   for (const [place, { slot, version, at }] of choices.entries()) {
     slots[slot] = isVersion(version) ? version : null;
-    // Both slots may change at one moment.
+    // Both slots may change at one moment: only the last of these choices tells how it stands then.
     if (choices[place + 1]?.at === at) continue;
     const isOnNow = slots.active !== null || slots.shadow !== null;
     if (isOnNow && !isOn) since = at;

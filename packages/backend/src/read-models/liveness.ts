@@ -26,7 +26,7 @@ export function sessionIsLive(sql: Sql, sessionId: string, now: number): boolean
   return row !== undefined && isLive(row, now);
 }
 
-/** Whether something runs any session: what is told of it then changes with time alone. */
+/** Whether any session runs. While one does, answers change as time passes, without an event. */
 export function someSessionIsLive(sql: Sql, now: number): boolean {
   return sql.get`SELECT 1 FROM liveness WHERE live_until > ${now} LIMIT 1` !== undefined;
 }

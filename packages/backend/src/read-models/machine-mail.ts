@@ -71,7 +71,7 @@ function kindOf(event: StoredEvent): MailKind | undefined {
     case "quillmere.session.stop_requested":
       return "stop";
     case "quillmere.session.interrupted":
-      // The agent's own file tells of each one: passed on, that would cut the turn after it.
+      // Capture reports interruptions that have happened: passed on, one would stop the next turn.
       return event.from === "capture" ? undefined : "stop";
     case "quillmere.session.permission_resolved":
       return "answer";

@@ -3,9 +3,9 @@ import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 import type { Sql } from "../store/sql.ts";
 import { laterTime } from "./latest.ts";
 
-/** Each write waits for the disk, and ends the rest of the workspace. */
+/** Saved this seldom: each write waits for the disk and makes the open windows read anew. */
 const SEEN_SAVED_EVERY_MS = 10 * 60_000;
-/** Of several machines the store tells which one is there. */
+/** Whoever has several machines is shown which of them are online, also after a restart. */
 const ONE_OF_MANY_SAVED_EVERY_MS = 60_000;
 
 interface MachineRow {

@@ -1,7 +1,7 @@
 import { markedFile } from "@quillmere/api-client/git/file-marks.ts";
 import type { ReadModel } from "./read-model.ts";
 
-/** In the place of a mark: a turn is looked up by its files alone. */
+/** The `mark` of rows that come from a turn: these are looked up by path alone. */
 export const OF_TURN = "";
 
 /** The files that changed in commits of sessions, with marks of how, and during their turns. */

@@ -15,7 +15,7 @@ export function machineReport(
   return null;
 }
 
-/** One that had ended goes on: its row no longer says so. */
+/** A sign of life. A session that counted as ended goes on, so its row is written anew. */
 function hear({ sql, now }: WriteContext, sessionId: string): void {
   noteAlive(sql, sessionId, now);
   const row = sql.get<{ ended: number }>`

@@ -30,7 +30,7 @@ export function takeMessages(
   const messages = waitingPlaces(sql, sessionId).flatMap(
     (arrival) => waitingMessage(context, arrival) ?? [],
   );
-  // A finished turn does not go on because of a doc.
+  // At the end of a turn only people's messages are handed over: a doc alone starts no new turn.
   if (via !== "stop" && hears(sql, sessionId)) messages.push(...waitingDocs(context, sessionId));
   const free = messages.filter(({ eventId }) => !isTaken(context, eventId));
   for (const { eventId } of free) {

@@ -110,7 +110,7 @@ export class Turn {
       }
     } finally {
       const answer: Answer = { threadId, ...reply.finished() };
-      // The words are kept, whatever comes of the bills.
+      // Side by side, so that the answer is logged even when noting its cost fails.
       await Promise.all([this.#write(LOG_ANSWER, answer), ...this.#bills]);
     }
     if (!signal.aborted) tell({ type: "done", usage: { costUsd: this.#costUsd } });
@@ -153,7 +153,7 @@ export class Turn {
       onUsage: (usage) => this.#bill(usage),
     });
     for await (const part of parts) {
-      // What is paid for is told. Only reading on would cost more.
+      // At the limit the answer stops before its next read, not amid words that are paid for.
       if (part.type === "call" && this.#costUsd >= leftUsd) throw limitReached();
       if (part.type === "call" && this.#costUsd >= capUsd) {
         throw new Refusal("TOO_MANY_REQUESTS", TOO_WIDE);

@@ -24,7 +24,7 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
   const env = { ...given };
   try {
     await applyAgentPath(env);
-    // It also reads what the agent writes.
+    // The daemon captures what the agent writes, also for a run from the hosted service.
     if (readDeviceConfig(env)) await ensureDaemon(env, ownCommand());
     const agents = await findAgents(env, platform);
     const program = agents.find(({ id }) => id === order.request.harness)?.path;
@@ -37,7 +37,7 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     const carried = new Run({ order, worktree, program, resumes, instruction, env, now });
     const onSignal = () => {
       void carried.end({ reason: "host_shutdown" });
-      // Its log may be away, too. Then `runtime` tells how it ended.
+      // The backend may be away, so that the end cannot be logged: `runtime` does it later.
       setTimeout(() => process.exit(1), LAST_MOMENTS_MS).unref();
     };
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);

@@ -118,7 +118,10 @@ function change(
   markLocalPerTeam(env, now);
 }
 
-/** Answers what is to be copied. Sessions under way go on in the new workspace, so none is "added". */
+/**
+ * Puts a repository into one workspace; answers what is to be copied there. Without a time in `added`
+ * also sessions that are under way go on in the new workspace.
+ */
 function assign(
   file: LocalWorkspacesFile,
   root: string,

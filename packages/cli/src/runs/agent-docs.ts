@@ -7,9 +7,9 @@ import { machineAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
 /**
- * Lays out what a run's agent works from: the session's docs and, for one that was not there, what was
- * said before. Answers
- * what the agent is told at its start. A run that cannot hear of its docs goes on without.
+ * Writes what a run's agent works from into files: the session's docs and, for an agent that is new to
+ * the session, what was said before. Answers the instruction that leads the agent to them. A run whose
+ * docs cannot be had goes on without.
  */
 export async function docsForAgent(
   { place, request }: RunOrder,

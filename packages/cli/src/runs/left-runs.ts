@@ -21,9 +21,8 @@ async function tellEnd({ place, request, begun }: RunOrder, env: Environment, no
   if (!begun) return;
   const { runId, ending: reason } = begun;
   const { sessionId } = request;
-  const event = runEvent(
-    ...([place, "quillmere.session.run_ended", { sessionId, runId, reason }] as const),
-    { key: `${runId}:ended`, now },
-  );
+  const ended = { sessionId, runId, reason };
+  const key = `${runId}:ended`;
+  const event = runEvent(place, "quillmere.session.run_ended", ended, { key, now });
   await machineAt(place, env).mutate("log.append", { events: [event], from: "runtime" });
 }

@@ -11,7 +11,7 @@ import { RunEndReason } from "@quillmere/schema/events/runs.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { z } from "zod";
 
-/** It names a file, and comes from outside. */
+/** Request ids come from outside, and become the names of files. */
 const REQUEST_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,99}$/;
 
 const RunOrder = z.object({
@@ -22,10 +22,10 @@ const RunOrder = z.object({
   mode: z.string(),
   /** The process that carries it out. */
   pid: z.int().positive().optional(),
-  /** Set once the log knows that it began: how it ended, should its process not get to tell. */
+  /** Set once the run's start is logged. `ending` is logged by `runtime` if the process cannot. */
   begun: z.object({ runId: z.guid(), ending: RunEndReason }).optional(),
 });
-/** What a run is told: it outlives the process that started it. */
+/** All that a run needs to know, in a file: the run outlives the process that started it. */
 export type RunOrder = z.infer<typeof RunOrder>;
 
 export function isRequestId(id: string): boolean {

@@ -67,9 +67,9 @@ export class Run {
   #cursor: string | null = null;
   #hasBegun = false;
   #ending: Ending | undefined;
-  /** Goes on until what the agent started has ended, too. */
+  /** Set once the agent was told to end; settles when all that it started has ended, too. */
   #leaving: Promise<void> | undefined;
-  /** The log knows that it began. */
+  /** The session's log has the start of this run. */
   #isLogged = false;
   /** When the agent handed the turn back; none while it works. */
   #idleSince: number | undefined;
@@ -139,7 +139,7 @@ export class Run {
     await this.#leaving;
   }
 
-  /** For `runtime` to tell when this process cannot. */
+  /** Notes how the run ends, so that `runtime` can log it should this process die before. */
   #saveEnding(): void {
     const { order, env } = this.#options;
     if (!this.#isLogged || !isOrdered(order, env)) return;
@@ -148,8 +148,8 @@ export class Run {
   }
 
   /**
-   * Says what the run is for, once a poll has been answered: only then is every answer to the agent's
-   * questions sure to arrive. A session that goes on is woken by a message in its place.
+   * Gives the agent its first words. Not before a poll has been answered: the agent may ask at once, and
+   * only polls bring the answers. A session that goes on gets a message instead, like any other.
    */
   #begin(): void {
     const { request } = this.#options.order;
@@ -176,7 +176,7 @@ export class Run {
       const answer = PermissionResolvedPayload.safeParse(payload).data;
       if (answer) this.#answer(answer);
     }
-    // What people added while the run waited for its start follows what it is for.
+    // The first words come before the messages that people added while the run waited to start.
     if (work.stops.length === 0) this.#begin();
     // In the order of the log: words that follow an interruption begin a new turn.
     const orders = [...work.messages, ...work.stops].sort((one, other) =>
@@ -208,8 +208,9 @@ export class Run {
     await this.#tell({ state: "waiting" });
   }
 
-  /** Else it would wait for its people for as long as the run goes on. Its end closes what is left. */
+  /** The agent took a question back: closed, so that nobody is asked for it any more. */
   async #closeAsk(agentsId: string): Promise<void> {
+    // The end of a run closes all that it had asked.
     if (this.#ending) return;
     const ask = [...this.#asks.values()].find(({ request_id }) => request_id === agentsId);
     if (!ask) return;
@@ -229,7 +230,10 @@ export class Run {
     void this.#tell({ state: "thinking" });
   }
 
-  /** A receipt stands for the message: the agent's own file repeats it with our mark. */
+  /**
+   * Hands a message to the agent and logs a receipt for it. The message is in the log already: capture
+   * knows it again by its first line in the agent's own file.
+   */
   async #deliver({ id, actor, payload }: EventEnvelope): Promise<void> {
     const { sessionId, harness } = this.#options.order.request;
     const message = MessagePostedPayload.safeParse(payload).data;

@@ -46,6 +46,7 @@ async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
       const api = openHostedApi({ env, workspace: workspace ?? undefined });
       if (!api) throw new Error(NO_SERVICE);
       const { principalId } = await api.client.query("principals.me");
+      // An event must name both; the service puts its own ids in their place.
       const [tenantId, workspaceId] = [randomUUID(), randomUUID()];
       return { backend: "hosted", workspace, tenantId, workspaceId, principalId } as const;
     }),
