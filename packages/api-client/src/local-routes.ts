@@ -72,6 +72,11 @@ export function localRouteFor(
   return routes.find(({ orgId }) => orgId !== null) ?? routes[0] ?? PERSONAL_ROUTE;
 }
 
+/** The same for a repository's root folder, for which git need not be asked. */
+export function localRouteOfRoot(root: string, env: Environment): LocalRoute {
+  return localRouteFor(env, root, () => root);
+}
+
 export function localPerTeamMarkerPath(env: Environment): string {
   return join(localPaths(env).dir, "per-team.json");
 }

@@ -80,7 +80,7 @@ export class Doorkeeper {
           side: "local",
           name: null,
           members,
-          isTeams: shared !== undefined,
+          isSharedWithTeam: shared !== undefined,
         },
         caller: { ...person, isAdmin: true },
       };

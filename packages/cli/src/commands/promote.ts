@@ -1,4 +1,4 @@
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { plural } from "@quillmere/schema/words.ts";
@@ -12,7 +12,7 @@ import { repositoryHere } from "../repository-here.ts";
 export const promote: Command = async ({ env, cwd, args, now, print }) => {
   readArguments(args, { verb: "promote" });
   const root = await repositoryHere({ env, cwd });
-  const { orgId, name } = localRouteFor(env, root, () => root);
+  const { orgId, name } = localRouteOfRoot(root, env);
   const local = await openLocal(env);
   const preview = await promotionPreview(root, orgId, local, env, now);
   print(`In ${name ?? "Personal"}, this repository has:`);

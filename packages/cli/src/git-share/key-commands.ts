@@ -2,7 +2,7 @@ import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { commitAsPerson, git, gitText } from "@quillmere/api-client/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import {
@@ -67,7 +67,7 @@ async function repositoryKeyState(root: string, env: Environment) {
  */
 async function possibleSenders(root: string, env: Environment) {
   if (repositoryKeyName(root)) return undefined;
-  const workspace = localRouteFor(env, root, () => root).orgId;
+  const workspace = localRouteOfRoot(root, env).orgId;
   return localTeamCall("devices", {}, { env, workspace, timeoutMs: SENDERS_MS }).catch(
     () => undefined,
   );

@@ -1,5 +1,5 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { nameIn } from "@quillmere/daemon/git-share/publish-sessions.ts";
 import { sharingHurdle } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { memoriesToShare, shareMemories } from "@quillmere/daemon/git-share/shared-memories.ts";
@@ -23,7 +23,7 @@ export const shareMarked: Command = async (surroundings) => {
     );
   }
   const repository = { root, env };
-  const store = (await openLocal(env)).machine(localRouteFor(env, root, () => root).orgId);
+  const store = (await openLocal(env)).machine(localRouteOfRoot(root, env).orgId);
   const memories = await memoriesToShare(repository, { store, now });
   if (memories.length === 0) {
     answer(surroundings, { shared: 0 }, [

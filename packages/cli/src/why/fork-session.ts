@@ -1,4 +1,4 @@
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
@@ -66,7 +66,7 @@ async function takeIn(
 ): Promise<string | null> {
   const root = await repositoryHere({ env, cwd });
   const events = await readSharedSession(root, owner, sessionId, env);
-  const workspace = localRouteFor(env, root, () => root).orgId;
+  const workspace = localRouteOfRoot(root, env).orgId;
   for (let start = 0; start < events.length; start += SLICE) {
     const slice = events.slice(start, start + SLICE);
     await local.machine(workspace).mutate("log.append", { events: slice, from: "git" });

@@ -1,18 +1,16 @@
 import { basename } from "node:path";
-import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { IssueShareItem, IssueSharePublish } from "@quillmere/schema/issue-share.ts";
+import { teamOfRepository } from "./shareable-sessions.ts";
 import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
 import {
   itemFiles,
+  openedIndex,
   publishTree,
-  readSealed,
   type SharedRepository,
   type SharedTree,
 } from "./shared-tree.ts";
-import { readTeamKey, type TeamKey } from "./team-key.ts";
+import type { TeamKey } from "./team-key.ts";
 
 export interface IssuesToPublish {
   /** The person's device. */
@@ -22,7 +20,7 @@ export interface IssuesToPublish {
   /** By `repositoryName`. */
   repo: string;
   issues: IssueSharePublish;
-  /** Nothing new goes out now. What may not be there any more is taken out all the same. */
+  /** Nothing new goes out now. What the person stopped sharing is taken out all the same. */
   isHeld: boolean;
 }
 
@@ -71,9 +69,7 @@ export async function issuesIndex(
   repository: SharedRepository,
   tree: SharedTree,
 ): Promise<SharedIssuesIndex | undefined> {
-  const key = tree.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
-  const index = key && (await readSealed(repository, tree, "index", key).catch(() => undefined));
-  return SharedIssuesIndex.safeParse(index).data;
+  return SharedIssuesIndex.safeParse(await openedIndex(repository, tree)).data;
 }
 
 function summaryOf(item: IssueShareItem): SharedIssueSummary {
@@ -88,8 +84,6 @@ function versionOf({ events }: IssueShareItem): string {
 /** Teammates know the person by who they are in the team, on whatever computer. */
 function teamClaim({ root, env }: SharedRepository): Pick<SharedIssuesIndex, "team"> {
   const userId = signedInUser(env);
-  const orgId = localRouteFor(env, root, () => root).orgId ?? teamOf(env);
+  const orgId = teamOfRepository(root, env);
   return userId && orgId ? { team: { orgId, userId } } : {};
 }
-
-const teamOf = (env: Environment) => localTeamOf(env)?.orgId;

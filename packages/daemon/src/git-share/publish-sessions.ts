@@ -3,7 +3,7 @@ import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
@@ -23,11 +23,11 @@ import {
 import {
   fetchShared,
   itemFiles,
+  openedIndex,
   publishTree,
-  readSealed,
   type SharedRepository,
   type SharedTree,
-  sharedTrees,
+  treeOf,
 } from "./shared-tree.ts";
 import { agreedKey } from "./sharing-answers.ts";
 import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
@@ -45,12 +45,12 @@ export interface PublisherOptions {
 
 /** What a repository's git holds of this person. */
 interface Published {
-  /** The sharing rules and the key at that time. When they change, all is looked at anew. */
+  /** The sharing rules and the keys at that time: while they are the same, only versions can differ. */
   terms: string;
   versions: Versions;
 }
 
-/** By session. */
+/** By session id: a text that changes whenever the session does. */
 type Versions = ReadonlyMap<string, string>;
 
 /** Publishes the person's sessions to the repositories that they share, sealed with the team's key. */
@@ -84,7 +84,7 @@ export class SessionPublisher {
     if (!owner || !remote) return;
     const hurdle = sharingHurdle(root, remote, env);
     if (hurdle === "unanswered") return;
-    const store = stores(localRouteFor(env, root, () => root).orgId);
+    const store = stores(localRouteOfRoot(root, env).orgId);
     const { now } = this.#options;
     await takeBackMemories({ root, env }, { store, now, isOff: hurdle !== undefined });
     const sessions = hurdle ? [] : await shareableSessions(root, store, this.#options);
@@ -97,7 +97,7 @@ export class SessionPublisher {
       this.#published.set(root, { terms, versions: new Map() });
       return;
     }
-    if (!hurdle || (await ownTree(repository, owner))) await fetchShared(repository);
+    if (!hurdle || (await treeOf(repository, "sessions", owner))) await fetchShared(repository);
     const versions = await this.#share(repository, sessions, store, owner);
     if (versions) this.#published.set(root, { terms, versions });
   }
@@ -143,12 +143,13 @@ export class SessionPublisher {
     owner: string,
   ): Promise<Versions | undefined> {
     const { env, now } = this.#options;
-    const previous = await ownTree(repository, owner);
-    const before = await this.#indexOf(repository, previous);
+    const previous = await treeOf(repository, "sessions", owner);
+    const before = await sessionsIn(repository, previous);
     const wanted = this.#wanted(candidates, versionsOf([...before.values()]));
     if (!previous && wanted.size === 0) return wanted;
     const sealing = await sealingKey(repository);
-    // Before the person has the key and agreed to it nothing new goes out. They can take back.
+    // Nothing new goes out before the person has the key and agreed to it. What they stopped sharing is
+    // taken out all the same.
     const isHeld = sealing.kind === "unagreed" || sealing.kind === "missing";
     const key = this.#keyFor(repository, sealing);
     if (!key) return undefined;
@@ -197,18 +198,6 @@ export class SessionPublisher {
     saveTeamKey(key, env);
     return key;
   }
-
-  /** Empty when its key is not on this computer. */
-  async #indexOf(
-    repository: SharedRepository,
-    tree: SharedTree | undefined,
-  ): Promise<Map<string, SharedSessionSummary>> {
-    const key = tree?.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
-    if (!tree || !key) return new Map();
-    const index = await readSealed(repository, tree, "index", key).catch(() => undefined);
-    const sessions = SharedSessionsIndex.safeParse(index).data?.sessions ?? [];
-    return new Map(sessions.map((session) => [session.sessionId, session]));
-  }
 }
 
 /** What teammates read of who shares. */
@@ -218,11 +207,14 @@ export async function nameIn({ root, env }: SharedRepository): Promise<string | 
   return signedIn ?? inGit ?? readDeviceConfig(env)?.identity.displayName ?? null;
 }
 
-async function ownTree(
+/** The sessions in a tree, by id; none when its key is not on this computer. */
+async function sessionsIn(
   repository: SharedRepository,
-  owner: string,
-): Promise<SharedTree | undefined> {
-  return (await sharedTrees(repository, "sessions")).find((tree) => tree.owner === owner);
+  tree: SharedTree | undefined,
+): Promise<Map<string, SharedSessionSummary>> {
+  const index = tree && (await openedIndex(repository, tree));
+  const sessions = SharedSessionsIndex.safeParse(index).data?.sessions ?? [];
+  return new Map(sessions.map((session) => [session.sessionId, session]));
 }
 
 function versionsOf(sessions: readonly SharedSessionSummary[]): Versions {

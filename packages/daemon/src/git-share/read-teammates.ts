@@ -17,6 +17,7 @@ import {
   type SharedRepository,
   type SharedTree,
   sharedTrees,
+  treeOf,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
@@ -72,7 +73,7 @@ export async function readSharedSession(
   env: Environment,
 ): Promise<LoggedEvent[]> {
   const repository = { root, env };
-  const tree = (await sharedTrees(repository, "sessions")).find((one) => one.owner === owner);
+  const tree = await treeOf(repository, "sessions", owner);
   if (!tree) throw new Error("That session is not shared in this repository any more.");
   const key = openingKey(tree, env);
   const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {

@@ -1,20 +1,20 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { repositoryKey } from "./repository-key.ts";
-import { type SharedRepository, sharedTrees } from "./shared-tree.ts";
+import { type SharedRepository, treeOf } from "./shared-tree.ts";
 import { agreedKey } from "./sharing-answers.ts";
 import type { TeamKey } from "./team-key.ts";
 
-/** The key that seals what the person shares in a repository. */
+/**
+ * Whether the person can seal what they share with the key that the repository uses, called `name`.
+ * `before` is the key that their shared sessions are sealed with until they change to that one.
+ */
 export type SealingKey =
   | { kind: "usable"; key: TeamKey }
-  /** Nobody shares here yet, so there is none. */
+  /** Nobody shares here yet, so there is no key. */
   | { kind: "none" }
-  /** The repository uses one that is not on this computer. `before`: see below. */
+  /** The key is not on this computer. */
   | { kind: "missing"; name: string; before: string | undefined }
-  /**
-   * It names another one than the person agreed to, which other people may have. What they share is
-   * still sealed with the one `before`.
-   */
+  /** The key took the place of another one, and the person has not agreed: others may have it. */
   | { kind: "unagreed"; name: string; before: string };
 
 export async function sealingKey(repository: SharedRepository): Promise<SealingKey> {
@@ -26,14 +26,14 @@ export async function sealingKey(repository: SharedRepository): Promise<SealingK
   return before ? { kind: "unagreed", name, before } : { kind: "usable", key };
 }
 
-/** What the person's sessions are sealed with, when they have not agreed to this other key. */
+/** The key that the person would leave for this one; none when they share with it or agreed to it. */
 export async function keyToLeave(
   repository: SharedRepository,
   name: string,
 ): Promise<string | undefined> {
   const { root, env } = repository;
   const owner = readDeviceConfig(env)?.identity.principalId;
-  const trees = await sharedTrees(repository, "sessions");
-  const before = trees.find((tree) => tree.owner === owner)?.keyId;
+  const tree = owner ? await treeOf(repository, "sessions", owner) : undefined;
+  const before = tree?.keyId;
   return before === name || agreedKey(root, env) === name ? undefined : before;
 }

@@ -12,11 +12,12 @@ import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
 import {
+  openedIndex,
   publishTree,
   readSealed,
   type SharedRepository,
   type SharedTree,
-  sharedTrees,
+  treeOf,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
@@ -43,11 +44,11 @@ export const SharedMemoriesIndex = z.object({
 });
 export type SharedMemoriesIndex = z.infer<typeof SharedMemoriesIndex>;
 
-/** The machine's own procedures: the tool has no others. */
-type StoreCalls = ProcedureCalls<MachineContract>;
+/** Memories are shared by the daemon and by the tool, which has the machine's procedures only. */
+type MachineCalls = ProcedureCalls<MachineContract>;
 
 interface Sharing {
-  store: StoreCalls;
+  store: MachineCalls;
   now(): number;
 }
 
@@ -65,7 +66,7 @@ export async function memoriesToShare(
   return (
     marked
       .filter(({ harness }) => allows(harness))
-      // Capture forgets old sessions.
+      // Capture forgets where old sessions ran: these are known by their remote.
       .filter(
         ({ sessionId, repository: remote }) => isFromHere(sessionId) || nameOf(remote) === name,
       )
@@ -77,7 +78,7 @@ export async function memoriesToShare(
 export async function shareMemories(
   repository: SharedRepository,
   memories: readonly SharedMemory[],
-  { store, by }: { store: StoreCalls; by: string | null },
+  { store, by }: { store: MachineCalls; by: string | null },
 ): Promise<void> {
   const owner = readDeviceConfig(repository.env)?.identity.principalId;
   const sealing = await sealingKey(repository);
@@ -98,7 +99,7 @@ export async function takeBackMemories(
   { isOff, ...sharing }: Sharing & { isOff: boolean },
 ): Promise<void> {
   const owner = readDeviceConfig(repository.env)?.identity.principalId ?? "";
-  const tree = await ownTree(repository, owner);
+  const tree = await treeOf(repository, "memory", owner);
   const key = tree?.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
   if (!tree || !key) return;
   const index = await readIndex(repository, tree, key);
@@ -114,7 +115,7 @@ interface Publishing {
   owner: string;
   key: TeamKey;
   by: string | null;
-  store: StoreCalls;
+  store: MachineCalls;
 }
 
 async function publish(
@@ -122,8 +123,9 @@ async function publish(
   memories: readonly SharedMemory[],
   { owner, key, by, store }: Publishing,
 ): Promise<void> {
-  const previous = await ownTree(repository, owner);
-  const before = previous ? await knownMemories(repository, previous) : [];
+  const previous = await treeOf(repository, "memory", owner);
+  const opened = previous && (await openedIndex(repository, previous));
+  const before = SharedMemoriesIndex.safeParse(opened).data?.memories ?? [];
   const name = await repositoryName(repository);
   const known = new Map(before.map((memory) => [memory.cid, memory]));
   const shared = memories.map((memory) => known.get(memory.cid) ?? memory);
@@ -142,17 +144,6 @@ async function publish(
   for (const memory of before.filter(({ cid }) => !now.has(cid))) {
     await store.mutate("notes.unpublished", { ...told(memory), why: "unpublished" });
   }
-}
-
-async function ownTree(repository: SharedRepository, owner: string) {
-  return (await sharedTrees(repository, "memory")).find((tree) => tree.owner === owner);
-}
-
-/** Nothing when its key is not on this computer any more. */
-async function knownMemories(repository: SharedRepository, tree: SharedTree) {
-  const key = tree.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
-  const index = key && (await readIndex(repository, tree, key).catch(() => undefined));
-  return index?.memories ?? [];
 }
 
 export async function readIndex(

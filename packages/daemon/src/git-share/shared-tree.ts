@@ -7,7 +7,7 @@ import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
 import { open, seal } from "./sealed.ts";
-import type { TeamKey } from "./team-key.ts";
+import { readTeamKey, type TeamKey } from "./team-key.ts";
 
 /** What people publish in a repository's git, each under refs of their own. */
 export type SharedKind = "sessions" | "memory" | "issues";
@@ -20,7 +20,7 @@ const WRITE_MS = 60_000;
 /** Files that go through git together. */
 const AT_ONCE = 100;
 
-/** Who shared stands inside, sealed. */
+/** The same for everybody: who shared stands inside the tree, sealed. */
 const AUTHOR = {
   GIT_AUTHOR_NAME: "Quillmere",
   GIT_AUTHOR_EMAIL: "quillmere@localhost",
@@ -77,6 +77,24 @@ export async function sharedTrees(
     trees.push({ owner, kind, commit, keyId: keyIdIn(about) });
   }
   return trees;
+}
+
+/** What one person publishes of a kind; nothing when they share none of it. */
+export async function treeOf(
+  repository: SharedRepository,
+  kind: SharedKind,
+  owner: string,
+): Promise<SharedTree | undefined> {
+  return (await sharedTrees(repository, kind)).find((tree) => tree.owner === owner);
+}
+
+/** The `index` of a tree; nothing when its key is not on this computer or does not open it. */
+export async function openedIndex(
+  repository: SharedRepository,
+  tree: SharedTree,
+): Promise<unknown> {
+  const key = tree.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
+  return key && readSealed(repository, tree, "index", key).catch(() => undefined);
 }
 
 /** Throws when the file does not open with this key. */

@@ -1,7 +1,7 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
+import { localPerTeamMode, localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { publishIssues } from "./publish-issues.ts";
@@ -34,7 +34,7 @@ export async function syncIssues(
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
   if (!owner || !remote || heldKeyNames(env).length === 0) return undefined;
 
-  const { orgId } = localRouteFor(env, root, () => root);
+  const { orgId } = localRouteOfRoot(root, env);
   if (!isOfTeam(orgId, env)) return undefined;
   const store = await openStore(orgId);
   const repo = await repositoryName(repository);
