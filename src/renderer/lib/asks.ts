@@ -1,14 +1,14 @@
 import { askRows } from "@quillmere/ui/home/asks.ts";
 import { type ReadStatus, statusOfRead } from "@quillmere/ui/home/home-model.ts";
 import { useInboxSeen } from "@quillmere/ui/inbox/inbox-seen.ts";
-import { restful } from "@quillmere/ui/live/rest.ts";
+import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
 import { useMemo } from "react";
 import { useApi } from "../shell/shell-context.ts";
 import { readBox } from "./inbox-box.ts";
 
-const pace = restful<unknown>(30_000);
+const pace = slowerAtRest<unknown>(30_000);
 
 export interface Asks {
   asks: readonly AskEntry[];

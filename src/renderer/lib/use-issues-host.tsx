@@ -2,7 +2,7 @@ import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
 import { IssueKeysLegend } from "@quillmere/ui/issues/issue-keys-legend.tsx";
 import { dispatchPrompt, draftIssuePrompt } from "@quillmere/ui/issues/issue-prompt.ts";
-import { restful } from "@quillmere/ui/live/rest.ts";
+import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
 import type { NavigateOptions } from "../shell/navigation.ts";
@@ -12,7 +12,7 @@ import { useIssueWrites } from "./issue-writes.ts";
 import { openHref, useDesktopOpenEntries } from "./open-entries.ts";
 
 /** How often lists of issues are read. */
-export const ISSUES_REFRESH = { pace: restful<unknown>(30_000) };
+export const ISSUES_REFRESH = { pace: slowerAtRest<unknown>(30_000) };
 const ALL = { includeArchived: true };
 const NONE: never[] = [];
 

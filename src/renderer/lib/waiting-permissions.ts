@@ -2,14 +2,14 @@ import { type AttentionPermission, AttentionQueue } from "@quillmere/schema/atte
 import { permissionsIn } from "@quillmere/ui/home/home-model.ts";
 import { isSame } from "@quillmere/ui/live/keep-rows.ts";
 import { LiveRead } from "@quillmere/ui/live/live-read.ts";
-import { restful } from "@quillmere/ui/live/rest.ts";
+import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import type { DesktopApi } from "./procedures.ts";
 import { sharedSource } from "./shared-source.ts";
 
 const FOCUSED_MS = 2_000;
 const BLURRED_MS = 10_000;
 
-const pace = restful<unknown>((_, attention) =>
+const pace = slowerAtRest<unknown>((_, attention) =>
   attention === "focused" ? FOCUSED_MS : BLURRED_MS,
 );
 

@@ -1,7 +1,5 @@
-import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
+import { isOnline, type RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 
-/** A machine checks in every few seconds; after this long without a word it is offline. */
-const ONLINE_MS = 30_000;
 const MINUTE = 60_000;
 
 /** A place where a run can go. */
@@ -41,7 +39,7 @@ export function targetOptions(facts: TargetFacts): TargetOption[] {
   const machines = facts.runtimes
     .map((runtime) => ({
       option: machineOption(runtime, facts),
-      isOnline: runtimeOnline(runtime, facts.now),
+      isOnline: isOnline(runtime, facts.now),
     }))
     .toSorted(
       (one, other) =>
@@ -65,7 +63,7 @@ function machineOption(runtime: RuntimeRow, facts: TargetFacts): TargetOption {
   };
   if (!accepting) return { ...machine, state: "paused", detail: "Paused" };
   // This machine is there, however long ago it last checked in.
-  if (thisMachine || runtimeOnline(runtime, facts.now)) {
+  if (thisMachine || isOnline(runtime, facts.now)) {
     return { ...machine, state: "ready", detail: "Accepting runs" };
   }
   const detail = lastSeenAt ? `Offline since ${sinceLabel(lastSeenAt, facts.now)}` : "Offline";
@@ -79,10 +77,6 @@ export function defaultTarget(options: readonly TargetOption[]): TargetOption | 
     options.find(({ state }) => state === "ready") ??
     options[0]
   );
-}
-
-function runtimeOnline({ lastSeenAt }: RuntimeRow, now: number): boolean {
-  return now - Date.parse(lastSeenAt ?? "") < ONLINE_MS;
 }
 
 /** "a moment", "5m", "2h", "3d". */

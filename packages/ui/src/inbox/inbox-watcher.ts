@@ -2,7 +2,7 @@ import type { InboxRow } from "@quillmere/schema/inbox.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { attentionNow, onAttention } from "../live/attention.ts";
 import { LiveRead } from "../live/live-read.ts";
-import { restful } from "../live/rest.ts";
+import { slowerAtRest } from "../live/rest.ts";
 import { type Roster, rosterOf } from "./inbox-model.ts";
 import { diffInbox, type InboxNotice } from "./inbox-notices.ts";
 
@@ -21,7 +21,7 @@ export interface InboxWatcherOptions {
 export class InboxWatcher {
   readonly #options: InboxWatcherOptions;
   readonly #read = new LiveRead(() => this.#look(), {
-    pace: restful((_, attention) => (attention === "focused" ? FOCUSED_MS : BLURRED_MS)),
+    pace: slowerAtRest((_, attention) => (attention === "focused" ? FOCUSED_MS : BLURRED_MS)),
   });
   #seen: ReadonlySet<string> | undefined;
   #roster: Roster = new Map();

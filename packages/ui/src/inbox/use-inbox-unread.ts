@@ -1,4 +1,4 @@
-import { restful } from "../live/rest.ts";
+import { slowerAtRest } from "../live/rest.ts";
 import { useScreenData } from "../live/use-screen-data.tsx";
 import { useInboxSeen } from "./inbox-seen.ts";
 
@@ -7,7 +7,7 @@ const LONGEST_MS = 600_000;
 const GIVE_UP_MS = 20_000;
 
 /** Reads that fail become rarer, and a page that nobody sees reads nothing. */
-const unreadPace = restful<unknown>(({ failures }, attention) =>
+const unreadPace = slowerAtRest<unknown>(({ failures }, attention) =>
   attention === "hidden" ? undefined : Math.min(POLL_MS * 2 ** failures, LONGEST_MS),
 );
 

@@ -1,10 +1,10 @@
 import type { Pace } from "./live-read.ts";
 
-/** Whatever else an answer depends on, such as the day, shows within this time. */
+/** At rest, what changes without a write, such as "yesterday", shows within this time. */
 const LONGEST_REST_MS = 5 * 60_000;
 
 const listeners = new Set<() => void>();
-/** Undefined while something changes in the workspace, and while nobody knows. */
+/** When the workspace came to rest. Undefined while something changes there, or nobody knows. */
 let restingSince: number | undefined;
 
 /** The window's host tells whether anything changes in the workspace on show. */
@@ -20,10 +20,10 @@ export function onRest(listener: () => void): () => void {
 }
 
 /**
- * The pace of what comes out of the workspace's store alone. Once it was read at rest, it is read
- * again when something changes there: at once, if the pace allows it.
+ * A pace for what comes out of the workspace's store alone. While nothing changes there, an answer that
+ * was read since then stays true, and is read again only now and then.
  */
-export function restful<Value>(pace: number | Pace<Value>): Pace<Value> {
+export function slowerAtRest<Value>(pace: number | Pace<Value>): Pace<Value> {
   return (reading, attention) => {
     const waitMs = typeof pace === "number" ? pace : pace(reading, attention);
     const { askedAt = -Infinity, error } = reading;

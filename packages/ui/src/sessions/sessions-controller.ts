@@ -4,7 +4,7 @@ import { codeOf } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
 import { LiveRead } from "../live/live-read.ts";
-import { restful } from "../live/rest.ts";
+import { slowerAtRest } from "../live/rest.ts";
 import type { KeyStore } from "../live/stored-json.ts";
 import { isUnread, markSeen, mergedMarks, type SeenMarks, withBaseline } from "./seen-marks.ts";
 import { diffForNotices, type SessionNotice, type Watches } from "./session-notices.ts";
@@ -40,7 +40,7 @@ export interface SessionsControllerOptions {
   now?: () => number;
 }
 
-const pace = restful<unknown>((_, attention) =>
+const pace = slowerAtRest<unknown>((_, attention) =>
   attention === "focused" ? FOCUSED_MS : BLURRED_MS,
 );
 
