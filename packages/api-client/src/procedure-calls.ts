@@ -1,4 +1,10 @@
-import type { PathAnswer, PathInput, PathOf } from "@quillmere/schema/procedures/contract.ts";
+import type {
+  AnyPath,
+  CallArguments,
+  PathAnswer,
+  PathInput,
+  PathOf,
+} from "@quillmere/schema/procedures/contract.ts";
 
 export interface QueryOptions {
   signal?: AbortSignal;
@@ -8,14 +14,6 @@ export interface MutateOptions extends QueryOptions {
   /** The id of a queued write: the backend does a write with a known id only once. */
   requestId?: string;
 }
-
-/** An input that may be left out may also be left out of the call. */
-export type CallArguments<Input, Options> = undefined extends Input
-  ? [input?: Input, options?: Options]
-  : [input: Input, options?: Options];
-
-/** A path known only at run time. A path written in the code must be one of the contract. */
-type AnyPath<Path extends string> = string extends Path ? Path : never;
 
 export interface ProcedureCalls<C> {
   query<Path extends PathOf<C, "query">>(
@@ -43,7 +41,7 @@ export type ProcedureRouter<C> = {
   [Group in GroupOf<PathOf<C>>]: {
     [Path in PathOf<C> as Path extends `${Group}.${infer Name}` ? Name : never]: {
       [Call in Path extends PathOf<C, "query"> ? "query" : "mutate"]: (
-        ...input: CallArguments<PathInput<C, Path>, never>
+        ...input: CallArguments<PathInput<C, Path>>
       ) => Promise<PathAnswer<C, Path>>;
     };
   };

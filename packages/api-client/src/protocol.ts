@@ -3,6 +3,7 @@ import { AnswerTooLargeError, readAnswerText } from "@quillmere/auth-client/answ
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
 import type {
+  CallArguments,
   Contract,
   PathAnswer,
   PathInput,
@@ -22,7 +23,6 @@ import { z } from "zod";
 import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
 import { LOCAL_API_URL } from "./local-device.ts";
 import type {
-  CallArguments,
   MutateOptions,
   ProcedureCalls,
   ProcedureRouter,

@@ -21,8 +21,8 @@ export interface Workspace {
   side: "local" | "hosted";
   /** Of a hosted workspace or a Local team; null for Personal. */
   name: string | null;
-  /** Personal, while all of Local still belongs to a team: other computers have a part of it, too. */
-  isTeams?: boolean;
+  /** Personal, on a computer that shares all of Local with one team. */
+  isSharedWithTeam?: boolean;
   /** The caller among them. On Personal the caller alone. */
   members: Member[];
 }

@@ -1,3 +1,5 @@
+import type { ZodError } from "zod";
+
 /** The reasons for which a procedure refuses, each with its own HTTP status. */
 export type RefusalCode =
   | "BAD_REQUEST"
@@ -22,6 +24,12 @@ export class Refusal extends Error {
     this.code = code;
     this.access = access;
   }
+}
+
+/** The rule that an input breaks, when the record has it as a sentence for the person. */
+export function brokenRule({ issues }: ZodError): string | undefined {
+  const rule = issues[0]?.message ?? "";
+  return /^[A-Z].*\.$/s.test(rule) ? rule : undefined;
 }
 
 /** One sentence for what is not there and for what the reader may not see. */

@@ -1,4 +1,6 @@
 import type {
+  AnyPath,
+  CallArguments,
   Contract,
   PathAnswer,
   PathInput,
@@ -12,12 +14,6 @@ import type { Bridge } from "../../shared/bridge.ts";
 /** The protocol's number for an error of the server; what happened stands in the code's name. */
 const INTERNAL_ERROR = -32_603;
 
-/** An input that may be left out may also be left out of the call. */
-type CallInput<Input> = undefined extends Input ? [input?: Input] : [input: Input];
-
-/** A path known only at run time. A path written in the code must be one of the contract. */
-type AnyPath<Path extends string> = string extends Path ? Path : never;
-
 /**
  * Calls procedures of the backend by their dotted path: `api.query("sessions.list", { … })`. A call
  * that fails rejects with a sentence for the person; `desktopApiErrorCode` tells its kind.
@@ -25,12 +21,12 @@ type AnyPath<Path extends string> = string extends Path ? Path : never;
 export interface DesktopApi {
   query<Path extends PathOf<Contract, "query">>(
     path: Path,
-    ...input: CallInput<PathInput<Contract, Path>>
+    ...input: CallArguments<PathInput<Contract, Path>>
   ): Promise<PathAnswer<Contract, Path>>;
   query<Path extends string>(path: AnyPath<Path>, input?: unknown): Promise<unknown>;
   mutate<Path extends PathOf<Contract, "mutation">>(
     path: Path,
-    ...input: CallInput<PathInput<Contract, Path>>
+    ...input: CallArguments<PathInput<Contract, Path>>
   ): Promise<PathAnswer<Contract, Path>>;
   mutate<Path extends string>(path: AnyPath<Path>, input?: unknown): Promise<unknown>;
 }
@@ -43,7 +39,7 @@ export function createDesktopApi(bridge: ApiBridge): DesktopApi {
   // The contract types the answers; the backend, which has the same contract, checks the inputs.
   function query<Path extends PathOf<Contract, "query">>(
     path: Path,
-    ...input: CallInput<PathInput<Contract, Path>>
+    ...input: CallArguments<PathInput<Contract, Path>>
   ): Promise<PathAnswer<Contract, Path>>;
   function query(path: string, input?: unknown): Promise<unknown>;
   function query(path: string, input?: unknown): Promise<unknown> {
@@ -52,7 +48,7 @@ export function createDesktopApi(bridge: ApiBridge): DesktopApi {
 
   function mutate<Path extends PathOf<Contract, "mutation">>(
     path: Path,
-    ...input: CallInput<PathInput<Contract, Path>>
+    ...input: CallArguments<PathInput<Contract, Path>>
   ): Promise<PathAnswer<Contract, Path>>;
   function mutate(path: string, input?: unknown): Promise<unknown>;
   function mutate(path: string, input?: unknown): Promise<unknown> {

@@ -1,7 +1,7 @@
 import type { Contract, MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { initTRPC, TRPCError } from "@trpc/server";
 import { ZodError } from "zod";
-import { Refusal } from "../refusal.ts";
+import { brokenRule, Refusal } from "../refusal.ts";
 import { hasHandler } from "../routers/routers.ts";
 
 const FAULT = "Quillmere could not do that. Try again in a moment.";
@@ -10,7 +10,7 @@ const TOO_LARGE = "That is too large to send at once. Send less.";
 
 /** How the calls of one request reach the backend. */
 export interface RequestContext {
-  /** `place` counts the calls of a batch. */
+  /** `place`: which call of its batch it is, from 0. */
   perform(path: string, input: unknown, place: number): Promise<unknown>;
 }
 
@@ -63,7 +63,7 @@ export function protocolError(cause: unknown): TRPCError {
 /** What the person reads. The protocol's own words are for programs. */
 export function sentenceOf({ code, cause, message }: TRPCError): string {
   if (cause instanceof Refusal) return message;
-  if (cause instanceof ZodError) return ruleOf(cause);
+  if (cause instanceof ZodError) return brokenRule(cause) ?? UNREADABLE;
   switch (code) {
     case "INTERNAL_SERVER_ERROR":
       return FAULT;
@@ -75,10 +75,4 @@ export function sentenceOf({ code, cause, message }: TRPCError): string {
     default:
       return UNREADABLE;
   }
-}
-
-/** A rule of a record speaks for itself when it was written as a sentence. */
-function ruleOf({ issues }: ZodError): string {
-  const rule = issues[0]?.message ?? "";
-  return /^[A-Z].*\.$/s.test(rule) ? rule : UNREADABLE;
 }

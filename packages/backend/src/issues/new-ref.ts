@@ -12,7 +12,8 @@ const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
  */
 export function newRef({ sql, workspace }: WriteContext): string {
   const letter = settingOf<string>(sql, "issue-prefix")?.value ?? "W";
-  const isLocalTeam = workspace.side === "local" && (workspace.name !== null || workspace.isTeams);
+  const { side, name, isSharedWithTeam } = workspace;
+  const isLocalTeam = side === "local" && (name !== null || isSharedWithTeam);
   const start = isLocalTeam ? `${letter}-${storeTag(sql)}-` : `${letter}-`;
   return `${start}${lastNumber(sql, start) + 1}`;
 }

@@ -98,7 +98,10 @@ test("computers of a Local team never give two issues one ref", async () => {
     const inTeam = { ...dana, workspace: { ...dana.workspace, ...more } };
     return backend.call("items.create", { title: "Here" }, inTeam);
   };
-  const [first, second] = [await createIn({ name: "Harbor" }), await createIn({ isTeams: true })];
+  const [first, second] = [
+    await createIn({ name: "Harbor" }),
+    await createIn({ isSharedWithTeam: true }),
+  ];
   expect(first.ref).toMatch(/^W-\d[A-Z]{3}-1$/);
   expect(second.ref).toBe(first.ref.replace(/1$/, "2"));
 });

@@ -3,6 +3,7 @@ import {
   permissionModeLine,
   runModeFallbackLine,
 } from "@quillmere/schema/permission-modes.ts";
+import { isOnline } from "@quillmere/schema/procedures/runtimes.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
 import type { MainContext, ReadContext } from "../context.ts";
@@ -18,8 +19,6 @@ import { eventAt } from "../store/event-log.ts";
 import { unaskedPlan } from "./plan-decision.ts";
 
 const SOON_MS = 10_000;
-/** A machine checks in every few seconds. */
-const AWAY_MS = 30_000;
 
 /** How a session stands that a proposal started, for whoever follows it. */
 export function runStatus(
@@ -77,7 +76,7 @@ function detailOf(
   const ended = latestRun(state)?.ended?.value;
   if (status !== "finished") return undefined;
   if (ended?.reason === "error") return `The run stopped: ${ended.detail ?? "it failed"}`;
-  // Who marks a run as done also stops it: its agent had handed the turn back.
+  // People also stop a run whose agent has answered, just to end it: no work was cut short then.
   const wasAtWork = state.transcript.tip?.value.kind !== "answer";
   if (ended?.reason === "stopped" && wasAtWork) return "Somebody stopped the run.";
   return ended ? undefined : "Its machine does not report on it any more.";
@@ -92,10 +91,9 @@ function whyItWaits(
     ({ runtimeId }) => runtimeId === request?.value.runtimeId,
   );
   if (!request || !machine || now - Date.parse(request.at) < SOON_MS) return undefined;
-  const isAway = now - Date.parse(machine.lastSeenAt ?? "") >= AWAY_MS;
-  return isAway
-    ? `${machine.name} is offline. The run starts when it is back.`
-    : `${machine.name} has not begun yet. The first run of an agent in a repository waits there for your approval.`;
+  return isOnline(machine, now)
+    ? `${machine.name} has not begun yet. The first run of an agent in a repository waits there for your approval.`
+    : `${machine.name} is offline. The run starts when it is back.`;
 }
 
 function openAsk({ sql }: ReadContext, sessionId: string): FollowedAsk | null {

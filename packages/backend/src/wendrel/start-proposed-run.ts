@@ -8,9 +8,11 @@ import {
 import { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import type { WriteContext } from "../context.ts";
 import { sessionRow } from "../read-models/session-list.ts";
-import { Refusal } from "../refusal.ts";
+import { brokenRule, Refusal } from "../refusal.ts";
 import { dispatchSession } from "../runs/dispatch.ts";
 import { sessionRef } from "./refs.ts";
+
+const UNFIT = "This run cannot start as it is set up. Change a choice and try again.";
 
 /** Starts the run of a card as New session would, with what the person changed on the card. */
 export function startProposedRun(
@@ -51,11 +53,6 @@ function draftOf(
     effort: effort ?? undefined,
     permissionMode: permissionMode ?? undefined,
   });
-  if (draft.data) return draft.data;
-  const rule = draft.error?.issues[0]?.message ?? "";
-  const isSentence = /^[A-Z].*\.$/.test(rule);
-  throw new Refusal(
-    "BAD_REQUEST",
-    isSentence ? rule : "This run cannot start as it is set up. Change a choice and try again.",
-  );
+  if (draft.success) return draft.data;
+  throw new Refusal("BAD_REQUEST", brokenRule(draft.error) ?? UNFIT);
 }

@@ -110,6 +110,14 @@ export type UnbatchedPath<C> = {
 export type PathInput<C, Path extends keyof C> =
   C[Path] extends Procedure<"query" | "mutation", infer Input, unknown> ? z.input<Input> : never;
 
+/** An input that may be left out may also be left out of the call. */
+export type CallArguments<Input, Options = never> = undefined extends Input
+  ? [input?: Input, options?: Options]
+  : [input: Input, options?: Options];
+
+/** A path known only at run time. A path written in the code must be one of the contract. */
+export type AnyPath<Path extends string> = string extends Path ? Path : never;
+
 /** What a caller gets back: `PathAnswer<Contract, "sessions.list">`. */
 export type PathAnswer<C, Path extends keyof C> =
   C[Path] extends Procedure<"query" | "mutation", z.ZodType, infer Answer> ? Answer : never;

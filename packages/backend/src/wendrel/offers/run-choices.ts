@@ -1,7 +1,7 @@
 import type { HarnessModelOption, RuntimeHarness } from "@quillmere/schema/events/runtimes.ts";
 import { CLAUDE_MODELS } from "@quillmere/schema/models.ts";
 import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
-import type { RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
+import { isOnline, type RuntimeRow } from "@quillmere/schema/procedures/runtimes.ts";
 import {
   repositoryIdentity,
   repositoryKey,
@@ -11,8 +11,6 @@ import { HARNESSES, harnessById } from "@quillmere/session-runtime/harnesses.ts"
 import { tells } from "../reads/read.ts";
 import type { Asker } from "./offer.ts";
 
-/** A machine checks in every few seconds; after this long without a word it is away. */
-const ONLINE_MS = 30_000;
 const MOST_CHOICES = 5;
 
 /** What the person named, in their own words. */
@@ -45,12 +43,11 @@ export function machineFor(
   if (isNamed && !named) {
     return { value: undefined, problem: `None of your machines is called ${where}.` };
   }
-  const isOnline = ({ lastSeenAt }: RuntimeRow) => now - Date.parse(lastSeenAt ?? "") < ONLINE_MS;
   const ready = machines.filter(({ accepting }) => accepting);
   const value =
     named ??
     ready.find(({ runtimeId }) => runtimeId === thisRuntimeId) ??
-    ready.find(isOnline) ??
+    ready.find((machine) => isOnline(machine, now)) ??
     ready[0];
   if (!value) {
     return {
