@@ -8,8 +8,9 @@ export const ratio = () =>
     prepare: openPage,
     work: (page) =>
       threadOf(page).evaluate(async (thread) => {
+        // Up and back again: the short one would soon be at its top, with nothing left to do.
         for (let step = 0; step < 100; step += 1) {
-          thread.scrollTop -= 90;
+          thread.scrollTop += step < 50 ? -90 : 90;
           await new Promise(requestAnimationFrame);
         }
       }),
