@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { LOCAL_API_URL, localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { THREAD_MEMORY } from "@quillmere/api-client/thread-memory.ts";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
 import { DAEMON_COMMAND } from "./running-copy.ts";
 
@@ -62,5 +63,6 @@ function daemonEnvironment(env: Environment): Environment {
     name.startsWith("GIT_") ||
     name === "QUILLMERE_BACKEND" ||
     name === "QUILLMERE_REPOSITORY_BACKEND";
-  return Object.fromEntries(Object.entries(env).filter(([name]) => !isPassing(name)));
+  const lasting = Object.entries(env).filter(([name]) => !isPassing(name));
+  return { ...Object.fromEntries(lasting), ...THREAD_MEMORY };
 }

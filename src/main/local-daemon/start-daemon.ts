@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { THREAD_MEMORY } from "@quillmere/api-client/thread-memory.ts";
 import type { CliCommand } from "../cli/command.ts";
 
 /** Starts the Local daemon, which outlives the app. A spare start ends by itself. */
@@ -6,7 +7,7 @@ export function startDaemon(cli: CliCommand | undefined, home: string): void {
   if (!cli) throw new Error("no Quillmere command to start the Local daemon with");
   const daemon = spawn(cli.command, [...cli.args, "capture-tailer"], {
     cwd: home,
-    env: cli.env,
+    env: { ...cli.env, ...THREAD_MEMORY },
     detached: true,
     stdio: "ignore",
     windowsHide: true,

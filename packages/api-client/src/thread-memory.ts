@@ -1,0 +1,5 @@
+/**
+ * In the environment of a program with many threads that runs all day. GNU's C library would else keep
+ * for each of them what it has freed, up to tens of megabytes. Other systems pass it by.
+ */
+export const THREAD_MEMORY = { MALLOC_ARENA_MAX: "2", MALLOC_MMAP_THRESHOLD_: "131072" };
