@@ -1,5 +1,5 @@
 import type { DeliveryWait } from "@quillmere/schema/delivery.ts";
-import type { MessageDelivery } from "../session/delivery-line.ts";
+import type { MessageDelivery } from "./delivery-line.ts";
 import type { ConversationItem } from "./item.ts";
 
 /** How messages reach the agent of a session. */

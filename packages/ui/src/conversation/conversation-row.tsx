@@ -1,10 +1,8 @@
 import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import { memo } from "react";
-import type { MessageDelivery } from "../session/delivery-line.ts";
-import type { TimelineEvent } from "../session/timeline-event.ts";
-import { TimelineEventRow } from "../session/timeline-event-row.tsx";
 import { ActivityLine, toolCallOf } from "./activity-group.tsx";
 import type { AnswerPermission } from "./answers.ts";
+import type { MessageDelivery } from "./delivery-line.ts";
 import { FinalSummary, type FinalSummaryProps } from "./final-summary.tsx";
 import type { MessageItem, QuestionItem } from "./item.ts";
 import { LiveActivityLine } from "./live-activity-line.tsx";
@@ -13,6 +11,8 @@ import { PermissionCard } from "./permission-card.tsx";
 import { PlanSteps } from "./plan-steps.tsx";
 import { QuestionCard } from "./question-card.tsx";
 import type { ConversationRow } from "./thread-model.ts";
+import type { TimelineEvent } from "./timeline-event.ts";
+import { TimelineEventRow } from "./timeline-event-row.tsx";
 import { ToolChip } from "./tool-chip.tsx";
 
 /** What all rows of a thread share. It stays the same object while nothing of it changes. */

@@ -1,4 +1,3 @@
-import type { ToolResultBlock } from "../session/tool-call.ts";
 import type {
   ActivityItem,
   ActivityStep,
@@ -11,6 +10,7 @@ import type {
 import type { NoticeWords } from "./notices.ts";
 import type { ConversationRun } from "./run.ts";
 import type { ConversationState, StepPlace } from "./state.ts";
+import type { ToolResultBlock } from "./tool-call.ts";
 
 /** The working copy for one batch of inputs. The state that it is made from stays as it is. */
 export class Draft {

@@ -1,18 +1,13 @@
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
-import { fieldsOf } from "../session/fields.ts";
-import { planOf, questionsOf } from "../session/plans-and-questions.ts";
-import { commandText } from "../session/step-line.ts";
-import {
-  normalizeInput,
-  resultOf,
-  type ToolResultBlock,
-  type ToolUseBlock,
-} from "../session/tool-call.ts";
 import type { Draft } from "./draft.ts";
+import { fieldsOf } from "./fields.ts";
 import type { MessageInput } from "./input.ts";
 import type { ActivityStep, QuestionItem } from "./item.ts";
+import { planOf, questionsOf } from "./plans-and-questions.ts";
 import { stepChanges } from "./step-changes.ts";
+import { commandText } from "./step-line.ts";
+import { normalizeInput, resultOf, type ToolResultBlock, type ToolUseBlock } from "./tool-call.ts";
 
 const AS_ITEM = -1;
 

@@ -1,7 +1,6 @@
 import { PermissionOptionKind } from "@quillmere/schema/events/runs.ts";
-import { type Fields, fieldsOf, listOf, textOf } from "../session/fields.ts";
-import { answerText, questionsOf } from "../session/plans-and-questions.ts";
 import type { Draft } from "./draft.ts";
+import { type Fields, fieldsOf, listOf, textOf } from "./fields.ts";
 import type { RunInput } from "./input.ts";
 import type { PermissionItem, QuestionItem } from "./item.ts";
 import {
@@ -16,6 +15,7 @@ import {
   startedNotice,
   stopNotice,
 } from "./notices.ts";
+import { answerText, questionsOf } from "./plans-and-questions.ts";
 import { backgroundOf, modeOf, repositoryOf, settledOf, worktreeOf } from "./run.ts";
 
 export function foldRunEvent(draft: Draft, input: RunInput): void {

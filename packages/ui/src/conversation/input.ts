@@ -1,7 +1,7 @@
 import type { AgentSentBy } from "@quillmere/schema/delivery.ts";
 import type { MentionRef } from "@quillmere/schema/events/envelope.ts";
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
-import type { ToolResultBlock, ToolUseBlock } from "../session/tool-call.ts";
+import type { ToolResultBlock, ToolUseBlock } from "./tool-call.ts";
 
 /** The run events that a conversation folds, without the prefix of their family. */
 export const RUN_EVENT_TYPES = [

@@ -3,9 +3,9 @@ import type { MentionRef } from "@quillmere/schema/events/envelope.ts";
 import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
 import type { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
-import type { PlanStep, Question } from "../session/plans-and-questions.ts";
-import type { ToolResult } from "../session/tool-call.ts";
 import type { MessageInput } from "./input.ts";
+import type { PlanStep, Question } from "./plans-and-questions.ts";
+import type { ToolResult } from "./tool-call.ts";
 
 /** When and where a message reached the agent. */
 export interface Receipt {

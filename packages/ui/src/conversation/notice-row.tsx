@@ -1,6 +1,6 @@
-import { TimeStamp } from "../session/timeline-frame.tsx";
 import type { NoticeItem } from "./item.ts";
 import styles from "./notice-row.module.css";
+import { TimeStamp } from "./timeline-frame.tsx";
 
 export interface NoticeRowProps {
   notice: NoticeItem;

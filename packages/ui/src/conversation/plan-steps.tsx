@@ -2,8 +2,8 @@ import { Check, ChevronRight, Circle, CircleSmall, ListChecks } from "lucide-rea
 import { useState } from "react";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Spoken } from "../controls/spoken.tsx";
-import type { PlanStep } from "../session/plans-and-questions.ts";
 import styles from "./plan-steps.module.css";
+import type { PlanStep } from "./plans-and-questions.ts";
 
 const STATUS_WORD: Record<PlanStep["status"], string> = {
   completed: "done",

@@ -1,5 +1,5 @@
 import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
-import { answerText, type Question } from "../session/plans-and-questions.ts";
+import { answerText, type Question } from "./plans-and-questions.ts";
 
 /** What a person has chosen and typed for one question. */
 export interface Reply {

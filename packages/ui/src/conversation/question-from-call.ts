@@ -1,7 +1,7 @@
-import { fieldsOf } from "../session/fields.ts";
-import { questionsOf } from "../session/plans-and-questions.ts";
-import type { ToolCall } from "../session/tool-call.ts";
+import { fieldsOf } from "./fields.ts";
 import type { PermissionItem, QuestionItem } from "./item.ts";
+import { questionsOf } from "./plans-and-questions.ts";
+import type { ToolCall } from "./tool-call.ts";
 
 const ASKING_TOOLS = ["AskUserQuestion", "ExitPlanMode"];
 

@@ -2,9 +2,9 @@ import { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { TailAnswer, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { codeOf } from "../errors/failure.ts";
-import { fieldsOf, listOf } from "../session/fields.ts";
-import type { ToolResultBlock, ToolUseBlock } from "../session/tool-call.ts";
+import { fieldsOf, listOf } from "./fields.ts";
 import { type ConversationInput, RUN_EVENT_TYPES, type RunEventType } from "./input.ts";
+import type { ToolResultBlock, ToolUseBlock } from "./tool-call.ts";
 
 const EVENT_PREFIX = "quillmere.session.";
 

@@ -1,7 +1,7 @@
-import type { ToolResultBlock } from "../session/tool-call.ts";
 import { GrowingMap } from "./growing-map.ts";
 import type { ConversationItem, Receipt } from "./item.ts";
 import type { ConversationRun } from "./run.ts";
+import type { ToolResultBlock } from "./tool-call.ts";
 
 /** Where a call lives. `step` is -1 when the call became a plan or a question of its own. */
 export interface StepPlace {

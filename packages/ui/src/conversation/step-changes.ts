@@ -3,8 +3,8 @@ import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { changesForCall } from "../diff/call-changes.ts";
-import { resultOf, type ToolResultBlock, type ToolUseBlock } from "../session/tool-call.ts";
 import type { ConversationState } from "./state.ts";
+import { resultOf, type ToolResultBlock, type ToolUseBlock } from "./tool-call.ts";
 
 const NONE: readonly FileChange[] = [];
 

@@ -12,16 +12,16 @@ import { changesForCall } from "../diff/call-changes.ts";
 import { detailLines } from "../diff/detail-lines.ts";
 import { FileDiff } from "../diff/file-diff.tsx";
 import { useSessionFolders } from "../session/context.tsx";
-import { planOf } from "../session/plans-and-questions.ts";
-import { commandText } from "../session/step-line.ts";
-import { type ToolCall, type ToolStatus, toolOutcome, toolStatus } from "../session/tool-call.ts";
-import { toolLabel } from "../session/tool-label.ts";
 import { useConversationActions, useEditAnchors } from "./actions.ts";
 import { CommandOutput } from "./command-output.tsx";
 import { PlanSteps } from "./plan-steps.tsx";
+import { planOf } from "./plans-and-questions.ts";
 import { QuestionCard } from "./question-card.tsx";
 import { questionFromCall, withRequest } from "./question-from-call.ts";
+import { commandText } from "./step-line.ts";
+import { type ToolCall, type ToolStatus, toolOutcome, toolStatus } from "./tool-call.ts";
 import styles from "./tool-chip.module.css";
+import { toolLabel } from "./tool-label.ts";
 
 /** Longer diffs and values show their beginning. */
 const FIRST_LINES = 30;

@@ -2,8 +2,8 @@ import { accumulate } from "@quillmere/changes/file-summaries.ts";
 import type { AgentActivityState } from "@quillmere/schema/activity.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import type { PlanStep } from "../session/plans-and-questions.ts";
 import type { ActivityItem, ActivityStep, ConversationItem } from "./item.ts";
+import type { PlanStep } from "./plans-and-questions.ts";
 import type { BackgroundSet } from "./run.ts";
 import type { ConversationState } from "./state.ts";
 

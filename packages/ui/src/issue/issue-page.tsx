@@ -245,7 +245,7 @@ export function IssuePage(props: IssuePageProps) {
           remove={writes.remove}
           onDeleted={(ids) => {
             onOpen(neighbors.next ?? neighbors.prev ?? "/issues");
-            // Where the next one has a tab of its own, this one would stay.
+            // The next issue may open in a tab that it has already: the deleted one's tab has to go by itself.
             forgetIssues(ids);
           }}
           onClose={() => setDeleting(false)}

@@ -79,7 +79,7 @@ function Cited({ replyId, text, refs, isStreaming, children }: CitedProps) {
   const cited = useMemo(() => {
     const showSource = (source: number) => {
       if (source > FIRST_SOURCES) setExpanded(true);
-      // Else a second click would show nothing.
+      // The highlight starts over: else a second click on the same source would show nothing.
       setFlash(undefined);
       requestAnimationFrame(() => {
         setFlash(source);

@@ -51,11 +51,11 @@ const inPass = { workspaceId: true } as const;
 
 /** What a computer's model writes about the workspace, out of its summaries. */
 export const knowledgeProcedures = {
-  /** Null while no pass is due. */
   /** "docs.knowledgeStatus" where something may write: it counts through every session. */
   "knowledge.status": query(
     z.object({ hasWriter: z.boolean() }),
   ).answers<KnowledgeStatusView | null>(),
+  /** Null while no pass is due. */
   "knowledge.due": query(NoInput).answers<KnowledgePass | null>(),
   "knowledge.begin": mutation(KnowledgeStarted.omit(inPass)).answers<{ pruned: number }>(),
   "knowledge.write": mutation(DocText).answers<"created" | "updated" | "unchanged" | "refused">(),

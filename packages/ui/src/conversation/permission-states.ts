@@ -1,6 +1,6 @@
-import { readPermission } from "../conversation/fold-run-event.ts";
-import type { PermissionItem } from "../conversation/item.ts";
 import { textOf } from "./fields.ts";
+import { readPermission } from "./fold-run-event.ts";
+import type { PermissionItem } from "./item.ts";
 import type { TimelineEvent } from "./timeline-event.ts";
 
 /** How each request of a list of events stands, by the requests' ids. */

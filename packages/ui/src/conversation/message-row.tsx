@@ -3,20 +3,20 @@ import { type AgentSentBy, senderLabel, sentFromLine } from "@quillmere/schema/d
 import { GitFork } from "lucide-react";
 import { useMemo } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
-import { MessageBubble } from "../conversation/message-bubble.tsx";
-import { ToolChip } from "../conversation/tool-chip.tsx";
 import { UiLink } from "../links/link.tsx";
 import { GrowingMarkdown } from "../markdown/growing-markdown.tsx";
 import { Markdown } from "../markdown/markdown.tsx";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";
 import { AgentBadge } from "../marks/agent.tsx";
-import { useSessionLink } from "./context.tsx";
+import { useSessionLink } from "../session/context.tsx";
 import { deliveryLine, type MessageDelivery } from "./delivery-line.ts";
+import { MessageBubble } from "./message-bubble.tsx";
 import { ChatText, ClampedText } from "./message-text.tsx";
 import type { MessagePayload, TimelineEvent } from "./timeline-event.ts";
 import { TimelineFrame, TimeStamp } from "./timeline-frame.tsx";
 import styles from "./timeline-row.module.css";
 import { pairBlocks, type ToolResult } from "./tool-call.ts";
+import { ToolChip } from "./tool-chip.tsx";
 
 const knowsNobody = () => undefined;
 

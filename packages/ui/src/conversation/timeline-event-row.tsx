@@ -1,10 +1,10 @@
 import { TurnFilesRecord } from "@quillmere/schema/turn-files.ts";
 import { type ReactNode, useMemo } from "react";
-import { useConversationActions } from "../conversation/actions.ts";
-import { PermissionCard } from "../conversation/permission-card.tsx";
+import { useConversationActions } from "./actions.ts";
 import { textOf } from "./fields.ts";
 import { InterruptRow, type InterruptRowProps } from "./interrupt-row.tsx";
 import { MessageRow, type MessageRowProps } from "./message-row.tsx";
+import { PermissionCard } from "./permission-card.tsx";
 import { permissionStates } from "./permission-states.ts";
 import { eventLabel, type MessagePayload, type TimelineEvent } from "./timeline-event.ts";
 import { TimelineFrame, TimeStamp } from "./timeline-frame.tsx";

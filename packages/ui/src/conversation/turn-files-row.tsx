@@ -7,8 +7,8 @@ import { useMemo } from "react";
 import { Counts } from "../diff/counts.tsx";
 import { FileDiff } from "../diff/file-diff.tsx";
 import { FullDiffLink } from "../diff/full-diff.tsx";
+import { useSessionFolders } from "../session/context.tsx";
 import { BehindCommit } from "../why/behind-commit.tsx";
-import { useSessionFolders } from "./context.tsx";
 import { omittedLine, turnFilesLine } from "./turn-files.ts";
 import styles from "./turn-files-row.module.css";
 
