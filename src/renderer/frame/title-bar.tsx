@@ -35,7 +35,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
         <IconButton
           label={sidebar.open ? "Hide sidebar" : "Show sidebar"}
           shortcut={keys("toggleSidebar")}
-          pressed={sidebar.open}
+          open={sidebar.open}
           onClick={sidebar.toggle}
         >
           <PanelLeft />

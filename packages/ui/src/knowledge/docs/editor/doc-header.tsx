@@ -77,7 +77,7 @@ export function DocHeader(props: DocHeaderProps) {
         </QuietButton>
         <IconButton
           label={hasDetails ? "Hide details" : "Show details"}
-          pressed={hasDetails}
+          open={hasDetails}
           onClick={onDetails}
         >
           <PanelRight />
