@@ -35,10 +35,10 @@ export function AskCard({
   return (
     <Card waits={isOpen} role="group" aria-label={label} className={styles.card}>
       <Icon size={14} aria-hidden />
-      <h3 className={styles.title}>
+      <h2 className={styles.title}>
         {title}
         {!isOpen && <span className={styles.ending}>{ending}</span>}
-      </h3>
+      </h2>
       <div className={styles.content}>
         {children}
         {error && (

@@ -35,9 +35,9 @@ export function PlanSteps({ steps, explanation, superseded }: PlanStepsProps) {
   const done = steps.filter(({ status }) => status === "completed").length;
   return (
     <div className={styles.plan}>
-      <h3 className={styles.heading}>
+      <h2 className={styles.heading}>
         Plan, {done} of {steps.length} done
-      </h3>
+      </h2>
       {explanation && <p className={styles.explanation}>{explanation}</p>}
       <ul>
         {steps.map(({ text, status }, place) => {
