@@ -131,6 +131,16 @@ test.each(["- \n\nEnd", "1. \n\nEnd", "- \n- two\n\nEnd"])(
   },
 );
 
+test.each(["- one\n  - two\n\nEnd", "1. one\n\n   two\n\nEnd"])(
+  "a blank typed before the first word of %j leaves everything in its item",
+  (text) => {
+    const doc = parseDoc(text);
+    const next = new Transform(doc).insert(3, doc.type.schema.text(" ")).doc;
+    expect(next.textContent).toBe(" onetwoEnd");
+    expect(serializeDoc(next)).toBe(text);
+  },
+);
+
 test.each([
   "- one\n\n\n\n- two\n\nEnd",
   "1. one\n\n\n\n4. two\n5. three\n\nEnd",

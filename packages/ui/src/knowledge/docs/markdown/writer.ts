@@ -80,6 +80,8 @@ function itemMarkdown(item: RichNode, mark: string, indent: number): string {
   if (!mark.includes("[")) body = body.replace(/^\[(?=[ x]\](?:\s|$))/i, "\\[");
   // "- ---" would be a line of its own.
   const rest = blocksMarkdown(others).replace(/^---/, body ? "---" : "___");
+  // Blanks behind the mark would count for how far these have to be indented.
+  if (rest) body = body.trimStart();
   const isTight = others[0] && isList(others[0]);
   // An item must not begin with a blank line: a quote or code in it follows the mark, but no box.
   if (rest && (body || mark.includes("["))) body += isTight ? "\n" : "\n\n";
