@@ -32,6 +32,7 @@ import { DrawnTaskItem } from "./drawn-task-item.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import styles from "./rich-doc-editor.module.css";
+import { TableEdges } from "./table-edges.ts";
 import { useRichMention } from "./use-rich-mention.ts";
 
 /** A change with this mark came from somebody else. */
@@ -110,6 +111,7 @@ export function RichDocEditor({
       ...DRAWN,
       DocPlaceholder,
       CaretBlock,
+      TableEdges,
       RemoteCursors,
       issueRefs((path) => open(path)),
       linkShortcut(() => setLinkOpen(true)),
