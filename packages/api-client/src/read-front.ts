@@ -1,6 +1,9 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 
-/** Set by the daemon on an answer that it gave from its last answer in place of the store. */
+/**
+ * Marks an answer that a daemon repeats from memory instead of asking the store. This release's daemon
+ * always asks the store.
+ */
 export const READ_FRONT_HEADER = "x-quillmere-read";
 
 export interface ReadFront {

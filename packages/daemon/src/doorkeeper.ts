@@ -11,6 +11,7 @@ import type { Admission } from "@quillmere/backend/backend.ts";
 import type { Member } from "@quillmere/backend/context.ts";
 import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
+import { teammates } from "./team/team-people.ts";
 import type { StoreGuest } from "./threads/local-stores.ts";
 
 /** Lets the person of this computer in, and finds the store of the workspace that they name. */
@@ -108,10 +109,8 @@ export class Doorkeeper {
     };
   }
 
-  /** The others on a team, as they were read last. */
   #teammates(orgId: string | undefined, userId: string | undefined): Member[] {
-    const roster = orgId && readTeamMembersCache(orgId, userId, this.#env);
-    const others = roster ? roster.members.filter((member) => member.userId !== userId) : [];
+    const others = orgId && userId ? teammates({ env: this.#env, orgId, userId }) : [];
     return others.flatMap(({ principalId, name }) => (principalId ? [{ principalId, name }] : []));
   }
 

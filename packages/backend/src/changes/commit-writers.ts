@@ -7,7 +7,7 @@ import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { ownLines } from "./own-lines.ts";
-import type { Turn } from "./turn.ts";
+import type { RecordedTurn } from "./turn.ts";
 
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
@@ -51,7 +51,11 @@ function namesOf(sql: Sql, sessionId: string): Pick<CommitSession, "title" | "ag
 }
 
 /** Who made the same change to a file in an earlier commit, the latest for each file. */
-function committedBefore(context: ReadContext, place: Place, commit: ChangingCommit): Turn[] {
+function committedBefore(
+  context: ReadContext,
+  place: Place,
+  commit: ChangingCommit,
+): RecordedTurn[] {
   return commit.files.flatMap(({ path, marks }) => {
     const isSame = part`path = ${path}
       AND mark IN (SELECT value FROM json_each(${JSON.stringify(marks)}))`;
@@ -60,7 +64,11 @@ function committedBefore(context: ReadContext, place: Place, commit: ChangingCom
 }
 
 /** Whose lines a person committed. Of two who wrote the same line the later one counts. */
-function committedByPerson(context: ReadContext, place: Place, commit: ChangingCommit): Turn[] {
+function committedByPerson(
+  context: ReadContext,
+  place: Place,
+  commit: ChangingCommit,
+): RecordedTurn[] {
   const left = new Map(commit.files.map(({ path, lines }) => [path, lines]));
   const isTurn = part`mark = ${OF_TURN}
     AND path IN (SELECT value FROM json_each(${JSON.stringify([...left.keys()])}))`;
@@ -86,14 +94,14 @@ function writingsOf(
   { committedAt }: ChangingCommit,
   isMeant: SqlPart,
   most: number,
-): Turn[] {
-  const writings = context.sql.each<Turn>`
+): RecordedTurn[] {
+  const writings = context.sql.each<RecordedTurn>`
     SELECT DISTINCT session_id, event_id, root, began_at, ended_at
     FROM written_files JOIN session_rows USING (session_id)
     WHERE ${isMeant} AND began_at < ${Date.parse(committedAt) + SECOND_MS}
       AND (repository = ${repository} OR root IN (SELECT value FROM json_each(${JSON.stringify(roots)})))
     ORDER BY ended_at DESC`;
-  const found: Turn[] = [];
+  const found: RecordedTurn[] = [];
   for (const writing of writings) {
     if (canOpenSession(context, writing.session_id)) found.push(writing);
     if (found.length === most) break;

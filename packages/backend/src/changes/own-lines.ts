@@ -7,7 +7,7 @@ import { foldersOf } from "../read-models/run-facts.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { firstCallAt, type Turn, withSubagents } from "./turn.ts";
+import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 import { commandsIn, hasRunFor } from "./turn-commands.ts";
 
 interface LinesOfFile {
@@ -22,7 +22,7 @@ interface LinesOfFile {
  */
 export function ownLines(
   sql: Sql,
-  turn: Turn,
+  turn: RecordedTurn,
   linesOf: ReadonlyMap<string, readonly string[]>,
   { authoredAt, committedAt }: { authoredAt: number; committedAt: number },
 ): LinesOfFile[] {
@@ -60,7 +60,7 @@ interface Edit {
   change: FileChange;
 }
 
-function editsIn(sql: Sql, turn: Turn): Edit[] {
+function editsIn(sql: Sql, turn: RecordedTurn): Edit[] {
   const state = sessionState(sql, turn.session_id);
   const folders = [turn.root, ...(state ? foldersOf(sql, state) : [])];
   const from = new Date(firstCallAt(turn)).toISOString();

@@ -4,7 +4,7 @@ import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { firstIdAt } from "../store/event-ids.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { firstCallAt, type Turn, withSubagents } from "./turn.ts";
+import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 
 /** Kinds of tools that may write any file. "other" holds every tool that we do not know. */
 const CAN_WRITE = new Set(["command", "other"]);
@@ -21,7 +21,7 @@ export interface Command {
   to: number;
 }
 
-export function commandsIn(sql: Sql, turn: Turn): Command[] {
+export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
   const from = firstIdAt(firstCallAt(turn));
   const messages = sql.all<{ arrival: number }>`
     SELECT arrival FROM events WHERE id BETWEEN ${from} AND ${firstIdAt(turn.ended_at)}

@@ -4,7 +4,7 @@ import { part, type SqlPart } from "../store/sql.ts";
 const TOLERANCE_MS = 60_000;
 
 /** A turn of a session, as git's record of it tells. */
-export interface Turn {
+export interface RecordedTurn {
   session_id: string;
   event_id: string;
   root: string;
@@ -13,12 +13,12 @@ export interface Turn {
 }
 
 /** The time from which on calls belong to a turn. */
-export function firstCallAt({ began_at }: Turn): number {
+export function firstCallAt({ began_at }: RecordedTurn): number {
   return began_at - TOLERANCE_MS;
 }
 
 /** Subagents work within the turn of the session that started them. */
-export function withSubagents({ session_id }: Turn): SqlPart {
+export function withSubagents({ session_id }: RecordedTurn): SqlPart {
   return part`(
     SELECT session_id FROM session_rows WHERE session_id = ${session_id} OR root_id = ${session_id})`;
 }

@@ -4,7 +4,7 @@ import type { ReadContext } from "../context.ts";
 import {
   installations,
   type KnownRepository,
-  knownRepositories,
+  repositoriesOnGitHub,
 } from "../read-models/connected-repositories.ts";
 import { namesIn } from "../read-models/names.ts";
 
@@ -38,7 +38,7 @@ function manageUrl(installationId: number, login: string, type: string): string 
 }
 
 function repositoryRows(context: ReadContext): GitHubRepositoryRow[] {
-  const known = knownRepositories(context.sql);
+  const known = repositoriesOnGitHub(context.sql);
   const byKey = new Map(known.map((one) => [repositoryKey(one.fullName), one]));
   const defaults = known.filter(({ mark }) => mark?.payload.mark === "default");
   // A new default takes the mark from the old one.

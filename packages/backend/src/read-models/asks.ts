@@ -53,7 +53,7 @@ export function openAsks(sql: Sql, sessionId: string): OpenAsk[] {
 }
 
 /** The newest answer to what a session asked: the id of its event. */
-export function lastAnswer(sql: Sql, sessionId: string): string | undefined {
+export function lastAnswerId(sql: Sql, sessionId: string): string | undefined {
   const row = sql.get<{ id: string | null }>`
     SELECT max(answer_id) AS id FROM asks WHERE session_id = ${sessionId}`;
   return row?.id ?? undefined;

@@ -101,7 +101,7 @@ export interface KnownRepository {
 }
 
 /** Every repository that GitHub or a member ever named, by name. */
-export function knownRepositories(sql: Sql): KnownRepository[] {
+export function repositoriesOnGitHub(sql: Sql): KnownRepository[] {
   const rows = sql.all<{ fullName: string; standing: Standing } & Record<Fact, string | null>>`
     SELECT stands.full_name AS fullName, stands.standing, stands.told AS stands,
       came.told AS came, mark.told AS mark

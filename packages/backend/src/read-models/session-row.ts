@@ -23,7 +23,7 @@ export interface RowSources {
   /** Asks without an answer. */
   openAsks: WaitingFor[];
   /** The event of the newest answer. */
-  lastAnswer?: string;
+  lastAnswerId?: string;
   participants: SessionParticipant[];
   distillate?: Distillate;
   update?: SessionUpdate;

@@ -3,7 +3,7 @@ import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import { part, type Sql } from "../store/sql.ts";
 import { openTo, type Scope } from "./access.ts";
-import { asks, lastAnswer, openAsks } from "./asks.ts";
+import { asks, lastAnswerId, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
 import { heardAt } from "./liveness.ts";
 import { participants, participantsOf } from "./participants.ts";
@@ -83,7 +83,7 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
   const row: StoredRow = storedRow(state, {
     sessionId,
     openAsks: openAsks(sql, sessionId).map(({ kind }) => kind),
-    lastAnswer: lastAnswer(sql, sessionId),
+    lastAnswerId: lastAnswerId(sql, sessionId),
     participants: participantsOf(sql, sessionId),
     ...conclusionOf(sql, sessionId),
     heardAt: heardAt(sql, sessionId),

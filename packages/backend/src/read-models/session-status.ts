@@ -11,14 +11,14 @@ const STUCK_AFTER = 5;
 /** The kind of answer that a live session needs from a person, if any. */
 export function whatItWaitsFor(
   state: SessionState,
-  { openAsks, lastAnswer = "" }: Pick<RowSources, "openAsks" | "lastAnswer">,
+  { openAsks, lastAnswerId = "" }: Pick<RowSources, "openAsks" | "lastAnswerId">,
   jobs: readonly BackgroundJob[],
 ): WaitingFor | undefined {
   const { value: tip, id = "" } = state.transcript.tip ?? {};
   const [ask] = openAsks;
   if (ask) return ask;
   // The transcript tells of an answer only once the agent has gone on.
-  if (tip?.kind === "calls" && tip.asks && lastAnswer < id) return tip.asks;
+  if (tip?.kind === "calls" && tip.asks && lastAnswerId < id) return tip.asks;
   const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
   return handedBack && jobs.length === 0 ? "turn" : undefined;
 }

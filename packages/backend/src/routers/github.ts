@@ -1,7 +1,10 @@
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import type { WriteContext } from "../context.ts";
 import { githubStatus } from "../github/status.ts";
-import { type KnownRepository, knownRepositories } from "../read-models/connected-repositories.ts";
+import {
+  type KnownRepository,
+  repositoriesOnGitHub,
+} from "../read-models/connected-repositories.ts";
 import { hostedOnly, notFound, Refusal } from "../refusal.ts";
 import type { Router } from "./router.ts";
 
@@ -44,7 +47,7 @@ export const githubRouter: Router = {
 function repositoryNamed({ sql, workspace }: WriteContext, fullName: string): KnownRepository {
   if (workspace.side === "local") throw hostedOnly();
   const key = repositoryKey(fullName);
-  const known = knownRepositories(sql).find((one) => repositoryKey(one.fullName) === key);
+  const known = repositoriesOnGitHub(sql).find((one) => repositoryKey(one.fullName) === key);
   if (!known || known.standing === "gone") throw notFound();
   return known;
 }

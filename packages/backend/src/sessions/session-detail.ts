@@ -29,7 +29,7 @@ export function sessionDetail(context: RowContext, sessionId: string): SessionDe
   return {
     session: sessionRecord(context, state, row),
     decisions: [...memoriesOf(sql, sessionId), ...derivedMemories(sql, distillate)],
-    lastMessage: lastAnswer(sql, state),
+    lastMessage: agentsLastWords(sql, state),
     neverStarted: row.neverStarted,
     workedIn: row.neverStarted ? workedIn(context, state) : null,
     distillate: distillate ?? null,
@@ -82,7 +82,7 @@ function derivedMemories(sql: Sql, distillate: Distillate | undefined): SessionD
 }
 
 /** The agent's newest words, whole. */
-export function lastAnswer(sql: Sql, { transcript }: SessionState): { text: string } | null {
+export function agentsLastWords(sql: Sql, { transcript }: SessionState): { text: string } | null {
   const event = transcript.answer && eventWithId(sql, transcript.answer.id);
   return event?.type === "quillmere.session.message_posted" ? { text: event.payload.text } : null;
 }

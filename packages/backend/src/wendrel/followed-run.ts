@@ -14,7 +14,7 @@ import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import type { SessionState } from "../read-models/session-state.ts";
-import { lastAnswer } from "../sessions/session-detail.ts";
+import { agentsLastWords } from "../sessions/session-detail.ts";
 import { eventAt } from "../store/event-log.ts";
 import { unaskedPlan } from "./plan-decision.ts";
 
@@ -31,7 +31,8 @@ export function runStatus(
   const ask = row.live ? openAsk(context, sessionId) : null;
   const plan = row.live && planFirst && !ask ? unaskedPlan(context.sql, row, state) : undefined;
   const isHandedBack = !row.live || row.waitingOn === "turn";
-  const report = isHandedBack && !plan ? lastAnswer(context.sql, state)?.text.trim() : undefined;
+  const report =
+    isHandedBack && !plan ? agentsLastWords(context.sql, state)?.text.trim() : undefined;
   const status = statusOf(row, state, ask !== null);
   const detail = detailOf(context, status, row, state);
   return {

@@ -12,7 +12,7 @@ import { Refusal } from "../refusal.ts";
 import type { Procedures } from "../routers/procedures.ts";
 import { answerPermission } from "../sessions/answer-permission.ts";
 import { postMessage } from "../sessions/post-message.ts";
-import { lastAnswer } from "../sessions/session-detail.ts";
+import { agentsLastWords } from "../sessions/session-detail.ts";
 import { stopRun } from "../sessions/stop.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -41,7 +41,7 @@ export function unaskedPlan(
   const harness = latestRun(state)?.started?.harness;
   const isAskedOnly = harness !== undefined && planReviewOf(harness, "machine") === "asked";
   const isOpen = live && waitingOn === "turn" && !hasMessagesToAgent(sql, sessionId);
-  return isAskedOnly && isOpen ? lastAnswer(sql, state)?.text : undefined;
+  return isAskedOnly && isOpen ? agentsLastWords(sql, state)?.text : undefined;
 }
 
 const APPROVED = "The plan is approved. Carry it out.";

@@ -4,10 +4,11 @@ import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
 import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { runLogin } from "@quillmere/auth-client/login.ts";
+import { UNREACHABLE } from "@quillmere/daemon/team/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
-import { NO_SERVICE, UNREACHABLE } from "../words.ts";
+import { NO_SERVICE } from "../words.ts";
 
 /** Signs the person in through their browser, for every program of this computer. */
 export const login: Command = async ({ env, args, print }) => {

@@ -10,7 +10,7 @@ import {
   repositoryKeyName,
   writeRepositoryKeyName,
 } from "@quillmere/daemon/git-share/repository-config.ts";
-import { repositoryKey } from "@quillmere/daemon/git-share/repository-key.ts";
+import { teamKeyOf } from "@quillmere/daemon/git-share/repository-key.ts";
 import { keyToLeave } from "@quillmere/daemon/git-share/sealing-key.ts";
 import { agreeToKey } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import {
@@ -44,7 +44,7 @@ export const listKeys: Command = async (surroundings) => {
 async function repositoryKeyState(root: string, env: Environment) {
   const remote =
     (await gitText({ folder: root, env }, "remote", "get-url", "origin")) !== undefined;
-  const known = await repositoryKey({ root, env });
+  const known = await teamKeyOf({ root, env });
   const held = known?.key !== undefined;
   const senders = known && !held ? await possibleSenders(root, env) : undefined;
   const missing = senders ? "waiting" : "by_hand";
@@ -107,7 +107,7 @@ export const addKey: Command = async (surroundings) => {
 async function openedBy(name: string, roots: string[], env: Environment): Promise<string[]> {
   const lines = roots.map(async (root) => {
     const { repo, sessions, error } = await teammatesIn(root, { env, fetch: true });
-    if ((await repositoryKey({ root, env }))?.name !== name) return [];
+    if ((await teamKeyOf({ root, env }))?.name !== name) return [];
     if (sessions.length > 0) {
       return [`${plural(sessions.length, "shared session")} in ${repo} can be read now.`];
     }

@@ -1,6 +1,6 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
-import { nameIn } from "@quillmere/daemon/git-share/publish-sessions.ts";
+import { nameToShare } from "@quillmere/daemon/git-share/publish-sessions.ts";
 import { sharingHurdle } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { memoriesToShare, shareMemories } from "@quillmere/daemon/git-share/shared-memories.ts";
 import { fetchShared } from "@quillmere/daemon/git-share/shared-tree.ts";
@@ -35,6 +35,6 @@ export const shareMarked: Command = async (surroundings) => {
   const question = `Share ${plural(memories.length, "memory", "memories")} with everybody who has this repository's team key?`;
   if (!(await isAgreed(question, isTerminal))) return;
   await fetchShared(repository);
-  await shareMemories(repository, memories, { store, by: await nameIn(repository) });
+  await shareMemories(repository, memories, { store, by: await nameToShare(repository) });
   answer(surroundings, { shared: memories.length }, ["Shared."]);
 };

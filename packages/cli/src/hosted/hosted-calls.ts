@@ -4,8 +4,9 @@ import { ProcedureCallError, signInFailure } from "@quillmere/api-client/client-
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import { UNREACHABLE } from "@quillmere/daemon/team/words.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
-import { NO_SERVICE, SIGNED_OUT, UNREACHABLE } from "../words.ts";
+import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
 
 const CALL_MS = 8_000;
 const ALL_CALLS_MS = 20_000;

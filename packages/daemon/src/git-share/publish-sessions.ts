@@ -175,7 +175,7 @@ export class SessionPublisher {
     const kept = files.filter(({ path }) => isKept(basename(path)));
     const isChanged = !isSameKey || items.size > 0 || kept.length < files.length;
     if (isChanged) {
-      const by = await nameIn(repository);
+      const by = await nameToShare(repository);
       const name = await repositoryName(repository);
       const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
       await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
@@ -200,8 +200,8 @@ export class SessionPublisher {
   }
 }
 
-/** What teammates read of who shares. */
-export async function nameIn({ root, env }: SharedRepository): Promise<string | null> {
+/** The person's name, as teammates read it beside what they share. */
+export async function nameToShare({ root, env }: SharedRepository): Promise<string | null> {
   const signedIn = readCredentials(credentialsPath(env))?.displayName;
   const inGit = await gitText({ folder: root, env }, "config", "user.name");
   return signedIn ?? inGit ?? readDeviceConfig(env)?.identity.displayName ?? null;

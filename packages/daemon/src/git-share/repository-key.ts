@@ -4,8 +4,8 @@ import { SharedSessionsIndex } from "./shared-sessions.ts";
 import { readSealed, type SharedRepository, sharedTrees } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
-/** Which team key a repository uses, and whether this computer has it. */
-export interface RepositoryKey {
+/** The team key that a repository uses; `key` only when this computer has it. */
+export interface UsedTeamKey {
   name: string;
   key: TeamKey | undefined;
 }
@@ -14,9 +14,7 @@ export interface RepositoryKey {
  * The one that its people agreed on, else one with which somebody shares already. Anybody who can
  * push can write down the name of a key, so one that opens something comes first.
  */
-export async function repositoryKey(
-  repository: SharedRepository,
-): Promise<RepositoryKey | undefined> {
+export async function teamKeyOf(repository: SharedRepository): Promise<UsedTeamKey | undefined> {
   const { root, env } = repository;
   const agreed = repositoryKeyName(root);
   if (agreed !== undefined) return { name: agreed, key: readTeamKey(agreed, env) };

@@ -1,5 +1,5 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { repositoryKey } from "./repository-key.ts";
+import { teamKeyOf } from "./repository-key.ts";
 import { type SharedRepository, treeOf } from "./shared-tree.ts";
 import { agreedKey } from "./sharing-answers.ts";
 import type { TeamKey } from "./team-key.ts";
@@ -18,7 +18,7 @@ export type SealingKey =
   | { kind: "unagreed"; name: string; before: string };
 
 export async function sealingKey(repository: SharedRepository): Promise<SealingKey> {
-  const known = await repositoryKey(repository);
+  const known = await teamKeyOf(repository);
   if (!known) return { kind: "none" };
   const { name, key } = known;
   const before = await keyToLeave(repository, name);

@@ -19,7 +19,7 @@ import type { LocalStores } from "../threads/local-stores.ts";
 import { SessionPublisher } from "./publish-sessions.ts";
 import { readSharedSession, teammatesIn } from "./read-teammates.ts";
 import { writeRepositoryKeyName } from "./repository-config.ts";
-import { repositoryKey } from "./repository-key.ts";
+import { teamKeyOf } from "./repository-key.ts";
 import { open, seal } from "./sealed.ts";
 import { sharingHurdle } from "./shareable-sessions.ts";
 import { readIndex } from "./shared-memories.ts";
@@ -91,7 +91,7 @@ test("a teammate with the key reads what a person shares, until they take it bac
     error: expect.stringContaining("which is not on this computer"),
   });
 
-  const known = await repositoryKey({ root: ana.repository, env: ana.env });
+  const known = await teamKeyOf({ root: ana.repository, env: ana.env });
   if (known?.key) saveTeamKey(known.key, ben.env);
   const [shared] = (await readByBen()).sessions;
   expect(shared).toMatchObject({ title: "Tides on the day page", agent: "claude-code" });

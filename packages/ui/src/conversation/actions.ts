@@ -3,7 +3,10 @@ import type { EditAnchors } from "../diff/call-changes.ts";
 import type { AnswerPermission } from "./answers.ts";
 import type { PermissionItem } from "./item.ts";
 
-/** What a screen that draws one row for each event lets its tool calls do. */
+/**
+ * What a screen that draws one row for each event lets its tool calls do. The app's own session page
+ * draws cards instead, and provides none of this.
+ */
 export interface ConversationActions {
   /** Whether the session lives. */
   live?: boolean;
@@ -18,7 +21,7 @@ export const ConversationActionsContext = createContext<ConversationActions>({})
 
 export const useConversationActions = () => useContext(ConversationActionsContext);
 
-/** Edits with the line numbers of the real files, where a screen has them. */
+/** Edits with the line numbers of the real files, for screens that have them. The app's have not. */
 export const EditAnchorsContext = createContext<EditAnchors | undefined>(undefined);
 
 export const useEditAnchors = () => useContext(EditAnchorsContext);

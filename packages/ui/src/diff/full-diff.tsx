@@ -8,7 +8,7 @@ type OpenFullDiff = (path?: string) => void;
 
 const OpenerContext = createContext<OpenFullDiff | null>(null);
 
-/** The address of a page with the full diff, for hosts that cannot show it in place. */
+/** The address of a page with the full diff, for hosts that cannot show it in place. The app can. */
 export const FullDiffAddressContext = createContext<((path?: string) => string) | null>(null);
 
 interface FullDiffOpenerProps {

@@ -6,7 +6,7 @@ import styles from "./raw-payload.module.css";
 
 const MAX_LENGTH = 600;
 
-/** Whether edits offer the raw payload of their call. Hosts turn it on for debugging. */
+/** Whether edits offer the raw payload of their call. For debugging: no screen of the app turns it on. */
 export const RawPayloadContext = createContext(false);
 
 export function hasPayload({ input, resultContent }: EditTool): boolean {

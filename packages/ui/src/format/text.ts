@@ -7,6 +7,9 @@ export function truncate(text: string, max: number): string {
   return text.length <= max ? text : `${text.slice(0, max - 1).trimEnd()}…`;
 }
 
+/** A commit's hash as people write it. */
+export const shortSha = (sha: string): string => sha.slice(0, 7);
+
 /** A count that may be partial: "64+". A partial zero says nothing. */
 export function countLabel(count: number, isExact: boolean): string {
   if (isExact) return String(count);

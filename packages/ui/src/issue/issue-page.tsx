@@ -245,7 +245,7 @@ export function IssuePage(props: IssuePageProps) {
           remove={writes.remove}
           onDeleted={(ids) => {
             onOpen(neighbors.next ?? neighbors.prev ?? "/issues");
-            // The next issue may open in a tab that it has already: the deleted one's tab has to go by itself.
+            // Where the next issue has a tab already, that one is shown, and this tab would stay.
             forgetIssues(ids);
           }}
           onClose={() => setDeleting(false)}

@@ -3,6 +3,7 @@ import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
+import { newestFirst } from "../sessions/session-order.ts";
 
 export type KnowledgeProject = Pick<Project, "entityId" | "name" | "hue">;
 export type KnowledgeTeam = Pick<Team, "entityId" | "name">;
@@ -32,13 +33,8 @@ export const logMatches = (filter: string, { issue, sessions, decisions }: Decis
   ]);
 
 /** Logs with the newest entry first; those without any last. */
-export function newestFirst(logs: readonly DecisionLog[]): DecisionLog[] {
-  const newest = ({ decisions }: DecisionLog) => decisions[0]?.recordedAt ?? "";
-  return logs.toSorted((one, other) => {
-    if (newest(one) === newest(other)) return 0;
-    return newest(one) < newest(other) ? 1 : -1;
-  });
-}
+export const newestLogsFirst = (logs: readonly DecisionLog[]): DecisionLog[] =>
+  newestFirst(logs, ({ decisions }) => decisions[0]?.recordedAt ?? "");
 
 export type DocGrouping = "team" | "project";
 

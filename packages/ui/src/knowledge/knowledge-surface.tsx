@@ -20,7 +20,7 @@ import {
   type KnowledgeProject,
   type KnowledgeTeam,
   logMatches,
-  newestFirst,
+  newestLogsFirst,
 } from "./knowledge-model.ts";
 import styles from "./knowledge-surface.module.css";
 import { type KnowledgeFound, SearchView } from "./search-view.tsx";
@@ -68,7 +68,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   }
   const pane: Pane = chosen.kind === "search" && !found ? { kind: "index" } : chosen;
   const shownDocs = docs.filter((doc) => docMatches(filter, doc));
-  const shownLogs = newestFirst(logs).filter((log) => logMatches(filter, log));
+  const shownLogs = newestLogsFirst(logs).filter((log) => logMatches(filter, log));
   const log = pane.kind === "log" && logs.find((one) => one.issue.entityId === pane.issueId);
 
   const create = async () => {

@@ -1,9 +1,10 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import { refKey } from "@quillmere/schema/object-tokens.ts";
 import { type ComponentProps, createContext, useContext } from "react";
+import { shortSha } from "../format/text.ts";
 import { TextLink } from "../markdown/elements.tsx";
 import styles from "./answer-chips.module.css";
-import { type AnswerChip, CHIP_HREF, shortSha } from "./answer-text.ts";
+import { type AnswerChip, CHIP_HREF } from "./answer-text.ts";
 import { RefAnchor, RefDetails } from "./ref-anchor.tsx";
 import { RefMark } from "./ref-mark.tsx";
 

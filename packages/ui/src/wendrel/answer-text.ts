@@ -1,10 +1,9 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import { OBJECT_TOKEN, refKey, resolveRef } from "@quillmere/schema/object-tokens.ts";
+import { shortSha } from "../format/text.ts";
 
 /** In the Markdown of an answer, the number of a chip follows this. */
 export const CHIP_HREF = "#wendrel-ref-";
-
-const SHORT_SHA = 7;
 
 /** An object in a sentence of the answer. */
 export interface AnswerChip {
@@ -17,8 +16,6 @@ type Segment =
   | ({ type: "link" } & AnswerChip)
   /** Names nothing that the reader was shown, so it reads as its words. */
   | { type: "plain"; text: string };
-
-export const shortSha = (sha: string): string => sha.slice(0, SHORT_SHA);
 
 export function shortLabel({ kind, id, label }: WendrelRef): string {
   if (kind === "issue") return id;

@@ -1,8 +1,8 @@
 import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import { refKey } from "@quillmere/schema/object-tokens.ts";
 import { PlainButton } from "../controls/plain-button.tsx";
+import { shortSha } from "../format/text.ts";
 import { sourceAnchor } from "./answer-chips.tsx";
-import { shortSha } from "./answer-text.ts";
 import { RefAnchor, RefDetails } from "./ref-anchor.tsx";
 import { RefMark } from "./ref-mark.tsx";
 import styles from "./sources.module.css";

@@ -2,9 +2,9 @@ import type { WhyAnswer } from "@quillmere/schema/why.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { FileCode, GitCommitHorizontal, GitPullRequest } from "lucide-react";
 import { Code } from "../diff/code.tsx";
+import { shortSha } from "../format/text.ts";
 import { timeAgo } from "../format/time.tsx";
 import styles from "./commit-sessions.module.css";
-import { shortSha } from "./why-words.ts";
 
 /** What was asked about, and who wrote it last. */
 export function Heading({ answer, now }: { answer: WhyAnswer; now: number }) {

@@ -1,9 +1,8 @@
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import { plural } from "@quillmere/schema/words.ts";
+import { shortSha } from "../format/text.ts";
 
 const SHA = /^[0-9a-f]{7,40}$/i;
-
-export const shortSha = (sha: string) => sha.slice(0, 7);
 
 /** What the tab is called; before the answer has come it is read from the target as asked. */
 export function whyTitle(asked: string, answer: WhyAnswer | undefined): string {

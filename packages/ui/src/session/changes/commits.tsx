@@ -4,6 +4,7 @@ import { ChevronRight } from "lucide-react";
 import { useMemo, useState } from "react";
 import { PlainButton } from "../../controls/plain-button.tsx";
 import { LineCounts } from "../../diff/line-counts.tsx";
+import { shortSha } from "../../format/text.ts";
 import { BehindCommit } from "../../why/behind-commit.tsx";
 import type { ReportedCommit } from "./changes-client.ts";
 import { ChangesViewer } from "./changes-viewer.tsx";
@@ -53,7 +54,7 @@ function Commit({ commit, isOpen, onToggle, ...rest }: CommitProps) {
     <li>
       <PlainButton className={styles.commit} aria-expanded={isOpen} onClick={onToggle}>
         <ChevronRight className={styles.chevron} size={14} />
-        <code>{sha.slice(0, 7)}</code>
+        <code>{shortSha(sha)}</code>
         <span className={styles.subject}>{subject || "Commit"}</span>
         <span className={styles.size}>{plural(totalFiles, "file")}</span>
         <LineCounts {...sessionLineTotals(commit.files)} />
