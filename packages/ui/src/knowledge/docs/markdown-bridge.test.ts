@@ -178,6 +178,28 @@ test.each([
   expect(read.firstChild?.firstChild?.marks).toEqual([]);
 });
 
+test.each([
+  { words: [["「強調」", "bold"], ["は"]], is: "「**強調**」は" },
+  {
+    words: [
+      ["![a ", "docLiteral"],
+      ["pl", "bold", "docLiteral"],
+      ["an](b.png)", "docLiteral"],
+    ],
+    is: "![a plan](b.png)",
+  },
+])("what Markdown cannot emphasize keeps its words: $is", ({ words, is }) => {
+  const { schema } = parseDoc("").type;
+  const texts = words.map(([text = "", ...marks]) =>
+    schema.text(
+      text,
+      marks.map((name) => schema.mark(name)),
+    ),
+  );
+  const doc = schema.node("doc", null, [schema.node("paragraph", null, texts)]);
+  expect(serializeDoc(doc)).toBe(is);
+});
+
 test("only what needs a backslash gets one", () => {
   const plain = "2 * 3 * 4, snake_case_here, 50% [sic] & more. See https://a.example/b_c_d!";
   expect(serializeDoc(parseDoc(plain))).toBe(plain);

@@ -1,5 +1,6 @@
 import type { Node as RichNode, Schema } from "@tiptap/pm/model";
 import { type Escape, inlineMarkdown, isBareLink } from "./inline-writer.ts";
+import { plainerWords } from "./plainer-words.ts";
 import { readAlone } from "./reader.ts";
 
 /** Text that might be taken for markup. Whatever has none of it needs no second look. */
@@ -114,21 +115,32 @@ function cellMarkdown(cell: RichNode): string {
  * few backslashes as do.
  */
 function wordsMarkdown(block: RichNode, isOneLine = false): string {
-  const write = (escaped: Escape, hasLiterals = true) =>
-    inlineMarkdown(block, { escaped, isOneLine, hasLiterals });
-  const [asItStands = escapeEverything] = ESCAPES;
   const text = block.textBetween(0, block.content.size, "", "\n");
-  if (!MAY_BE_MARKUP.test(text)) return write(asItStands);
-  // What an edit left of a picture or a tag may be words like any others: they still say the same.
-  for (const isSame of [readsAs, saysAs]) {
+  const form = { isOneLine, hasLiterals: true };
+  const isPlain = !MAY_BE_MARKUP.test(text) && !block.children.some(hasSignAtEdge);
+  if (isPlain) return inlineMarkdown(block, { ...form, escaped: (all) => all });
+  const spelled = (words: RichNode, isSame: typeof readsAs) => {
     for (const escaped of ESCAPES) {
-      const markdown = write(escaped);
+      const markdown = inlineMarkdown(words, { ...form, escaped });
       const read = blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema);
-      if (isSame(read, block)) return markdown;
+      if (isSame(read, words)) return markdown;
     }
-  }
-  return write(escapeEverything, false);
+    return undefined;
+  };
+  const exact = spelled(block, readsAs);
+  if (exact !== undefined) return exact;
+  const plainer = plainerWords(block);
+  return (
+    spelled(plainer, readsAs) ??
+    // What an edit left of a picture or a tag may be words like any others.
+    spelled(plainer, saysAs) ??
+    inlineMarkdown(plainer, { ...form, escaped: escapeEverything, hasLiterals: false })
+  );
 }
+
+/** Emphasis that begins or ends there may be none, as in "**(a)**b". */
+const hasSignAtEdge = ({ marks, text = "" }: RichNode) =>
+  marks.length > 0 && /^\p{P}|\p{P}$/u.test(text);
 
 /** What somebody reads who opens the doc. Nothing when it changes what follows, as half a comment does. */
 function blocksOf(markdown: string, schema: Schema): RichNode[] {
