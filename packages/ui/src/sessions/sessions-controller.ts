@@ -1,6 +1,6 @@
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { codeOf } from "../errors/failure.ts";
+import { codeOf, isOutdated } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
 import { LiveRead } from "../live/live-read.ts";
@@ -151,8 +151,6 @@ export class SessionsController {
 const SIGNED_OUT = /sign in|signed in|unauthorized/i;
 const OUT_OF_REACH =
   /could not reach|is restarting|offline|fetch failed|ECONNREFUSED|ENOENT|socket/i;
-/** Its sentence says how to update. */
-const OUTDATED = /\btoo old\b/;
 
 function pollSentence(error: unknown): string {
   const message = messageOf(error);
@@ -160,6 +158,6 @@ function pollSentence(error: unknown): string {
     return "Sign in to see your sessions.";
   }
   if (OUT_OF_REACH.test(message)) return "Quillmere is not reachable right now.";
-  if (OUTDATED.test(message)) return message;
+  if (isOutdated(message)) return message;
   return "Could not load sessions.";
 }

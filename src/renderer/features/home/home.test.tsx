@@ -239,3 +239,13 @@ test("Home says that Local stopped, and starts it again", async () => {
   expect(await list.findByRole("button", { name: "Start a session" })).toBeTruthy();
   expect(setUpLocal).toHaveBeenCalledTimes(1);
 });
+
+test("whom the service no longer serves reads how to update, not to look at the connection", async () => {
+  const backend = new Backend();
+  const tooOld = { code: "", message: "This copy of Quillmere is too old." };
+  for (const path of ["sessions.list", "inbox.view", "issues.list", "memory.recap"]) {
+    backend.refusals.set(path, tooOld);
+  }
+  openHome(backend, { backend: "hosted" });
+  expect(await main().findByText(tooOld.message)).toBeTruthy();
+});

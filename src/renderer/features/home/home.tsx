@@ -1,3 +1,4 @@
+import { isOutdated } from "@quillmere/ui/errors/failure.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
 import {
   briefsToWarm,
@@ -27,6 +28,10 @@ import { useOpening } from "./use-opening.ts";
 const REFRESH_MS = 30_000;
 const pace = slowerAtRest<unknown>(REFRESH_MS);
 const LOCAL_OUTAGE = { message: "Quillmere stopped on this Mac.", action: "Restart" };
+
+/** Nobody looks at their connection when their copy is too old. */
+const outageOf = (message = "") =>
+  isOutdated(message) ? { message, action: "Try again" } : undefined;
 
 /** What a person sees first in the morning. */
 export default function Home() {
@@ -82,7 +87,7 @@ export default function Home() {
       now={now}
       banner={<HomeBanner first={first} now={now} />}
       recap={recap.data}
-      outage={backend === "local" ? LOCAL_OUTAGE : undefined}
+      outage={backend === "local" ? LOCAL_OUTAGE : outageOf(issues.failure?.message)}
       onRetry={retry}
       onAddRepository={
         hasNoRepository && !first
