@@ -4,13 +4,18 @@ import { draftBrief } from "./draft.ts";
 import { splitTeamContext } from "./split.ts";
 
 const line = (fields: Partial<BriefLine>): BriefLine => ({
-  ...{ key: "k", kind: "constraint", text: "Amounts are cents.", origin: "session" },
+  key: "k",
+  kind: "constraint",
+  text: "Amounts are cents.",
+  origin: "session",
   ...fields,
 });
 
 const brief = (fields: Partial<IssueBrief> = {}): IssueBrief => ({
   issue: { ref: "FER-128", title: "Totals drift", description: " A cent is lost. " },
-  ...{ lines: [], struck: [], sessions: { read: 1, concluded: 1, mentionedOnly: 0 } },
+  lines: [],
+  struck: [],
+  sessions: { read: 1, concluded: 1, mentionedOnly: 0 },
   ...fields,
 });
 

@@ -46,7 +46,12 @@ export function WindowParts() {
       </Row>
       {isOpen && (
         <CommandPalette
-          {...{ query, kind, onQuery: setQuery, onKind: setKind, onHit: close, onClose: close }}
+          query={query}
+          kind={kind}
+          onQuery={setQuery}
+          onKind={setKind}
+          onHit={close}
+          onClose={close}
           answer={{ query, hits: HITS }}
           searching={false}
           error={false}

@@ -31,7 +31,13 @@ function openWindow({ features = [], initialRoute, tabs, ...options }: WindowOpt
   const { bridge, state } = background;
   const all = [...features, emptyScreens];
   render(
-    <App {...{ bridge, initialState: state, initialTabs: tabs, initialRoute, features: all }} />,
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialTabs={tabs}
+      initialRoute={initialRoute}
+      features={all}
+    />,
   );
   return background;
 }

@@ -31,7 +31,10 @@ const SERVER = `
 const PEOPLE = ["Dana", "Lee"].map((name) => ({ principalId: randomUUID(), name }));
 const folder = mkdtempSync(join(tmpdir(), "quillmere-docs-"));
 const workspace = {
-  ...{ tenantId: randomUUID(), workspaceId: randomUUID(), side: "local", name: null },
+  tenantId: randomUUID(),
+  workspaceId: randomUUID(),
+  side: "local",
+  name: null,
   members: PEOPLE,
 };
 
@@ -205,7 +208,8 @@ test.each([1, 2])(
         if (!/<[^>]*$/.test(text.slice(0, at))) {
           const caret = at + word.length;
           engine.changed(text.slice(0, at) + word + text.slice(at + gone), {
-            ...{ anchor: caret, head: caret },
+            anchor: caret,
+            head: caret,
           });
           words.push(word);
           if (random() < 0.1) {

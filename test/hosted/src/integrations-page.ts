@@ -59,14 +59,20 @@ async function connect(
   const owners = [...new Set(fullNames.map((name) => name.split("/", 1)[0] ?? ""))];
   for (const [at, login] of owners.entries()) {
     await append("quillmere.github.installation_connected", {
-      ...{ installationId: at + 1, account: { login, type: "Organization" } },
-      ...{ contents: "write", connectedByLogin },
+      installationId: at + 1,
+      account: { login, type: "Organization" },
+      contents: "write",
+      connectedByLogin,
     });
   }
   for (const [at, fullName] of fullNames.entries()) {
     await append("quillmere.github.repository_connected", {
-      ...{ fullName, repositoryId: at + 1, installationId: 1, private: true },
-      ...{ via: "installation", connectedByLogin },
+      fullName,
+      repositoryId: at + 1,
+      installationId: 1,
+      private: true,
+      via: "installation",
+      connectedByLogin,
     });
   }
 }

@@ -22,7 +22,9 @@ export function writeConclusion(store: Database, workspace: Workspace, now: numb
   if (!words) throw new Error("The agent said nothing of the export.");
   const claim = (text: string) => ({ text, citations: [words.id] });
   const note: SessionNote = {
-    ...{ sessionId: sessionId(EXPORT), version: "summary@1", claims: [] },
+    sessionId: sessionId(EXPORT),
+    version: "summary@1",
+    claims: [],
     distillate: {
       status: "ok",
       outcome: claim(

@@ -15,7 +15,10 @@ const runs = (command: string) => calls("Bash", { command });
 const ENDS = { kind: "tool_result", toolUseId: "call", isError: false, content: "" } as const;
 
 const PATCH = {
-  ...{ oldStart: 1, oldLines: 2, newStart: 1, newLines: 2 },
+  oldStart: 1,
+  oldLines: 2,
+  newStart: 1,
+  newLines: 2,
   lines: [" const low = tideAt(3);", "-high = 8", "+high = 9"],
 };
 

@@ -40,7 +40,10 @@ function append({ sql, transaction }: Database, events: readonly NewEvent[], fro
 function as(store: Database, person: Member & { formerIds?: string[] }, now = NOW): WriteContext {
   const caller = { ...person, isAdmin: false };
   const context: WriteContext = {
-    ...{ sql: store.sql, workspace, caller, now },
+    sql: store.sql,
+    workspace,
+    caller,
+    now,
     append: (type, payload, options) => appendAct(context, type, payload, options),
     foldLater: (added) => foldEvents(store.sql, added),
   };
@@ -61,7 +64,12 @@ function story(): NewEvent[] {
       by(person),
       "quillmere.session.message_posted",
       {
-        ...{ sessionId, messageId: text, text, role: "user", origin: "chat", target: "room" },
+        sessionId,
+        messageId: text,
+        text,
+        role: "user",
+        origin: "chat",
+        target: "room",
         ...(mentioned.length > 0 && { mentions: mentioned.map(human) }),
       },
       at,
@@ -77,7 +85,10 @@ function story(): NewEvent[] {
     captured(by(dana), "quillmere.item.assigned", { itemId, assignee: human(assignee) }, at);
   return [
     captured(by(dana), "quillmere.item.created", {
-      ...{ itemId, ref: "W-1", title: "Paint the pier", status: "backlog" },
+      itemId,
+      ref: "W-1",
+      title: "Paint the pier",
+      status: "backlog",
     }),
     comments(dana, "before anybody has it", "09:01"),
     assigned(lee, "09:02"),
@@ -148,10 +159,15 @@ test("what named a person by an old id is theirs after the sign-in, once and as 
   append(store, [
     captured(by(dana), "quillmere.session.created", { sessionId, title: "Sand", agent: "codex" }),
     captured(by(dana), "quillmere.session.message_posted", {
-      ...{ ...message, text: "Look, both of you", mentions: [human(before), human(lee)] },
+      ...message,
+      text: "Look, both of you",
+      mentions: [human(before), human(lee)],
     }),
     captured(by(before), "quillmere.session.message_posted", {
-      ...{ ...message, messageId: "2", text: "To myself", mentions: [human(lee)] },
+      ...message,
+      messageId: "2",
+      text: "To myself",
+      mentions: [human(lee)],
     }),
   ]);
   const [row] = rowsOf(store, before);
@@ -172,8 +188,14 @@ test("a tracker's comment is one row, however often it changes; old ones are no 
       by(dana),
       "quillmere.tracker.comment_synced",
       {
-        ...{ ...tracker, externalId, issueExternalId: "7", issueKey: "PIER-7", body, createdAt },
-        ...{ updatedAt: createdAt, author: { id: "dana-at-linear" } },
+        ...tracker,
+        externalId,
+        issueExternalId: "7",
+        issueKey: "PIER-7",
+        body,
+        createdAt,
+        updatedAt: createdAt,
+        author: { id: "dana-at-linear" },
       },
       at,
     );
@@ -184,8 +206,13 @@ test("a tracker's comment is one row, however often it changes; old ones are no 
     comment("1", "First", "2026-11-04T08:00:00Z", "09:04"),
     comment("2", "", "2026-11-04T08:01:00Z", "09:05"),
     captured(by(dana), "quillmere.tracker.issue_synced", {
-      ...{ ...tracker, externalId: "7", key: "PIER-7", title: "Paint it", assignee: ofLee },
-      ...{ statusCategory: "in_progress", updatedAt: "2026-11-04T08:30:00Z" },
+      ...tracker,
+      externalId: "7",
+      key: "PIER-7",
+      title: "Paint it",
+      assignee: ofLee,
+      statusCategory: "in_progress",
+      updatedAt: "2026-11-04T08:30:00Z",
     }),
     captured(by(lee), "quillmere.principal.merged", {
       fromPrincipalId: trackerPersonId("linear", ofLee.id),
@@ -228,18 +255,22 @@ test("a forward reaches those who can open the session, and names those who cann
   ]);
   const send = (...people: Member[]) =>
     forward(as(store, dana), {
-      ...{ target: { sessionId }, to: people.map(({ principalId }) => principalId), note: "Look" },
+      target: { sessionId },
+      to: people.map(({ principalId }) => principalId),
+      note: "Look",
     });
   expect(() => send(lee, kim)).toThrow(
     "Lee and Kim cannot open this session. Give them access first.",
   );
   as(store, dana).append("quillmere.session.access_granted", {
-    ...{ sessionId, principalId: lee.principalId },
+    sessionId,
+    principalId: lee.principalId,
   });
   send(lee);
   expect(rowsOf(store, lee).map(told)).toEqual(["forwarded direct Look"]);
   as(store, dana).append("quillmere.session.access_revoked", {
-    ...{ sessionId, principalId: lee.principalId },
+    sessionId,
+    principalId: lee.principalId,
   });
   expect(rowsOf(store, lee)).toEqual([]);
   store.close();

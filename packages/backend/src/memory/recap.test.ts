@@ -32,12 +32,19 @@ test("a week counts what its reader's agents were given since Monday, and by who
     captured(who, "quillmere.session.created", { sessionId, title: "Work" }, "08:00", daysAgo);
   const requested = (sessionId: string) =>
     captured(dana, "quillmere.session.run_requested", {
-      ...{ sessionId, requestId: sessionId, runtimeId, harness: "claude-code" },
-      ...{ repository: { fullName: "acme/app" }, prompt: "Work" },
+      sessionId,
+      requestId: sessionId,
+      runtimeId,
+      harness: "claude-code",
+      repository: { fullName: "acme/app" },
+      prompt: "Work",
     });
   const declined = captured(dana, "quillmere.session.run_declined", {
-    ...{ sessionId: refused, requestId: refused, runtimeId },
-    ...{ reason: "no_checkout", detail: "There is no checkout." },
+    sessionId: refused,
+    requestId: refused,
+    runtimeId,
+    reason: "no_checkout",
+    detail: "There is no checkout.",
   });
   const events = [
     ...[began(waiting, 0), requested(waiting), began(refused, 0), requested(refused), declined],
@@ -48,8 +55,11 @@ test("a week counts what its reader's agents were given since Monday, and by who
   ];
   await backend.call("log.append", { events, from: "capture" }, dana);
   expect(await backend.call("memory.recap", undefined, dana)).toEqual({
-    ...{ memoriesUsed: 4, sessionsHelped: 2, fromTeammates: 3 },
-    ...{ teammates: [{ name: "Lee" }], sessionsSaved: 2 },
+    memoriesUsed: 4,
+    sessionsHelped: 2,
+    fromTeammates: 3,
+    teammates: [{ name: "Lee" }],
+    sessionsSaved: 2,
   });
 
   const signedIn = { ...dana, caller: { ...dana.caller, principalId: randomUUID() } };

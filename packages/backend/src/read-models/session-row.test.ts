@@ -101,7 +101,11 @@ test("a question that was answered waits for nobody, though the agent has not go
   const write = (path: string, input: object) =>
     performWrite(store, { path, input, workspace, caller, now });
   const asked = {
-    ...{ sessionId, runId: "run", harness: "claude-code", requestId: "r", tool: "AskUserQuestion" },
+    sessionId,
+    runId: "run",
+    harness: "claude-code",
+    requestId: "r",
+    tool: "AskUserQuestion",
     options: [{ id: "yes", label: "Allow", kind: "allow_once" as const }],
     questions: [{ question: "Which?", options: [] }],
   };

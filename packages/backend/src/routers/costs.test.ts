@@ -16,9 +16,16 @@ test("an admin sees what this month's model calls cost, by whose key they ran on
     backend.call(
       "notes.modelUsed",
       {
-        ...{ requestId: randomUUID(), provider: "anthropic", model, purpose: "assistant" },
-        ...{ inputTokens: 10, outputTokens: 3, cacheReadTokens: 5, cacheWriteTokens: 2 },
-        ...{ costPicoUsd, estimated: false },
+        requestId: randomUUID(),
+        provider: "anthropic",
+        model,
+        purpose: "assistant",
+        inputTokens: 10,
+        outputTokens: 3,
+        cacheReadTokens: 5,
+        cacheWriteTokens: 2,
+        costPicoUsd,
+        estimated: false,
       },
       admin,
     );

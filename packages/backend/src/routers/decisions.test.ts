@@ -24,7 +24,8 @@ async function concludedSession(entityId: string, ...decisions: string[]): Promi
     status: "ok" as const,
     outcome: claim("It is done."),
     decisions: decisions.map(claim),
-    ...{ openQuestions: [], deadEnds: [] },
+    openQuestions: [],
+    deadEnds: [],
   };
   const until = "2026-11-04T08:30:00.000Z";
   const read = { version: "summary@1", basisEventId: words.id, until };

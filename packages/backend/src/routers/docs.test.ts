@@ -70,7 +70,10 @@ test("edits that were made side by side both stand, and a repeated one lands onc
     expect(await again).toEqual({ revision: 2 });
   }
   expect(await detail(entityId)).toMatchObject({
-    ...{ body: "The high tide at noon", revision: 3, version: 1, unsaved: true },
+    body: "The high tide at noon",
+    revision: 3,
+    version: 1,
+    unsaved: true,
   });
 });
 

@@ -19,11 +19,21 @@ function run(sessionId: string, runId: string, waits: boolean): NewEvent[] {
   const options = [{ id: "yes", label: "Yes", kind: "allow_once" as const }];
   const begun = [
     captured(home.dana, "quillmere.session.run_started", {
-      ...{ sessionId, runId, tier: "local", provider: "local-supervisor", placement, harness },
+      sessionId,
+      runId,
+      tier: "local",
+      provider: "local-supervisor",
+      placement,
+      harness,
       leaseTtlMs: 60_000,
     }),
     captured(home.dana, "quillmere.session.permission_requested", {
-      ...{ sessionId, runId, harness, requestId, tool: "shell", options },
+      sessionId,
+      runId,
+      harness,
+      requestId,
+      tool: "shell",
+      options,
     }),
   ];
   if (waits) return begun;

@@ -27,7 +27,7 @@ test("members manage what cloud sessions may open, but for what GitHub took away
   home.clock.now += 1000;
   const gone = { fullName: "acme/old", byGitHub: true, gitHubChange: "deleted" } as const;
   await append("quillmere.github.repository_removed", gone);
-  const renamed = { ...{ from: "acme/site", fullName: "acme/web" }, how: "renamed" } as const;
+  const renamed = { from: "acme/site", fullName: "acme/web", how: "renamed" } as const;
   await append("quillmere.github.repository_renamed", { ...renamed, repositoryId: 7 });
 
   expect([...(await repositories()).keys()]).toEqual([

@@ -23,7 +23,11 @@ const parcel = (
   more: Partial<IssueShareImport> = {},
 ) =>
   IssueShareImport.parse({
-    ...{ repo: REPO, owner, displayName, from, principals },
+    repo: REPO,
+    owner,
+    displayName,
+    from,
+    principals,
     events: [...items.flatMap(({ events }) => events), ...Object.values(projects).flat()],
     items: items.flatMap(({ itemId, origin }) => (origin ? [] : [itemId])),
     ...more,
@@ -75,7 +79,10 @@ test("a teammate's parcel speaks for nobody else, and reaches no issue that is n
   const stranger = { ...here.dana, caller: { ...here.dana.caller, principalId: owner } };
   const made = (itemId: string, by = stranger) =>
     captured(by, "quillmere.item.created", {
-      ...{ itemId, ref: "W-900", title: "Not so", status: "done" },
+      itemId,
+      ref: "W-900",
+      title: "Not so",
+      status: "done",
     });
   const session = { sessionId: randomUUID(), title: "No issue" };
   const events = [
@@ -103,17 +110,30 @@ test("issues of a hosted workspace become a Local team's once, and later comment
   const { backend, dana } = here;
   const comment = { commentId: "c1", text: "Both sides.", authorName: "Priya", mine: false };
   const issue = (ref: string, more: Partial<HostedIssue> = {}): HostedIssue => ({
-    ...{ hostedEntityId: randomUUID(), ref, title: `About ${ref}`, description: "Rust." },
-    ...{ status: "In Progress", priority: "high", labels: ["steel"], links: [], sessions: [] },
-    ...{ assigneePrincipalId: null, assigneeName: "Priya", project: "Harbour", parentRef: null },
-    ...{ createdAt: "2026-10-01T09:00:00Z", url: "https://app.example/issues/1" },
+    hostedEntityId: randomUUID(),
+    ref,
+    title: `About ${ref}`,
+    description: "Rust.",
+    status: "In Progress",
+    priority: "high",
+    labels: ["steel"],
+    links: [],
+    sessions: [],
+    assigneePrincipalId: null,
+    assigneeName: "Priya",
+    project: "Harbour",
+    parentRef: null,
+    createdAt: "2026-10-01T09:00:00Z",
+    url: "https://app.example/issues/1",
     comments: [{ ...comment, occurredAt: "2026-10-02T09:00:00Z" }],
     ...more,
   });
   const issues = [issue("H-2", { parentRef: "H-1" }), issue("H-1"), issue("ENG-4")];
   const bring = () => backend.call("hosted.importIssues", { workspace: "Fernhill", issues }, dana);
   expect(await bring()).toMatchObject({
-    ...{ created: ["H-2", "H-1"], already: [], unassigned: ["Priya"] },
+    created: ["H-2", "H-1"],
+    already: [],
+    unassigned: ["Priya"],
     skipped: [{ ref: "ENG-4" }],
   });
   const detail = await backend.call("issues.detail", { entityId: "H-2" }, dana);

@@ -61,8 +61,13 @@ test("an issue shows each change at once, and telling it again writes nothing", 
   const row = await change();
   expect(row).toMatchObject({
     title: "Paint it blue",
-    ...{ status: "In Progress", statusGroup: "doing", statusCategory: "in_progress" },
-    ...{ priority: "normal", priorityLabel: "Medium", projectEntityId, writable: true },
+    status: "In Progress",
+    statusGroup: "doing",
+    statusCategory: "in_progress",
+    priority: "normal",
+    priorityLabel: "Medium",
+    projectEntityId,
+    writable: true,
     assignee: { name: "Lee", kind: "human" },
   });
   expect(await change()).toEqual(row);
@@ -111,15 +116,23 @@ test("a ticket reads as its newest version says, whatever arrives later, under e
   const assignee = { id: "u1", displayName: "Dana" };
   await append(
     ticket("PIER-7", {
-      ...{ statusName: "Doing", statusCategory: "in_progress", assignee, labels: ["wood"] },
+      statusName: "Doing",
+      statusCategory: "in_progress",
+      assignee,
+      labels: ["wood"],
       updatedAt: "2026-11-04T08:30:00.000Z",
     }),
     ticket("PIER-7", { title: "Older", assignee: null }),
   );
   const row = await listed("PIER-7");
   expect(row).toMatchObject({
-    ...{ kind: "ticket", title: "Mend the pier", status: "Doing", labels: ["wood"] },
-    ...{ provider: "linear", writable: false, updatedAt: "2026-11-04T08:30:00.000Z" },
+    kind: "ticket",
+    title: "Mend the pier",
+    status: "Doing",
+    labels: ["wood"],
+    provider: "linear",
+    writable: false,
+    updatedAt: "2026-11-04T08:30:00.000Z",
     assignee: { name: "Dana" },
   });
   // The tracker's Dana may be somebody else, until this workspace is told.
@@ -154,7 +167,11 @@ test("a session works on the issue it is attached to, else on the ticket that it
   const files = [{ path: "waves.txt", status: "modified", added: 1, removed: 0 }] as const;
   const commit = (subject: string) =>
     captured(dana, "quillmere.session.files_changed", {
-      ...{ sessionId: about, ...seen, startedAt: at, endedAt: at, files: [...files] },
+      sessionId: about,
+      ...seen,
+      startedAt: at,
+      endedAt: at,
+      files: [...files],
       commit: { sha: tree, subject },
     });
   await append(commit("SEA-1: count them"), commit("Count SEA-1 twice, SEA-1"));
@@ -203,12 +220,20 @@ test("an issue's page has its comments with whom they name, what was remembered,
   await append(
     captured(dana, "quillmere.memory.remembered", { statement: "Red is port", sessionId }),
     captured(dana, "git.commit.session_linked", {
-      ...{ sessionId, remoteUrl, sha: "a".repeat(40), repo: "pier" },
+      sessionId,
+      remoteUrl,
+      sha: "a".repeat(40),
+      repo: "pier",
     }),
     captured(dana, "quillmere.session.files_changed", {
-      ...{ sessionId, root: "/code/pier", span: "commit", files: [BUOY] },
-      ...{ baseTree: "b".repeat(40), headTree: "c".repeat(40) },
-      ...{ startedAt: "2026-11-04T09:00:00.000Z", endedAt: "2026-11-04T09:00:00.000Z" },
+      sessionId,
+      root: "/code/pier",
+      span: "commit",
+      files: [BUOY],
+      baseTree: "b".repeat(40),
+      headTree: "c".repeat(40),
+      startedAt: "2026-11-04T09:00:00.000Z",
+      endedAt: "2026-11-04T09:00:00.000Z",
       commit: { sha: "a".repeat(40), subject: "Paint them red" },
     }),
   );
@@ -222,6 +247,9 @@ test("an issue's page has its comments with whom they name, what was remembered,
   });
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   expect(await backend.call("issues.detail", { entityId }, lee)).toMatchObject({
-    ...{ issue: { sessionCount: 0 }, sessions: [], decisions: [], commits: [] },
+    issue: { sessionCount: 0 },
+    sessions: [],
+    decisions: [],
+    commits: [],
   });
 });

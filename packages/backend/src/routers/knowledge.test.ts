@@ -31,10 +31,13 @@ async function workspace() {
     backend.call(
       "knowledge.write",
       {
-        ...{ subject: { key, kind: "subject", title: "Lamps" }, inputs: randomUUID(), plan: "p" },
+        subject: { key, kind: "subject", title: "Lamps" },
+        inputs: randomUUID(),
+        plan: "p",
         source: { claimUnits: 1, fallbackUnits: 0 },
         generator: { name: "knowledge", version: 1, model: "m" },
-        ...{ items: [], lines },
+        items: [],
+        lines,
       },
       dana,
     );

@@ -114,7 +114,8 @@ test("what was forgotten is gone at once, also where a session or a note repeats
   expect(memories.map((memory) => memory.statement)).toEqual(["Lit."]);
   const log = await backend.call("log.read", { sessionId }, dana);
   expect(log.events.at(-1)).toMatchObject({
-    ...{ type: "quillmere.memory.curated", securable: { kind: "session", id: sessionId } },
+    type: "quillmere.memory.curated",
+    securable: { kind: "session", id: sessionId },
   });
   const gone = backend.call("memory.moment", { id: eventId, kind: "remembered" }, dana);
   await expect(gone).rejects.toMatchObject({ code: "NOT_FOUND" });
@@ -164,7 +165,11 @@ test("settings say what waits and what it costs, before anything is read", async
   clock.now += 30 * MINUTE;
   const first = await settings();
   expect(first).toMatchObject({
-    ...{ active: "summary@1", shadow: null, isDefault: true, changedBy: null, servedToYou: 0 },
+    active: "summary@1",
+    shadow: null,
+    isDefault: true,
+    changedBy: null,
+    servedToYou: 0,
     history: { sessions: 1, capped: false, usd: 0.004, requested: null },
     progress: [{ key: "summary@1", read: 0, waitingSessions: 1, stored: 0 }],
     waitingByVersion: { "detailed@1": { sessions: 1, capped: false } },
@@ -190,7 +195,11 @@ test("a session whose agent waits for an answer is read once it has one", async 
     (await backend.call("notes.unread", { limit: 9 }, dana)).sessions.length;
   const { sessionId } = await session("Pier", ["Go.", "May I?"]);
   const asked = {
-    ...{ sessionId, runId: "run", harness: "claude-code", requestId: "r", tool: "Bash" },
+    sessionId,
+    runId: "run",
+    harness: "claude-code",
+    requestId: "r",
+    tool: "Bash",
     options: [{ id: "yes", label: "Yes", kind: "allow_once" as const }],
   };
   const events = [captured(dana, "quillmere.session.permission_requested", asked, "09:01")];
@@ -228,7 +237,10 @@ test("memory that is off reads nothing, and what came meanwhile only on request"
   await setUp(null);
   expect(await recalled("tide table shed")).toEqual([]);
   expect(await settings()).toMatchObject({
-    ...{ active: null, isDefault: false, changedBy: { name: "Dana" }, progress: [] },
+    active: null,
+    isDefault: false,
+    changedBy: { name: "Dana" },
+    progress: [],
     kept: [{ key: "summary@1", stored: 1 }],
   });
   await expect(backend.call("memory.readHistory", undefined, dana)).rejects.toThrow("is off");

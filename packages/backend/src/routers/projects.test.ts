@@ -27,7 +27,11 @@ test("a project keeps what its form says, and what is emptied there is gone", as
   await backend.call("projects.archive", { entityId, archived: true }, lee);
   const { project } = await backend.call("projects.detail", { entityId }, dana);
   expect(project).toMatchObject({
-    ...{ name: "Harbour", description: null, hue: 230, leads: [], archived: true },
+    name: "Harbour",
+    description: null,
+    hue: 230,
+    leads: [],
+    archived: true,
   });
   const stranger = { name: "Theirs", leadPrincipalIds: [randomUUID()] };
   await expect(backend.call("projects.create", stranger, dana)).rejects.toMatchObject({

@@ -362,12 +362,20 @@ test("a fork that runs beside the person's checkout names its files as its sourc
   const { intoSessionId: fork } = await backend.call("sessions.fork", { sessionId }, dana);
   const cwd = "/home/dana/.quillmere/worktrees/app-97b94260";
   const start = now("quillmere.session.run_started", {
-    ...{ sessionId: fork, runId: "beside", tier: "local", provider: "local-supervisor" },
+    sessionId: fork,
+    runId: "beside",
+    tier: "local",
+    provider: "local-supervisor",
     placement: {
-      ...{ kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd },
+      kind: "local",
+      host: "mini",
+      pid: 7,
+      supervisorId: "s",
+      cwd,
       worktree: { branch: "quillmere/97b94260", checkout: "/home/dana/app" },
     },
-    ...{ harness: "claude-code", leaseTtlMs: 20_000 },
+    harness: "claude-code",
+    leaseTtlMs: 20_000,
   });
   await append([start], "runtime");
   await append([edit(fork, "new", cwd)]);

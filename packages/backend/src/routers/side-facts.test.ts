@@ -63,8 +63,15 @@ test("projects and teams read as they were left, with the issues that the reader
   }
   expect(await backend.call("projects.list", undefined, dana)).toEqual([
     {
-      ...{ entityId: projectId, name: "Harbor", hue: 200, description: null, archived: false },
-      ...{ leads: [{ id: one.id }], provider: null, issueCount: 2, openIssueCount: 1 },
+      entityId: projectId,
+      name: "Harbor",
+      hue: 200,
+      description: null,
+      archived: false,
+      leads: [{ id: one.id }],
+      provider: null,
+      issueCount: 2,
+      openIssueCount: 1,
     },
   ]);
   expect(await backend.call("teams.list", {}, dana)).toEqual([
@@ -103,7 +110,9 @@ test("docs are found by title, by text and by the issues that they name", async 
   expect(await titles({ mentions: "W-8" })).toEqual(["Rope care"]);
   const [first] = await backend.call("docs.list", {}, dana);
   expect(first).toMatchObject({
-    ...{ excerpt: "High\nRope in at noon, see W-7.", wordCount: 7, createdBy: principalId },
+    excerpt: "High\nRope in at noon, see W-7.",
+    wordCount: 7,
+    createdBy: principalId,
   });
 });
 

@@ -10,7 +10,11 @@ async function helpWith(...args: string[]): Promise<string[]> {
     note: () => undefined,
     readInput: nothing,
     now: () => 0,
-    ...{ env: {}, cwd: "/", json: false, isTerminal: true, platform: "linux" },
+    env: {},
+    cwd: "/",
+    json: false,
+    isTerminal: true,
+    platform: "linux",
   });
   return lines;
 }

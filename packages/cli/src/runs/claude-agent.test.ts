@@ -22,12 +22,20 @@ test.skipIf(process.platform === "win32")(
     const unheard = () => undefined;
     const agent = new ClaudeAgent(
       {
-        ...{ program, cwd, env: process.env, sessionId: "s", resumes: false, mode: "default" },
+        program,
+        cwd,
+        env: process.env,
+        sessionId: "s",
+        resumes: false,
+        mode: "default",
         docsFolder: cwd,
       },
       {
-        ...{ onMode: unheard, onAsk: unheard, onCancel: unheard },
-        ...{ onCall: unheard, onTurnEnd: unheard },
+        onMode: unheard,
+        onAsk: unheard,
+        onCancel: unheard,
+        onCall: unheard,
+        onTurnEnd: unheard,
       },
     );
     await vi.waitFor(() => expect(existsSync(started)).toBe(true), PATIENCE);

@@ -33,13 +33,19 @@ async function workspace(script: Script, provider: "anthropic" | "openai" = "ant
   undo.push(() => server.stop());
   const machine = {
     workspaceId: home.workspace.workspaceId,
-    ...{ runtimeId, name: "mini", host: "mini.local", platform: "linux", accepting: true },
+    runtimeId,
+    name: "mini",
+    host: "mini.local",
+    platform: "linux",
+    accepting: true,
     repositories: ["harbor/pier"],
     harnesses: [{ id: "claude-code", installed: true, signedIn: true, launchable: true }],
   };
   await home.backend.call("runtimes.register", machine, home.dana);
   return {
-    ...{ ...home, model, faults },
+    ...home,
+    model,
+    faults,
     ask: (question: string, options?: AskOptions) => ask(server.url, question, options),
     /** All that the log holds outside the conversations with the assistant. */
     otherEvents: async () => {
@@ -203,7 +209,10 @@ test("a proposed run starts once, with the person's changes, and is followed to 
     body: { label: "Prompt", text: expect.stringContaining(`${ref}: Mend the pier`) },
     dispatch: {
       target: { kind: "runtime", runtimeId },
-      ...{ repository: "harbor/pier", harness: "claude-code", planFirst: true, problems: [] },
+      repository: "harbor/pier",
+      harness: "claude-code",
+      planFirst: true,
+      problems: [],
     },
   });
   const named = { threadId, proposalId: proposal?.proposalId ?? "" };
@@ -220,7 +229,8 @@ test("a proposed run starts once, with the person's changes, and is followed to 
 
   const thread = await backend.call("wendrel.thread", { sessionId: threadId }, dana);
   expect(thread.at(-1)?.payload.wendrel?.decision).toMatchObject({
-    ...{ outcome: "applied", prompt: edits.prompt },
+    outcome: "applied",
+    prompt: edits.prompt,
     created: [{ id: sessionId }],
   });
 
@@ -249,7 +259,9 @@ test("a proposed run starts once, with the person's changes, and is followed to 
       provider: "local-supervisor",
       placement: place,
     } as const),
-    ...{ harness: "claude-code", leaseTtlMs: 60_000, permissionMode: "plan" },
+    harness: "claude-code",
+    leaseTtlMs: 60_000,
+    permissionMode: "plan",
   };
   const question = { sessionId, runId, harness: "claude-code", requestId: "q1", tool: "Bash" };
   const options = [{ id: "once", label: "Allow once", kind: "allow_once" as const }];
@@ -268,7 +280,8 @@ test("a proposed run starts once, with the person's changes, and is followed to 
     captured(dana, "quillmere.session.run_ended", { sessionId, runId, reason: "stopped" }, "10:03"),
   );
   expect(await status()).toMatchObject({
-    ...{ status: "finished", detail: "Somebody stopped the run." },
+    status: "finished",
+    detail: "Somebody stopped the run.",
   });
   // Its agent was done by then.
   await tell(said(dana, sessionId, "The pier holds.", "10:02"));

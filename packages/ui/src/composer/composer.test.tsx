@@ -17,7 +17,9 @@ function openComposer(props: Partial<ComposerProps> = {}) {
   const view = render(<Composer {...given} />);
   const field = screen.getByRole<HTMLTextAreaElement>("textbox", { name: "Message" });
   return {
-    ...{ onSend, field, view },
+    onSend,
+    field,
+    view,
     type: (value: string) => fireEvent.change(field, { target: { value } }),
     press: (key: string, init = {}) => fireEvent.keyDown(field, { key, ...init }),
     show: (more: Partial<ComposerProps>) => view.rerender(<Composer {...given} {...more} />),

@@ -45,8 +45,14 @@ test.each([
 test("a question among single events is answered through its request", () => {
   const input = { questions: [{ question: "Which?", options: ["JSON"] }] };
   const request: PermissionItem = {
-    ...{ kind: "permission", id: "p", at: "t", requestId: "q", tool: "AskUserQuestion" },
-    ...{ patterns: [], options: [], state: "open" },
+    kind: "permission",
+    id: "p",
+    at: "t",
+    requestId: "q",
+    tool: "AskUserQuestion",
+    patterns: [],
+    options: [],
+    state: "open",
   };
   const answerPermission = vi.fn(async () => {});
   const actions = { live: true, permissions: new Map([["q", request]]), answerPermission };

@@ -9,7 +9,11 @@ afterEach(cleanup);
 afterEach(() => localStorage.clear());
 
 const ask = (fields: Partial<QuestionItem> = {}): QuestionItem => ({
-  ...{ kind: "question", id: "q", at: "t", mode: "ask", state: "open" },
+  kind: "question",
+  id: "q",
+  at: "t",
+  mode: "ask",
+  state: "open",
   questions: [{ question: "Which format?", header: "Format", options: [{ label: "JSON" }] }],
   ...fields,
 });
@@ -108,7 +112,12 @@ test("an answered card still shows which options were chosen", async () => {
 });
 
 const permission: PermissionItem = {
-  ...{ kind: "permission", id: "p", at: "t", requestId: "r", tool: "Bash", state: "open" },
+  kind: "permission",
+  id: "p",
+  at: "t",
+  requestId: "r",
+  tool: "Bash",
+  state: "open",
   patterns: [],
   options: [
     { id: "no", label: "Deny", kind: "deny" },

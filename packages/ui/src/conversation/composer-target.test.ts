@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { effectiveTarget, type ReachFacts, reachLine } from "./composer-target.ts";
 
 const facts = (given: Partial<ReachFacts>): ReachFacts => ({
-  ...{ sessionKind: "native", reach: "queue", agentName: "Codex" },
+  sessionKind: "native",
+  reach: "queue",
+  agentName: "Codex",
   ...given,
 });
 

@@ -105,7 +105,9 @@ test.each<[string, ConversationInput[], string[]]>([
       runEvent(2, "permission_requested", { requestId: "x", plan: "Split it." }),
       agentSays(3, "", call("x", "ExitPlanMode", { plan: "Split it." })),
       runEvent(4, "permission_resolved", {
-        ...{ requestId: "x", optionId: "revise", answers: { feedback: "Smaller steps" } },
+        requestId: "x",
+        optionId: "revise",
+        answers: { feedback: "Smaller steps" },
       }),
     ],
     ["(Running on laptop)", "plan answered: Changes requested: Smaller steps"],
@@ -117,7 +119,9 @@ test.each<[string, ConversationInput[], string[]]>([
       runEvent(2, "permission_requested", { requestId: "q", ...question }),
       personSays(3, "A word to the agent"),
       runEvent(4, "permission_resolved", {
-        ...{ requestId: "q", optionId: "answer", answers: { "Which format?": "JSON" } },
+        requestId: "q",
+        optionId: "answer",
+        answers: { "Which format?": "JSON" },
       }),
     ],
     ["ask answered: Format: JSON", "user: A word to the agent"],
@@ -202,15 +206,24 @@ test("a conversation comes out the same however it is cut, mixed and repeated", 
 
 const inSecond = <Input extends ConversationInput>(second: number, input: Input): Input => ({
   ...input,
-  ...{ id: idAt(second), at: `2026-01-01T00:09:0${second}.000Z` },
+  id: idAt(second),
+  at: `2026-01-01T00:09:0${second}.000Z`,
 });
 const cut = (second: number, turnRequestEventId?: string) =>
   inSecond<ConversationInput>(second, {
-    ...{ kind: "interrupted", id: "", at: "", actorPrincipalId: "ada", turnRequestEventId },
+    kind: "interrupted",
+    id: "",
+    at: "",
+    actorPrincipalId: "ada",
+    turnRequestEventId,
   });
 const newWords = inSecond(2, personSays(2, "Do this"));
 const taken = inSecond<ConversationInput>(3, {
-  ...{ kind: "delivered", id: "", at: "", messageId: newWords.messageId, via: "stop" },
+  kind: "delivered",
+  id: "",
+  at: "",
+  messageId: newWords.messageId,
+  via: "stop",
 });
 const goesOn = inSecond(4, agentSays(4, "One more"));
 
@@ -268,7 +281,9 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
       agentSays(2, "", call("q", "AskUserQuestion", question)),
       runEvent(3, "permission_requested", { requestId: "q", ...question }),
       runEvent(4, "permission_resolved", {
-        ...{ requestId: "q", optionId: "answer", answers: { "Which format?": "JSON" } },
+        requestId: "q",
+        optionId: "answer",
+        answers: { "Which format?": "JSON" },
       }),
     ],
     true,

@@ -8,7 +8,9 @@ const event = (eventId: string) => ({ eventId, occurredAt: "t", actorPrincipalId
 const odd: unknown = {
   messages: [
     {
-      ...{ ...event("1"), role: "assistant", messageId: "m" },
+      ...event("1"),
+      role: "assistant",
+      messageId: "m",
       blocks: [
         null,
         { kind: "thinking", text: "Hm" },
@@ -41,7 +43,9 @@ test("an answer becomes inputs, without what is malformed or unknown", async () 
   expect(await source.read(undefined)).toEqual({
     inputs: [
       expect.objectContaining({
-        ...{ kind: "message", id: "1", text: "" },
+        kind: "message",
+        id: "1",
+        text: "",
         blocks: [
           { kind: "tool_use", toolUseId: "a", name: "Read", input: undefined },
           { kind: "tool_result", toolUseId: "a", isError: false, content: "" },

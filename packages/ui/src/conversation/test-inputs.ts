@@ -13,23 +13,40 @@ export const agentSays = (
   ...blocks: MessageInput["blocks"]
 ): MessageInput => ({
   ...base(place),
-  ...{ kind: "message", role: "assistant", origin: "transcript", text, blocks },
-  ...{ agent: "claude-code", actorPrincipalId: "ada" },
+  kind: "message",
+  role: "assistant",
+  origin: "transcript",
+  text,
+  blocks,
+  agent: "claude-code",
+  actorPrincipalId: "ada",
 });
 
 /** What a person writes into the session. */
 export const personSays = (place: number, text: string, more: Partial<MessageInput> = {}) => ({
   ...base(place),
-  ...{ kind: "message" as const, role: "user" as const, origin: "chat" as const, text, blocks: [] },
-  ...{ actorPrincipalId: "ada", messageId: `m${place}`, ...more },
+  kind: "message" as const,
+  role: "user" as const,
+  origin: "chat" as const,
+  text,
+  blocks: [],
+  actorPrincipalId: "ada",
+  messageId: `m${place}`,
+  ...more,
 });
 
 export const call = (toolUseId: string, name = "Read", input: unknown = {}) => ({
-  ...{ kind: "tool_use" as const, toolUseId, name, input },
+  kind: "tool_use" as const,
+  toolUseId,
+  name,
+  input,
 });
 
 export const result = (toolUseId: string, content = "done", isError = false) => ({
-  ...{ kind: "tool_result" as const, toolUseId, content, isError },
+  kind: "tool_result" as const,
+  toolUseId,
+  content,
+  isError,
 });
 
 export const runEvent = (
@@ -39,5 +56,8 @@ export const runEvent = (
 ): ConversationInput => ({ ...base(place), kind: "run", type, payload, actorPrincipalId: "ada" });
 
 export const ended = (place: number, reason: string | null = "exit"): ConversationInput => ({
-  ...{ kind: "ended", id: `~ended:${timeAt(place)}`, at: timeAt(place), reason },
+  kind: "ended",
+  id: `~ended:${timeAt(place)}`,
+  at: timeAt(place),
+  reason,
 });

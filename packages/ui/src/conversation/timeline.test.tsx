@@ -10,8 +10,11 @@ import { TimelineEventRow, type TimelineEventRowProps } from "./timeline-event-r
 afterEach(cleanup);
 
 const event = (type: string, payload: object = {}): TimelineEvent => ({
-  ...{ id: "e", type: `quillmere.session.${type}`, occurredAt: "2026-01-01T10:00:00.000Z" },
-  ...{ actorPrincipalId: "ada", payload: { ...payload } },
+  id: "e",
+  type: `quillmere.session.${type}`,
+  occurredAt: "2026-01-01T10:00:00.000Z",
+  actorPrincipalId: "ada",
+  payload: { ...payload },
 });
 
 function told(type: string, payload: object, props: Partial<TimelineEventRowProps> = {}) {
@@ -51,7 +54,9 @@ test("the team's part of a sent brief is folded under the person's own", () => {
   const line = { key: "k", kind: "person", text: "Ask Priya.", origin: "team" } as const;
   const { prompt: text } = draftBrief({
     issue: { ref: "FER-1", title: "Mend totals" },
-    ...{ lines: [line], struck: [], sessions: { read: 0, concluded: 0, mentionedOnly: 0 } },
+    lines: [line],
+    struck: [],
+    sessions: { read: 0, concluded: 0, mentionedOnly: 0 },
   });
   const toggle = "Show context from the team (1 line), added by Quillmere";
   const chat = { role: "user", origin: "chat", text };

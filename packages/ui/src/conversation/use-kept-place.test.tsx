@@ -10,7 +10,7 @@ afterEach(cleanup);
 const ENDS: Record<string, number> = { first: 40, second: 90, third: 140 };
 vi.spyOn(Element.prototype, "getBoundingClientRect").mockImplementation(function (this: Element) {
   const height = ENDS[this.id] ?? 100;
-  const rect = { ...{ x: 0, y: 0, top: 0, left: 0, right: 0, width: 0 }, height, bottom: height };
+  const rect = { x: 0, y: 0, top: 0, left: 0, right: 0, width: 0, height, bottom: height };
   return { ...rect, toJSON: () => rect };
 });
 

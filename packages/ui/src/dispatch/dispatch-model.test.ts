@@ -12,8 +12,12 @@ const NOW = Date.parse("2026-05-04T12:00:00Z");
 const ago = (seconds: number) => new Date(NOW - seconds * 1_000).toISOString();
 
 const machine = (name: string, more: Partial<RuntimeRow> = {}): RuntimeRow => ({
-  ...{ runtimeId: `rt_${name}`, name, accepting: true, lastSeenAt: ago(5) },
-  ...{ repositories: [], harnesses: [] },
+  runtimeId: `rt_${name}`,
+  name,
+  accepting: true,
+  lastSeenAt: ago(5),
+  repositories: [],
+  harnesses: [],
   ...more,
 });
 
@@ -54,7 +58,9 @@ test.each([
 });
 
 const harness = (id: string, more: Partial<RuntimeHarness> = {}): RuntimeHarness => ({
-  ...{ id, installed: true, signedIn: true },
+  id,
+  installed: true,
+  signedIn: true,
   ...more,
 });
 

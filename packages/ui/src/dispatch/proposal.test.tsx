@@ -23,19 +23,29 @@ const PROMPT = "Fix the tides";
 const proposal: WendrelDispatch = {
   target: { kind: "runtime", runtimeId: DESK },
   placementReason: "It has the checkout.",
-  ...{ repository: "sam/harbor", noRepository: false, harness: "claude-code" },
-  ...{ model: "claude-opus-5-5", effort: "high", planFirst: true, permissionMode: "plan" },
+  repository: "sam/harbor",
+  noRepository: false,
+  harness: "claude-code",
+  model: "claude-opus-5-5",
+  effort: "high",
+  planFirst: true,
+  permissionMode: "plan",
   problems: [],
 };
 const options: DispatchOptions = {
   runtimes: [
     {
-      ...{ runtimeId: DESK, name: "Desk", accepting: true },
-      ...{ lastSeenAt: new Date(NOW).toISOString(), repositories: ["sam/harbor"] },
+      runtimeId: DESK,
+      name: "Desk",
+      accepting: true,
+      lastSeenAt: new Date(NOW).toISOString(),
+      repositories: ["sam/harbor"],
       harnesses: [{ id: "codex", installed: false, signedIn: null }],
     },
   ],
-  ...{ cloudHarnesses: ["claude-code"], repositories: ["sam/tides"], now: NOW },
+  cloudHarnesses: ["claude-code"],
+  repositories: ["sam/tides"],
+  now: NOW,
 };
 
 const paused = options.runtimes.map((desk) => ({ ...desk, accepting: false }));
@@ -93,13 +103,20 @@ test("another place and agent drop what belonged to the old ones, and only chang
   pick(/^Repository/, /No repository/);
   expect(dispatchEdits(proposal, PROMPT, choices)).toEqual({
     target: { kind: "cloud" },
-    ...{ repository: null, noRepository: true, effort: null, permissionMode: null },
+    repository: null,
+    noRepository: true,
+    effort: null,
+    permissionMode: null,
   });
 
   pick(/^Runs on/, /Desk/);
   pick(/^Agent/, /Cursor/);
   expect(dispatchEdits(proposal, PROMPT, choices)).toEqual({
-    ...{ repository: null, harness: "cursor", model: null, effort: null, permissionMode: null },
+    repository: null,
+    harness: "cursor",
+    model: null,
+    effort: null,
+    permissionMode: null,
   });
 });
 
@@ -107,7 +124,14 @@ test("the mode that skips every check is chosen by its warning alone", () => {
   const choices = initialChoices(proposal, PROMPT);
   const changes: (string | null)[] = [];
   const onChange = ({ permissionMode }: DispatchChoices) => changes.push(permissionMode);
-  render(<DispatchSelector dispatch={proposal} {...{ choices, options, onChange }} />);
+  render(
+    <DispatchSelector
+      dispatch={proposal}
+      choices={choices}
+      options={options}
+      onChange={onChange}
+    />,
+  );
   fireEvent.click(screen.getByRole("button", { name: /^Permission mode/ }));
   fireEvent.click(screen.getByRole("option", { name: /^Skip permissions/ }));
   expect(changes).toEqual([]);

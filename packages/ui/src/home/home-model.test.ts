@@ -17,7 +17,11 @@ const NOW = Date.parse(AT);
 const UNREAD = { read: false, flagged: false, archived: false, deletedAt: null };
 
 const inboxRow = (changes: Partial<InboxRow> = {}): InboxRow => ({
-  ...{ key: "k", kind: "session_mention", at: AT, actorPrincipalId: "priya", state: UNREAD },
+  key: "k",
+  kind: "session_mention",
+  at: AT,
+  actorPrincipalId: "priya",
+  state: UNREAD,
   ...changes,
 });
 const item = { entityId: "i1", ref: "FER-7", title: "Late exports" };
@@ -74,8 +78,15 @@ test("what waits is listed newest first, at one time the session before the ask"
 
 test("the reader's open issues stand by progress, then priority, then the newest", () => {
   const issue = (entityId: string, more: Partial<MyIssue> = {}): MyIssue => ({
-    ...{ entityId, ref: entityId, title: "", status: "", statusCategory: "todo" },
-    ...{ priority: "none", updatedAt: null, assignee: { id: "ada" }, ...more },
+    entityId,
+    ref: entityId,
+    title: "",
+    status: "",
+    statusCategory: "todo",
+    priority: "none",
+    updatedAt: null,
+    assignee: { id: "ada" },
+    ...more,
   });
   const issues = [
     issue("none"),

@@ -9,7 +9,10 @@ import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
 import { mention, PEOPLE } from "./test-rows.ts";
 
 const host: InboxHost = {
-  ...{ open: vi.fn(), openInBackground: vi.fn(), openInNewTab: vi.fn(), refresh: vi.fn() },
+  open: vi.fn(),
+  openInBackground: vi.fn(),
+  openInNewTab: vi.fn(),
+  refresh: vi.fn(),
   linkFor: (href) => `https://app.example${href}`,
 };
 
@@ -21,8 +24,11 @@ let refuse: ((sentence: string) => void) | undefined;
 function writes(heldUp?: keyof InboxChange): InboxWrites {
   const done = async () => {};
   return {
-    ...{ forward: done, comment: done, messageSession: done },
-    ...{ setIssueStatus: done, grantAccess: done },
+    forward: done,
+    comment: done,
+    messageSession: done,
+    setIssueStatus: done,
+    grantAccess: done,
     mark: (keys, change) => {
       marked.push([keys, change]);
       if (!heldUp || change[heldUp] === undefined) return done();
@@ -52,7 +58,10 @@ afterEach(() => {
 function open(rows: readonly InboxRow[], box: InboxBox = "inbox", using = writes()) {
   const list = (answer: readonly InboxRow[]) => (
     <InboxList
-      {...{ rows: answer, box, host, writes: using }}
+      rows={answer}
+      box={box}
+      host={host}
+      writes={using}
       principals={PEOPLE}
       meId="ada"
       empty={INBOX_EMPTY}
@@ -186,7 +195,9 @@ test("a reply that is refused once its row is left is told all the same, and kep
 
 test("what agents did stands folded, and never counts as new", async () => {
   const finished = mention("nightly", 3, {
-    ...{ kind: "session_concluded", attention: "activity", actorPrincipalId: null },
+    kind: "session_concluded",
+    attention: "activity",
+    actorPrincipalId: null,
   });
   open([finished]);
   expect(screen.getByText("Choose an item to see it here.")).toBeTruthy();

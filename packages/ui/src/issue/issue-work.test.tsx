@@ -12,9 +12,17 @@ afterEach(cleanup);
 
 const NOW = Date.parse("2026-11-04T12:00:00Z");
 const session: IssueRailSession = {
-  ...{ entityId: "e", sessionId: "s", displayTitle: null, attributes: {}, live: false },
-  ...{ concluded: false, lastEventAt: "2026-11-04T10:00:00Z", startedAt: "2026-11-04T09:00:00Z" },
-  ...{ outcome: null, linkKind: "written", evidence: { commits: 0, mentions: 0 } },
+  entityId: "e",
+  sessionId: "s",
+  displayTitle: null,
+  attributes: {},
+  live: false,
+  concluded: false,
+  lastEventAt: "2026-11-04T10:00:00Z",
+  startedAt: "2026-11-04T09:00:00Z",
+  outcome: null,
+  linkKind: "written",
+  evidence: { commits: 0, mentions: 0 },
 };
 
 test.each<{ changes: Partial<IssueRailSession>; says: string }>([
@@ -62,7 +70,9 @@ test("a long list shows its rest on a press", () => {
 
 test("a log of several kinds can show one of them", () => {
   const decision = (citationEventId: string, memoryType: string): DecisionRow => ({
-    ...{ citationEventId, memoryType, statement: `Said in ${citationEventId}.` },
+    citationEventId,
+    memoryType,
+    statement: `Said in ${citationEventId}.`,
   });
   const decisions = [decision("1", "Decision"), decision("2", "OwnershipClaim")];
   const { rerender } = render(<DecisionLog decisions={decisions} sessions={[]} />);

@@ -16,19 +16,32 @@ const done = async () => {};
 function open(props: Partial<IssuesListProps>) {
   const create = vi.fn<IssueWrites["create"]>(async () => ({ entityId: "new", ref: "FER-3" }));
   const writes: IssueWrites = {
-    ...{ create, setStatus: done, rename: done, describe: done, comment: done, setPriority: done },
-    ...{ setProject: done, setTeam: done, assign: done, remove: done },
+    create,
+    setStatus: done,
+    rename: done,
+    describe: done,
+    comment: done,
+    setPriority: done,
+    setProject: done,
+    setTeam: done,
+    assign: done,
+    remove: done,
   };
   render(
     <IssuesList
-      {...{ writes, now: 0, sessions: [], footer: null }}
+      writes={writes}
+      now={0}
+      sessions={[]}
+      footer={null}
       payload={payloadOf(issues)}
       places={{ people: [], projects: [], teams: [] }}
       initialState={DEFAULT_ISSUE_STATE}
       views={[{ value: "all", label: "All" }]}
       noIssues={{ title: "None", body: "" }}
       openEntries={() => []}
-      {...{ onOpen: done, onDispatch: done, onChanged: done }}
+      onOpen={done}
+      onDispatch={done}
+      onChanged={done}
       {...props}
     />,
   );
@@ -38,8 +51,11 @@ function open(props: Partial<IssuesListProps>) {
 test("a project's list has its own issues only, and files new ones there", async () => {
   const onQueryChange = vi.fn();
   const create = open({
-    ...{ title: "Billing", scope: { projectEntityId: "billing" }, newIssueTeam: "money" },
-    ...{ onQueryChange, viewBar: () => "Saved views" },
+    title: "Billing",
+    scope: { projectEntityId: "billing" },
+    newIssueTeam: "money",
+    onQueryChange,
+    viewBar: () => "Saved views",
   });
   screen.getByRole("heading", { name: "Billing" });
   await screen.findByText("Title of FER-1");

@@ -14,15 +14,30 @@ import { statusCopy } from "./writing-status-copy.ts";
 const NOW = Date.parse("2026-11-13T12:00:00.000Z");
 
 const doc = (title: string, more: Partial<DocRecord> = {}): DocRecord => ({
-  ...{ entityId: title, title, projectEntityId: null, teamEntityId: null, parentEntityId: null },
-  ...{ archived: false, generated: null, createdBy: null, lastContributors: [], wordCount: 1 },
-  ...{ linkedIssues: [], linkedSessions: [], updatedAt: "2026-11-13T11:00:00.000Z" },
+  entityId: title,
+  title,
+  projectEntityId: null,
+  teamEntityId: null,
+  parentEntityId: null,
+  archived: false,
+  generated: null,
+  createdBy: null,
+  lastContributors: [],
+  wordCount: 1,
+  linkedIssues: [],
+  linkedSessions: [],
+  updatedAt: "2026-11-13T11:00:00.000Z",
   ...more,
 });
 
 const status = (more: Partial<KnowledgeStatusView>): KnowledgeStatusView => ({
-  ...{ state: "idle", startedAt: null, requestedAt: null, next: null, failures: null },
-  ...{ sessions: null, lastRun: null },
+  state: "idle",
+  startedAt: null,
+  requestedAt: null,
+  next: null,
+  failures: null,
+  sessions: null,
+  lastRun: null,
   ...more,
 });
 

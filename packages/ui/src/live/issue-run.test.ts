@@ -4,7 +4,9 @@ import { issueRun, issueRuns } from "./issue-run.ts";
 
 const onIssue = (ref: string, sessionId: string, lastEventAt: string, changes = {}) =>
   listRow({
-    ...{ sessionId, lastEventAt, live: false },
+    sessionId,
+    lastEventAt,
+    live: false,
     work: { primary: { kind: "item", ref, title: null, url: null, entityId: null } },
     ...changes,
   });

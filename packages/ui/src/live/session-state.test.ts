@@ -5,7 +5,10 @@ const NOW = Date.UTC(2026, 0, 1, 12);
 const ago = (seconds: number) => new Date(NOW - seconds * 1_000).toISOString();
 
 const facts = (given: Partial<StateFacts>) => ({
-  ...{ startedAt: ago(7_200), lastEventAt: ago(600), concluded: false, attributes: {} },
+  startedAt: ago(7_200),
+  lastEventAt: ago(600),
+  concluded: false,
+  attributes: {},
   ...given,
 });
 const ended = (endedReason: string, seconds = 600) => ({ endedAt: ago(seconds), endedReason });

@@ -15,8 +15,12 @@ function openChecklist(
 ) {
   const onTick = vi.fn<LocalChecklistProps["onTick"]>(async () => ({ ok: true, message: "Kept." }));
   const repository: RepositoryWorkspaceRow = {
-    ...{ path: "/src/harbor", name: "harbor", backend: "local" },
-    ...{ current: null, suggested: null, why: null },
+    path: "/src/harbor",
+    name: "harbor",
+    backend: "local",
+    current: null,
+    suggested: null,
+    why: null,
     ...row,
   };
   const view = { workspaces: [PERSONAL, TIDES], repositories: [repository] };

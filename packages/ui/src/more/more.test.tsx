@@ -17,8 +17,16 @@ afterEach(() => {
 });
 
 const project = (name: string, more: Partial<Project> = {}): Project => ({
-  ...{ entityId: name, name, description: null, hue: null, leads: [], archived: false },
-  ...{ provider: null, openIssueCount: 0, issueCount: 0, ...more },
+  entityId: name,
+  name,
+  description: null,
+  hue: null,
+  leads: [],
+  archived: false,
+  provider: null,
+  openIssueCount: 0,
+  issueCount: 0,
+  ...more,
 });
 
 function hostWith(refusals: string[]) {
@@ -101,7 +109,13 @@ test.each<{ target: RowTarget; stays: string }>([
 
 test("the reader's own views come first, the latest change on top", () => {
   const view = (id: string, mine: boolean, updatedAt: string): SavedView => ({
-    ...{ id, name: id, surface: "issues", scope: "shared", query: {}, mine, updatedAt },
+    id,
+    name: id,
+    surface: "issues",
+    scope: "shared",
+    query: {},
+    mine,
+    updatedAt,
   });
   const views = [
     view("theirs", false, "2026-11-05T08:00:00.000Z"),

@@ -14,8 +14,14 @@ const mine = { id: ME, kind: "human", name: "Ada" } as const;
 
 function session(id: string, daysAgo: number, more: Partial<SessionRow> = {}): SessionRow {
   return listRow({
-    ...{ sessionId: id, entityId: id, startedAt: ago(daysAgo), lastEventAt: ago(daysAgo) },
-    ...{ live: false, concluded: false, attributes: {}, work: { primary: null } },
+    sessionId: id,
+    entityId: id,
+    startedAt: ago(daysAgo),
+    lastEventAt: ago(daysAgo),
+    live: false,
+    concluded: false,
+    attributes: {},
+    work: { primary: null },
     participants: [{ principalId: ME, kind: "human", name: "Ada", role: "starter" }],
     ...more,
   });
@@ -76,12 +82,23 @@ test.each([
 
 test("everybody stands where their work says, and once", () => {
   const person = (principalId: string, more: Partial<PersonRow> = {}): PersonRow => ({
-    ...{ principalId, displayName: principalId, member: true, sharedThroughGit: false },
-    ...{ openItemCount: 0, sessionCount: 0, lastActiveAt: null, ...more },
+    principalId,
+    displayName: principalId,
+    member: true,
+    sharedThroughGit: false,
+    openItemCount: 0,
+    sessionCount: 0,
+    lastActiveAt: null,
+    ...more,
   });
   const member = (name: string, connected: boolean, principalId: string | null = name) => ({
-    ...{ userId: `user of ${name}`, principalId, name, email: null, role: "member" as const },
-    ...{ joinedAt: null, connected },
+    userId: `user of ${name}`,
+    principalId,
+    name,
+    email: null,
+    role: "member" as const,
+    joinedAt: null,
+    connected,
   });
   const people = [
     person("works", { sessionCount: 1 }),

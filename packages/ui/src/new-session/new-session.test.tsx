@@ -11,12 +11,19 @@ afterEach(cleanup);
 
 const NOW = Date.parse("2026-05-04T12:00:00Z");
 const machine = (name: string, more: Partial<RuntimeRow> = {}): RuntimeRow => ({
-  ...{ runtimeId: `rt_${name}`, name, accepting: true, lastSeenAt: new Date(NOW).toISOString() },
-  ...{ repositories: ["sam/harbor"], harnesses: [] },
+  runtimeId: `rt_${name}`,
+  name,
+  accepting: true,
+  lastSeenAt: new Date(NOW).toISOString(),
+  repositories: ["sam/harbor"],
+  harnesses: [],
   ...more,
 });
 const facts: NewSessionFacts = {
-  ...{ mode: "hosted", cloud: true, cloudHarnesses: ["claude-code"], claudeOnPlatformKey: false },
+  mode: "hosted",
+  cloud: true,
+  cloudHarnesses: ["claude-code"],
+  claudeOnPlatformKey: false,
   runtimes: [machine("Desk"), machine("Attic", { accepting: false })],
   repositories: ["sam/tides"],
   issues: [{ entityId: "issue-7", ref: "HAR-7", title: "Tides are late" }],
@@ -41,12 +48,18 @@ test.each<[string | undefined, NewSessionInitial]>([
 test("the cloud gets no mode and no level, and an empty folder only when it was asked for", () => {
   const choices = {
     ...startingChoices({ prompt: "Fix it", target: "cloud" }),
-    ...{ repository: "none" as const, model: "claude-opus-5-5", effort: "high" },
+    repository: "none" as const,
+    model: "claude-opus-5-5",
+    effort: "high",
   };
   const draft = dispatchDraft(newSessionView(facts, choices), choices, { message: "Go", key: "k" });
   expect(draft).toEqual({
-    ...{ prompt: "Go", harness: "claude-code", target: { kind: "cloud" }, noRepository: true },
-    ...{ model: "claude-opus-5-5", idempotencyKey: "k" },
+    prompt: "Go",
+    harness: "claude-code",
+    target: { kind: "cloud" },
+    noRepository: true,
+    model: "claude-opus-5-5",
+    idempotencyKey: "k",
   });
   expect(newSessionView({ ...facts, mode: "local" }, choices).target?.name).toBe("Desk");
 });
@@ -59,7 +72,10 @@ test("a refused start keeps its files, and without one of them it is another att
   };
   render(
     <NewSessionScreen
-      {...{ facts, onStart, keyboard: "linux", listsLoading: false }}
+      facts={facts}
+      onStart={onStart}
+      keyboard="linux"
+      listsLoading={false}
       initial={{ prompt: "Read this", repository: "sam/harbor", target: DESK }}
       attach={{ backend: "hosted", store: async ({ name }) => ({ location: `/files/${name}` }) }}
       draftFor={async () => null}

@@ -23,7 +23,9 @@ test.each([
 });
 
 const neighbor = (neighborType: string, neighborSourceId: string, attributes = {}) => ({
-  ...{ neighborId: `${neighborType}-${neighborSourceId}`, neighborType, neighborSourceId },
+  neighborId: `${neighborType}-${neighborSourceId}`,
+  neighborType,
+  neighborSourceId,
   neighborAttributes: attributes,
 });
 

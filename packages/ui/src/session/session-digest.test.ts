@@ -5,7 +5,9 @@ import { sessionGoal } from "./session-goal.ts";
 const claim = (text: string, ...citations: string[]) => ({ text, citations });
 const conclusion = { decisions: [], openQuestions: [], deadEnds: [] };
 const memory = (statement: string, citationEventId?: string) => ({
-  ...{ statement, memoryType: "Fact", citationEventId },
+  statement,
+  memoryType: "Fact",
+  citationEventId,
 });
 const update = { text: "Converts the totals", eventId: "u", at: "t", model: null };
 const status = { state: "working" as const, waitingFor: null, pr: null, reason: null, update };
@@ -35,7 +37,11 @@ test("a memory that says a decision again shows once, in every script", () => {
 test("each pull request and issue stands once, in order", () => {
   const pull = (number: number, citation?: string) => ({ number, url: `u${number}`, citation });
   const link = (ref: string, title: string) => ({
-    ...{ kind: "item" as const, ref, title, url: null, entityId: null },
+    kind: "item" as const,
+    ref,
+    title,
+    url: null,
+    entityId: null,
   });
   const digest = sessionDigest({
     prs: [pull(12, "a"), pull(3, "b"), pull(5)],

@@ -7,10 +7,17 @@ import { SessionSharing, type SharingAnswer, type SharingChange } from "./sessio
 afterEach(cleanup);
 
 const grant = (principalId: string, name: string, starter = false) => ({
-  ...{ principalId, name, starter, grantedBy: null, grantedAt: "never" },
+  principalId,
+  name,
+  starter,
+  grantedBy: null,
+  grantedAt: "never",
 });
 const view = (fields: Partial<SessionSharingView> = {}): SessionSharingView => ({
-  ...{ scope: "workspace", canChange: true, inheritsFrom: null, startedBy: null },
+  scope: "workspace",
+  canChange: true,
+  inheritsFrom: null,
+  startedBy: null,
   grantedTo: [grant("ada", "Ada Moreno", true)],
   ...fields,
 });

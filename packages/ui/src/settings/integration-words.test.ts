@@ -11,8 +11,14 @@ const NOW = Date.parse("2026-12-31T12:00:00.000Z");
 const AN_HOUR_AGO = "2026-12-31T11:00:00.000Z";
 
 const row: GitHubRepositoryRow = {
-  ...{ fullName: "acme/app", connected: true, private: true, connectedAt: AN_HOUR_AGO },
-  ...{ via: "installation", isDefault: false, sample: false, removedByGitHub: false },
+  fullName: "acme/app",
+  connected: true,
+  private: true,
+  connectedAt: AN_HOUR_AGO,
+  via: "installation",
+  isDefault: false,
+  sample: false,
+  removedByGitHub: false,
 };
 const removed = { connected: false, removedAt: AN_HOUR_AGO };
 
@@ -42,8 +48,13 @@ test("what happens to the code names the hosts, and whether agents push", () => 
 });
 
 const status: TrackerSyncStatus = {
-  ...{ running: false, ok: true, neverSynced: false, itemsCreated: 0, itemsUpdated: 0 },
-  ...{ live: { registered: false }, skippedScopes: [] },
+  running: false,
+  ok: true,
+  neverSynced: false,
+  itemsCreated: 0,
+  itemsUpdated: 0,
+  live: { registered: false },
+  skippedScopes: [],
 };
 
 test.each<[Partial<TrackerSyncStatus>, string | RegExp]>([

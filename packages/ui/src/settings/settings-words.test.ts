@@ -18,14 +18,12 @@ import { repositoryWorkspaceLine } from "./repository-workspace-line.ts";
 
 const machine: MachineStatus = {
   machine: { runtimeId: "r", name: "Ada's laptop" },
-  ...{
-    harnesses: [],
-    lastError: null,
-    started: 0,
-    awaiting: [],
-    conflict: null,
-    state: "accepting",
-  },
+  harnesses: [],
+  lastError: null,
+  started: 0,
+  awaiting: [],
+  conflict: null,
+  state: "accepting",
 };
 const conflict = { registeredTo: "ben@x.dev", signedInAs: null };
 
@@ -54,8 +52,13 @@ test.each<[Partial<MachineStatus>, string, RegExp, string | undefined]>([
 });
 
 const absent: DetectedHarness = {
-  ...{ id: "cursor", label: "Cursor", ready: false, installed: false },
-  ...{ missing: null, path: null, app: null },
+  id: "cursor",
+  label: "Cursor",
+  ready: false,
+  installed: false,
+  missing: null,
+  path: null,
+  app: null,
 };
 
 test.each<[Partial<DetectedHarness>, string]>([

@@ -61,8 +61,14 @@ test.each([
   [["claude-code"], [2, undefined], undefined],
 ])("with sessions of %j, %j are told as %s", (agents, counts, told) => {
   const harnesses = agents.map((id) => ({
-    ...{ id, label: id, ready: false, installed: false, saves: true },
-    ...{ missing: null, path: null, app: null },
+    id,
+    label: id,
+    ready: false,
+    installed: false,
+    saves: true,
+    missing: null,
+    path: null,
+    app: null,
   }));
   const picked = counts.map((sessions) => ({ sessions }));
   expect(earlierSessions(picked, harnesses)).toBe(told);

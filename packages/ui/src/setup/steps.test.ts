@@ -7,7 +7,13 @@ import { FIRST_ANSWERS, type PickedRepository } from "./inputs.ts";
 import { type FirstRunStep, type StepFacts, stepByItself } from "./steps.ts";
 
 const harness = (id: string, more: Partial<DetectedHarness> = {}): DetectedHarness => ({
-  ...{ id, label: id, ready: false, installed: false, missing: null, path: null, app: null },
+  id,
+  label: id,
+  ready: false,
+  installed: false,
+  missing: null,
+  path: null,
+  app: null,
   ...more,
 });
 const claude = harness("claude-code", { label: "Claude Code", ready: true, installed: true });

@@ -3,19 +3,35 @@ import { expect, test } from "vitest";
 import { joinedPage, type TeammateSources, teammatePage } from "./teammate-page.ts";
 
 const live = (fields: Partial<TeammateLiveRow> = {}): TeammateLiveRow => ({
-  ...{ sessionId: "s", person: { id: "p", name: "priya Nair" }, agent: "codex", title: null },
-  ...{ repo: "fernhill/ledger", startedAt: "2026-01-01T10:00:00.000Z", heardAt: "" },
-  ...{ lastEventAt: "2026-01-01T10:09:00.000Z", status: "running", state: "live" },
+  sessionId: "s",
+  person: { id: "p", name: "priya Nair" },
+  agent: "codex",
+  title: null,
+  repo: "fernhill/ledger",
+  startedAt: "2026-01-01T10:00:00.000Z",
+  heardAt: "",
+  lastEventAt: "2026-01-01T10:09:00.000Z",
+  status: "running",
+  state: "live",
   lastLine: " Writing tests ",
   ...fields,
 });
 const copy = (endedAt: string | null, title: string | null = "Cache rates"): SharedSessionCopy => ({
   summary: {
-    ...{ by: "Priya Nair", title, agent: "codex", repo: "fernhill/ledger", endedAt },
+    by: "Priya Nair",
+    title,
+    agent: "codex",
+    repo: "fernhill/ledger",
+    endedAt,
     createdAt: "2026-01-01T09:00:00.000Z",
   },
   tail: {
-    ...{ messages: [], deliveries: [], interrupts: [], runEvents: [], ended: null, cursor: "1" },
+    messages: [],
+    deliveries: [],
+    interrupts: [],
+    runEvents: [],
+    ended: null,
+    cursor: "1",
     reach: { live: false },
   },
 });
@@ -27,7 +43,10 @@ test.each<[string, Partial<TeammateSources>, object]>([
     "published and heard live: the state of now, the rest of the copy",
     { opened: copy(null), live: live({ status: "needs_input" }) },
     {
-      ...{ title: "Cache rates", pillLabel: "Running", elapsed: "1h 9m", joinable: true },
+      title: "Cache rates",
+      pillLabel: "Running",
+      elapsed: "1h 9m",
+      joinable: true,
       readOnly:
         "Priya Nair shared this session through git. It is read only here: fork it to continue the work.",
     },
@@ -47,7 +66,9 @@ test.each<[string, Partial<TeammateSources>, object]>([
     "only heard of, and gone to sleep",
     { live: live({ state: "offline" }) },
     {
-      ...{ title: "Writing tests", pillLabel: "Left open", published: false },
+      title: "Writing tests",
+      pillLabel: "Left open",
+      published: false,
       readOnly: "This session runs on priya Nair's laptop, so it is read only here.",
     },
   ],
@@ -55,7 +76,8 @@ test.each<[string, Partial<TeammateSources>, object]>([
     "nothing has words yet",
     { live: live({ lastLine: "  ", person: { id: "p", name: null } }) },
     {
-      ...{ title: "Untitled session", sentence: undefined },
+      title: "Untitled session",
+      sentence: undefined,
       readOnly:
         "This session runs on a teammate's laptop. Joining it so you can follow and steer it.",
     },
@@ -84,6 +106,8 @@ test.each([
   expect(joinedPage(page, undefined).composerDisabled).toBeNull();
   const words = "left open";
   expect(joinedPage(page, { kind, words, canSteer })).toMatchObject({
-    ...{ runState, composerDisabled, pillLabel: "Left open" },
+    runState,
+    composerDisabled,
+    pillLabel: "Left open",
   });
 });

@@ -20,12 +20,10 @@ const DESK = "rt_desk123456";
 const docs = Array.from(
   { length: 7 },
   (_, place): WendrelRef => ({
-    ...{
-      kind: "doc",
-      id: `d${place + 1}`,
-      label: `Doc ${place + 1}`,
-      href: `/knowledge/d${place}`,
-    },
+    kind: "doc",
+    id: `d${place + 1}`,
+    label: `Doc ${place + 1}`,
+    href: `/knowledge/d${place}`,
   }),
 );
 const finished: WendrelReply = { ...emptyReply(1, "Why?"), streaming: false };
@@ -76,7 +74,9 @@ test("an answer that grows shows its objects, and its sources once it is whole",
 });
 
 const issueProposal = (proposalId: string): WendrelProposal => ({
-  ...{ proposalId, tool: "create_issue", input: {} },
+  proposalId,
+  tool: "create_issue",
+  input: {},
   card: { title: `Create ${proposalId}`, fields: [{ label: "Title", value: "Tides" }] },
 });
 
@@ -101,26 +101,39 @@ test("plain proposals are applied one by one or together, and a refusal can be t
 });
 
 const run: WendrelProposal = {
-  ...{ proposalId: "p", tool: "dispatch_session", input: {} },
+  proposalId: "p",
+  tool: "dispatch_session",
+  input: {},
   card: {
     title: "Start it",
     fields: [],
     body: { label: "Prompt", text: "Fix the tides" },
     dispatch: {
-      ...{ target: { kind: "runtime", runtimeId: DESK }, repository: "sam/harbor" },
-      ...{ noRepository: false, harness: "claude-code", model: null, effort: null },
-      ...{ planFirst: false, problems: [] },
+      target: { kind: "runtime", runtimeId: DESK },
+      repository: "sam/harbor",
+      noRepository: false,
+      harness: "claude-code",
+      model: null,
+      effort: null,
+      planFirst: false,
+      problems: [],
     },
   },
 };
 const options = {
   runtimes: [
     {
-      ...{ runtimeId: DESK, name: "Desk", accepting: true, lastSeenAt: NOW },
-      ...{ repositories: ["sam/harbor"], harnesses: [] },
+      runtimeId: DESK,
+      name: "Desk",
+      accepting: true,
+      lastSeenAt: NOW,
+      repositories: ["sam/harbor"],
+      harnesses: [],
     },
   ],
-  ...{ cloudHarnesses: [], repositories: ["sam/harbor"], now: Date.parse(NOW) },
+  cloudHarnesses: [],
+  repositories: ["sam/harbor"],
+  now: Date.parse(NOW),
 };
 
 test("a run waits for where it can go, and takes along only what the person changed", async () => {

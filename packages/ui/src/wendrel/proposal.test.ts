@@ -7,8 +7,13 @@ import { expect, test } from "vitest";
 import { decidedLine, ranFields, startedSession } from "./proposal.ts";
 
 const dispatch: WendrelDispatch = {
-  ...{ target: { kind: "runtime", runtimeId: "rt_desk" }, repository: "sam/harbor" },
-  ...{ noRepository: false, harness: "claude-code", model: null, effort: null, planFirst: true },
+  target: { kind: "runtime", runtimeId: "rt_desk" },
+  repository: "sam/harbor",
+  noRepository: false,
+  harness: "claude-code",
+  model: null,
+  effort: null,
+  planFirst: true,
   problems: [{ field: "model", text: "Gone." }],
 };
 const fields = ["Repository", "Agent", "Where", "Model", "Mode", "Plan review", "Issue"].map(
@@ -34,7 +39,9 @@ test("a decided card says what really ran", () => {
 
 test("a decided card follows the run that it started, here or long ago", () => {
   const proposal: WendrelProposal = {
-    ...{ proposalId: "p", tool: "dispatch_session", input: {} },
+    proposalId: "p",
+    tool: "dispatch_session",
+    input: {},
     card: { title: "Start it", fields: [], dispatch },
   };
   const applied = { outcome: "applied", at: "", created: [] } as const;

@@ -49,7 +49,9 @@ test("reads, objects and proposals come back; the last decision counts and is no
   ]);
   expect(turns).toEqual([
     {
-      ...{ question: "One?", text: "", refs: [] },
+      question: "One?",
+      text: "",
+      refs: [],
       steps: [{ id: "t", status: "done", step }],
       proposals: [{ proposalId: "p1", tool: "create_issue", card, input: {} }],
     },

@@ -3,7 +3,10 @@ import { expect, test } from "vitest";
 import { type StepStatus, stepLabel, turnSummary } from "./step-words.ts";
 
 const session = (label: string, owner?: string): WendrelRef => ({
-  ...{ kind: "session", id: "s", label, href: "/s" },
+  kind: "session",
+  id: "s",
+  label,
+  href: "/s",
   meta: { owner },
 });
 

@@ -3,10 +3,17 @@ import { expect, test } from "vitest";
 import { commitOf, hookNote, whyTitle } from "./why-words.ts";
 
 const commit = (sha: string, sessions: unknown[] = []) => ({
-  ...{ sha: sha.repeat(40), subject: "Round prices", authorName: "Ada", sessions },
+  sha: sha.repeat(40),
+  subject: "Round prices",
+  authorName: "Ada",
+  sessions,
 });
 const answer = (target: WhyTarget, commits = [commit("a")]): WhyAnswer => ({
-  ...{ v: 1, root: "/code", target, commits, lineText: null },
+  v: 1,
+  root: "/code",
+  target,
+  commits,
+  lineText: null,
   sessions: [{ sessionId: "s", state: "yours", atCommit: "b".repeat(40) }],
   notes: { noHook: "No hook." },
 });

@@ -15,7 +15,10 @@ Element.prototype.scrollIntoView = () => {};
 
 const SHA = "4f1c9a2".padEnd(40, "0");
 const found: WhyAnswer = {
-  ...{ v: 1, root: "/code/ledger", repo: "github.com/fernhill/ledger", lineText: "return 0;" },
+  v: 1,
+  root: "/code/ledger",
+  repo: "github.com/fernhill/ledger",
+  lineText: "return 0;",
   target: { kind: "line", file: "src/totals.ts", line: 18 },
   commits: [{ sha: SHA, subject: "Store cents", authorName: "Ada", sessions: ["mine"] }],
   sessions: [
@@ -30,7 +33,9 @@ function openView(why: Partial<Bridge["why"]>) {
   const background = new TestBridge({ members: { why } });
   const initialRoute = { kind: "commit", target: "src/totals.ts:18", root: "/code" } as const;
   const { bridge, state } = background;
-  render(<App {...{ bridge, initialState: state, initialRoute, features: [commit] }} />);
+  render(
+    <App bridge={bridge} initialState={state} initialRoute={initialRoute} features={[commit]} />,
+  );
   return background;
 }
 
@@ -41,7 +46,10 @@ const row = async (title: string) => {
 
 test("a session opens at its commit, and one that cannot says why under its row", async () => {
   const open = vi.fn(async () => ({
-    ...{ v: 1 as const, session: {}, messages: [], atEventId: "01K0000000000000000000000A" },
+    v: 1 as const,
+    session: {},
+    messages: [],
+    atEventId: "01K0000000000000000000000A",
   }));
   const background = openView({ resolve: async () => found, open });
   const theirs = await row("Sum once");

@@ -14,14 +14,14 @@ beforeAll(pretendLayout);
 afterEach(cleanup);
 
 const head: SessionHead = {
-  ...{
-    sessionId: "s",
-    entityId: null,
-    agent: "claude-code",
-    cwd: "/code",
-    title: "Show the tides",
-  },
-  ...{ startedBy: "Ada", kind: "native", reach: "queue" },
+  sessionId: "s",
+  entityId: null,
+  agent: "claude-code",
+  cwd: "/code",
+  title: "Show the tides",
+  startedBy: "Ada",
+  kind: "native",
+  reach: "queue",
 };
 const silence: CallResult = { ok: false, error: { code: null, message: "No answer." } };
 
@@ -42,7 +42,14 @@ function openSession(answers: Record<string, () => CallResult>, members: BridgeM
   };
   const { bridge, state } = new TestBridge({ answer, members });
   const initialRoute = { kind: "session", id: "s" } as const;
-  render(<App {...{ bridge, initialState: state, initialRoute, features: [conversation] }} />);
+  render(
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialRoute={initialRoute}
+      features={[conversation]}
+    />,
+  );
   return calls;
 }
 

@@ -63,10 +63,12 @@ test("a change of who sees a session answers what the backend holds now, or why 
   const asked: string[] = [];
   const add = { action: "add", principalId: "ben" } as const;
   expect(await sharingSend(apiWithout(undefined, asked), "s")(add)).toEqual({
-    ...{ ok: true, data: ANSWERS["sessions.sharing"] },
+    ok: true,
+    data: ANSWERS["sessions.sharing"],
   });
   expect(asked).toEqual(["sessions.grantAccess", "sessions.sharing"]);
   expect(await sharingSend(apiWithout("sessions.grantAccess"), "s")(add)).toEqual({
-    ...{ ok: false, error: FORBIDDEN },
+    ok: false,
+    error: FORBIDDEN,
   });
 });

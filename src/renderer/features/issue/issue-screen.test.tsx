@@ -23,8 +23,14 @@ const refuse = (message: string, code: string | null = null): CallResult => ({
 });
 
 const detailOf = (row: IssueRow): IssueDetail => ({
-  ...{ issue: row, itemId: row.entityId, createdAt: "2026-11-04T09:30:00.000Z" },
-  ...{ description: "Store whole cents.", sessions: [], decisions: [], commits: [], comments: [] },
+  issue: row,
+  itemId: row.entityId,
+  createdAt: "2026-11-04T09:30:00.000Z",
+  description: "Store whole cents.",
+  sessions: [],
+  decisions: [],
+  commits: [],
+  comments: [],
 });
 
 type Answers = Record<string, CallResult | Promise<CallResult>>;
@@ -41,7 +47,14 @@ function openIssue(answers: Answers, event?: string) {
   };
   const { bridge, state } = new TestBridge({ answer });
   const initialRoute = { kind: "issue", id: "FER-1", event } as const;
-  render(<App {...{ bridge, initialState: state, initialRoute, features: [issueFeature] }} />);
+  render(
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialRoute={initialRoute}
+      features={[issueFeature]}
+    />,
+  );
   const sent = (path: string) => calls.filter(([called]) => called === path);
   return { sent };
 }

@@ -42,7 +42,7 @@ function openIssues(
   };
   const tabs = tabSet(places);
   const { bridge, state } = new TestBridge({ answer, tabs });
-  render(<App {...{ bridge, initialState: state, initialTabs: tabs, features: [issues] }} />);
+  render(<App bridge={bridge} initialState={state} initialTabs={tabs} features={[issues]} />);
 }
 
 const press = (key: string, held = {}) =>

@@ -24,17 +24,35 @@ afterEach(cleanup);
 const ID = "0b4f6c1e-1111-4222-8333-444455556666";
 
 const RECORD: DocRecord = {
-  ...{ entityId: ID, title: "Money", projectEntityId: null, teamEntityId: null, wordCount: 3 },
-  ...{ parentEntityId: null, archived: false, generated: null, createdBy: "ada" },
-  ...{ lastContributors: ["ben", "ada", "gone"], linkedIssues: ["FER-1"], linkedSessions: [] },
+  entityId: ID,
+  title: "Money",
+  projectEntityId: null,
+  teamEntityId: null,
+  wordCount: 3,
+  parentEntityId: null,
+  archived: false,
+  generated: null,
+  createdBy: "ada",
+  lastContributors: ["ben", "ada", "gone"],
+  linkedIssues: ["FER-1"],
+  linkedSessions: [],
   updatedAt: "2026-11-13T11:00:00.000Z",
 };
 const DETAIL: DocDetail = {
-  ...{ doc: RECORD, body: "Store whole cents.", revision: 1, version: 2, unsaved: false },
+  doc: RECORD,
+  body: "Store whole cents.",
+  revision: 1,
+  version: 2,
+  unsaved: false,
 };
 const FER_1 = {
-  ...{ ref: "FER-1", entityId: "one", title: "Totals drift", status: "Todo" },
-  ...{ statusCategory: "todo", assignee: null, provider: null },
+  ref: "FER-1",
+  entityId: "one",
+  title: "Totals drift",
+  status: "Todo",
+  statusCategory: "todo",
+  assignee: null,
+  provider: null,
 };
 
 const PEOPLE = [
@@ -59,7 +77,15 @@ function openDoc(answers: Record<string, CallResult> = {}) {
   const initialRoute = { kind: "doc", id: ID } as const;
   // In a tab beside Knowledge.
   const tabs = tabsReducer(initialTabs(), { type: "navigate", href: "/knowledge" });
-  render(<App {...{ bridge, initialState: state, initialRoute, initialTabs: tabs, features }} />);
+  render(
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialRoute={initialRoute}
+      initialTabs={tabs}
+      features={features}
+    />,
+  );
   return { sent: (path: string) => calls.filter(([called]) => called === path) };
 }
 
@@ -75,7 +101,9 @@ test("what is typed goes to the doc as one edit, and its details count along", a
   fireEvent.change(text, { target: { value: "Store whole cents, always." } });
   await waitFor(() => expect(sent("docs.edit")).toHaveLength(1));
   expect(sent("docs.edit")[0]?.[1]).toMatchObject({
-    ...{ entityId: ID, revision: 1, op: [17, ", always"] },
+    entityId: ID,
+    revision: 1,
+    op: [17, ", always"],
   });
   expect(screen.getByText("Words").nextElementSibling?.textContent).toBe("4");
   const writers = screen.getByText("Written by").nextElementSibling;
@@ -144,7 +172,8 @@ test("a deleted doc leaves no tab", async () => {
   const later = refused("Not now.");
   openDoc({
     "docs.remove": { ok: true, data: null },
-    ...{ "decisions.byIssue": later, "memory.settings": later },
+    "decisions.byIssue": later,
+    "memory.settings": later,
   });
   expect(await screen.findByLabelText("Close Money")).toBeTruthy();
   fireEvent.click(await screen.findByRole("button", { name: "Delete" }));

@@ -63,7 +63,10 @@ function follow({ refusals = 0 } = {}) {
   const tell = (event: string, data: unknown) =>
     connections.at(-1)?.tell({ kind: "data", value: { event, data: JSON.stringify(data) } });
   return {
-    ...{ connections, heard, close, tell },
+    connections,
+    heard,
+    close,
+    tell,
     view: () => view,
     moveTo: (next: number) => {
       revision = next;

@@ -35,7 +35,8 @@ test("a write gives the reason, or its own words when there is none", async () =
   expect(await told.restore("d1", 2)).toEqual({ ok: false, error: "Only its people may." });
   const mute = docsThat(refusal("", "FORBIDDEN")).docs;
   expect(await mute.restore("d1", 2)).toEqual({
-    ...{ ok: false, error: "Could not restore that version." },
+    ok: false,
+    error: "Could not restore that version.",
   });
 });
 

@@ -23,17 +23,34 @@ const [off, summary] = [
 ].map((setup) => ({ ...setup, shadow: null, description: "Notes.", recommended: false }));
 
 const SETTINGS: MemorySettingsView = {
-  ...{ active: "s@1", shadow: null, setups: off && summary ? [off, summary] : [] },
+  active: "s@1",
+  shadow: null,
+  setups: off && summary ? [off, summary] : [],
   versions: [{ key: "s@1", label: "Summaries", usdPerHundredSessions: 1 }],
-  ...{ waitingByVersion: {}, progress: [], kept: [], isDefault: true, changedAt: AT },
+  waitingByVersion: {},
+  progress: [],
+  kept: [],
+  isDefault: true,
+  changedAt: AT,
   history: { sessions: 2, capped: false, usd: 0.5, unread: ["one", "two"], requested: null },
   search: { pending: 0, pendingCapped: false, lagMs: null },
-  ...{ changedBy: null, servedToYou: 4, authorityNote: "", switchNote: "", costBasis: "" },
+  changedBy: null,
+  servedToYou: 4,
+  authorityNote: "",
+  switchNote: "",
+  costBasis: "",
 };
 
 const own: MemoryReviewRow = {
-  ...{ id: "m1", kind: "remembered", statement: "Round once.", type: "Decision" },
-  ...{ session: { title: "Totals" }, at: AT, mine: true, by: null, shareable: false },
+  id: "m1",
+  kind: "remembered",
+  statement: "Round once.",
+  type: "Decision",
+  session: { title: "Totals" },
+  at: AT,
+  mine: true,
+  by: null,
+  shareable: false,
 };
 
 type Answer = CallResult | (() => CallResult);
@@ -58,7 +75,14 @@ async function openMemory(answers: Record<string, Answer> = {}) {
   const { bridge, state } = new TestBridge({ answer });
   const initialRoute = { kind: "knowledge" } as const;
   const initialState = { ...state, backend: "local" as const };
-  render(<App {...{ bridge, initialState, initialRoute, features }} />);
+  render(
+    <App
+      bridge={bridge}
+      initialState={initialState}
+      initialRoute={initialRoute}
+      features={features}
+    />,
+  );
   fireEvent.click(await screen.findByRole("button", { name: /^Memory/ }));
   return { sent: (path: string) => calls.filter(([called]) => called === path) };
 }

@@ -18,23 +18,40 @@ Element.prototype.scrollIntoView = () => {};
 afterEach(cleanup);
 
 const doc = (title: string): DocRecord => ({
-  ...{ entityId: `id-${title}`, title, projectEntityId: null, teamEntityId: null },
-  ...{ parentEntityId: null, archived: false, generated: null, createdBy: null, wordCount: 7 },
-  ...{ lastContributors: [], linkedIssues: [], linkedSessions: [] },
+  entityId: `id-${title}`,
+  title,
+  projectEntityId: null,
+  teamEntityId: null,
+  parentEntityId: null,
+  archived: false,
+  generated: null,
+  createdBy: null,
+  wordCount: 7,
+  lastContributors: [],
+  linkedIssues: [],
+  linkedSessions: [],
   updatedAt: "2026-11-13T11:00:00.000Z",
 });
 
 const entry = (statement: string) => ({
-  ...{ citationEventId: statement, memoryType: "Decision", statement },
-  ...{ recordedAt: "2026-11-13T11:00:00.000Z" },
+  citationEventId: statement,
+  memoryType: "Decision",
+  statement,
+  recordedAt: "2026-11-13T11:00:00.000Z",
 });
 
 const LOG: DecisionLog = {
   issue: {
-    ...{ entityId: "one", ref: "FER-1", title: "Totals drift", status: "Todo" },
+    entityId: "one",
+    ref: "FER-1",
+    title: "Totals drift",
+    status: "Todo",
     statusCategory: "todo",
   },
-  ...{ sessions: [], decisions: [entry("Store cents.")], decisionCount: 3, decisionIds: [] },
+  sessions: [],
+  decisions: [entry("Store cents.")],
+  decisionCount: 3,
+  decisionIds: [],
 };
 
 type Answer = CallResult | ((input: unknown) => CallResult);
@@ -52,7 +69,9 @@ function openKnowledge(answers: Record<string, Answer> = {}) {
   };
   const { bridge, state } = new TestBridge({ answer });
   const initialRoute = { kind: "knowledge" } as const;
-  render(<App {...{ bridge, initialState: state, initialRoute, features }} />);
+  render(
+    <App bridge={bridge} initialState={state} initialRoute={initialRoute} features={features} />,
+  );
   return { sent: (path: string) => calls.filter(([called]) => called === path) };
 }
 

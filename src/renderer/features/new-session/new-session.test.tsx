@@ -21,12 +21,18 @@ Element.prototype.scrollIntoView = () => {};
 
 const ISSUE = "0b7c1d9e-3f52-4c47-9a53-2f1f3f6a7b10";
 const desk: RuntimeRow = {
-  ...{ runtimeId: "rt_desk123456", name: "Desk", accepting: true, harnesses: [] },
-  ...{ lastSeenAt: new Date().toISOString(), repositories: ["sam/harbor"] },
+  runtimeId: "rt_desk123456",
+  name: "Desk",
+  accepting: true,
+  harnesses: [],
+  lastSeenAt: new Date().toISOString(),
+  repositories: ["sam/harbor"],
 };
 const brief = {
   issue: { ref: "HAR-7", title: "Tides are late", description: "They come an hour late." },
-  ...{ lines: [], struck: [], sessions: { read: 0, concluded: 0, mentionedOnly: 0 } },
+  lines: [],
+  struck: [],
+  sessions: { read: 0, concluded: 0, mentionedOnly: 0 },
 };
 
 const OLD_ISSUE = "0b1c2d3e-0000-4000-8000-000000000002";
@@ -67,7 +73,7 @@ function openWindow(
         : isKnown.then(() => ({ ok: true, data: answers.get(path) ?? [] })),
   });
   const { bridge, state } = background;
-  render(<App {...{ bridge, initialState: state, features }} />);
+  render(<App bridge={bridge} initialState={state} features={features} />);
   const ask = async (route: Partial<Extract<Route, { kind: "new" }>> = {}) => {
     await act(async () => background.sendRoute({ kind: "new", ...route }));
     await isKnown;
@@ -114,7 +120,9 @@ test("a refused start keeps the words and its attempt; a change makes another on
   expect(second).toEqual(first);
   expect(third?.idempotencyKey).not.toBe(first?.idempotencyKey);
   expect(first).toEqual({
-    ...{ prompt: "Fix the tides", harness: "claude-code", permissionMode: "auto" },
+    prompt: "Fix the tides",
+    harness: "claude-code",
+    permissionMode: "auto",
     target: { kind: "runtime", runtimeId: desk.runtimeId },
     repository: { fullName: "sam/harbor" },
     idempotencyKey: expect.any(String),

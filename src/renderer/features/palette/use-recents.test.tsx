@@ -15,7 +15,14 @@ afterEach(cleanup);
 test("an issue that is deleted is no place to return to", async () => {
   const { bridge, state } = new TestBridge({ answer: () => ({ ok: true, data: [] }) });
   const initialRoute = { kind: "issue", id: "FER-1" } as const;
-  render(<App {...{ bridge, initialState: state, initialRoute, features: [paletteFeature] }} />);
+  render(
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialRoute={initialRoute}
+      features={[paletteFeature]}
+    />,
+  );
   fireEvent.keyDown(document.body, { code: "KeyK", ctrlKey: true });
   const palette = within(await screen.findByRole("dialog"));
   expect(palette.getByText("FER-1")).toBeTruthy();

@@ -44,7 +44,7 @@ function openSessions(rows: SessionRow[], team: BridgeMembers = {}) {
   };
   const { bridge, state } = new TestBridge({ answer, tabs, members });
   const features = [nav, ...sidebar, ...sessionFeatures];
-  render(<App {...{ bridge, initialState: state, initialTabs: tabs, features }} />);
+  render(<App bridge={bridge} initialState={state} initialTabs={tabs} features={features} />);
   return backend;
 }
 

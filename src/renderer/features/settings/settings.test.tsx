@@ -153,12 +153,19 @@ test("writes of another account are sent only after a yes, and a refusal stays w
 });
 
 const tracker = {
-  ...{ id: "linear", displayName: "Linear", summary: "Bring issues in." },
-  ...{ credentialLabel: "Linear API key", scopeLabel: "Team" },
+  id: "linear",
+  displayName: "Linear",
+  summary: "Bring issues in.",
+  credentialLabel: "Linear API key",
+  scopeLabel: "Team",
 };
 const synced = {
-  ...{ ok: true, neverSynced: false, itemsCreated: 2, itemsUpdated: 0 },
-  ...{ live: { registered: false }, skippedScopes: [] },
+  ok: true,
+  neverSynced: false,
+  itemsCreated: 2,
+  itemsUpdated: 0,
+  live: { registered: false },
+  skippedScopes: [],
 };
 
 test("a tracker is connected with a key, and its first sync counts along until it ends", async () => {

@@ -53,7 +53,7 @@ class Computer {
     });
     const { bridge } = background;
     const features = [...setup, emptyScreens];
-    render(<App {...{ bridge, features }} initialState={background.state} />);
+    render(<App bridge={bridge} features={features} initialState={background.state} />);
     return background;
   }
 

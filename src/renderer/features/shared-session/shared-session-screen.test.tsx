@@ -15,13 +15,26 @@ afterEach(cleanup);
 
 const ID = "5f0c9a52-0000-4000-8000-000000000001";
 const row: TeammateLiveRow = {
-  ...{ sessionId: ID, person: { id: "p", name: "Priya" }, agent: "codex", title: "Cache rates" },
-  ...{ repo: null, startedAt: "2026-01-01T10:00:00.000Z", lastEventAt: null, lastLine: null },
-  ...{ status: "running", state: "live", heardAt: "2026-01-01T10:00:00.000Z" },
+  sessionId: ID,
+  person: { id: "p", name: "Priya" },
+  agent: "codex",
+  title: "Cache rates",
+  repo: null,
+  startedAt: "2026-01-01T10:00:00.000Z",
+  lastEventAt: null,
+  lastLine: null,
+  status: "running",
+  state: "live",
+  heardAt: "2026-01-01T10:00:00.000Z",
 };
 const join: TeammateJoin = {
-  ...{ handle: "h", sessionId: ID, name: "Priya", title: null, canSteer: true },
-  ...{ me: "me", people: { p: "Priya Nair" } },
+  handle: "h",
+  sessionId: ID,
+  name: "Priya",
+  title: null,
+  canSteer: true,
+  me: "me",
+  people: { p: "Priya Nair" },
 };
 
 function openPage(teammatesLive: Partial<Bridge["teammatesLive"]>) {
@@ -37,7 +50,12 @@ function openPage(teammatesLive: Partial<Bridge["teammatesLive"]>) {
   const initialRoute = { kind: "shared-session", id: ID, owner: "p" } as const;
   const { bridge, state } = background;
   return render(
-    <App {...{ bridge, initialState: state, initialRoute, features: [sharedSession] }} />,
+    <App
+      bridge={bridge}
+      initialState={state}
+      initialRoute={initialRoute}
+      features={[sharedSession]}
+    />,
   );
 }
 
@@ -46,10 +64,16 @@ test("a live session is joined, followed and steered, and left with its page", a
   const steer = vi.fn(async () => Promise.reject(new Error("Priya's laptop is not answering.")));
   const said = { eventId: "01", occurredAt: row.startedAt, actorPrincipalId: "p" };
   const page = openPage({
-    ...{ open: async () => join, leave, steer },
+    open: async () => join,
+    leave,
+    steer,
     tail: async () => ({
       messages: [{ ...said, role: "assistant", text: "One rate a day.", messageId: "m" }],
-      ...{ deliveries: [], runEvents: [], ended: null, cursor: "1", reach: { live: true } },
+      deliveries: [],
+      runEvents: [],
+      ended: null,
+      cursor: "1",
+      reach: { live: true },
       state: { kind: "waiting", words: "waiting for Priya", canSteer: true },
     }),
   });
@@ -76,7 +100,10 @@ test("files of a joined session are named from the folder that its agent works i
     tail: async () => ({
       messages: [{ ...said, ...message, blocks: [edit] }],
       runEvents: [{ ...said, eventId: "01", type, payload: { cwd: "/srv/harbor" } }],
-      ...{ deliveries: [], ended: null, cursor: "2", reach: { live: true } },
+      deliveries: [],
+      ended: null,
+      cursor: "2",
+      reach: { live: true },
       state: { kind: "working", words: "working", canSteer: true },
     }),
   });

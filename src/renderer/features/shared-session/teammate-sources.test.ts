@@ -9,13 +9,17 @@ const event = (place: number) => ({ eventId: idAt(place), occurredAt: "t" });
 const tail: TeammateTail = {
   messages: Array.from({ length: 50 }, (_, place) => ({
     ...event(place * 4),
-    ...{ role: "assistant", text: String(place), actorPrincipalId: "p", messageId: `m${place}` },
+    role: "assistant",
+    text: String(place),
+    actorPrincipalId: "p",
+    messageId: `m${place}`,
   })),
   deliveries: [],
   runEvents: Array.from({ length: 149 }, (_, place) => ({
     ...event(place + Math.floor(place / 3) + 1),
-    ...{ type: `quillmere.session.${place === 148 ? "interrupted" : "run_notice"}` },
-    ...{ actorPrincipalId: "p", payload: { text: "…" } },
+    type: `quillmere.session.${place === 148 ? "interrupted" : "run_notice"}`,
+    actorPrincipalId: "p",
+    payload: { text: "…" },
   })),
   ended: { occurredAt: "2026-01-01T00:00:00.000Z", reason: null },
   cursor: "200",
@@ -26,7 +30,9 @@ const tail: TeammateTail = {
 test("a joined session opens with what happened last, and goes back page by page", async () => {
   const source = watchSource({
     teammatesLive: { tail: async () => tail },
-    ...{ handle: "h", heard: () => undefined, onState: () => {} },
+    handle: "h",
+    heard: () => undefined,
+    onState: () => {},
   });
   const newest = await source.readPage?.({});
   expect(newest?.inputs).toHaveLength(80);

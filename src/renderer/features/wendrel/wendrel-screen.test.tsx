@@ -22,10 +22,16 @@ const AT = "2026-05-04T12:00:00.000Z";
 const MACHINE = { runtimeId: "rt_desk123456", name: "Desk" };
 
 const row = (sessionId: string, agent: string, displayTitle: string) => ({
-  ...{ sessionId, displayTitle, attributes: { agent }, startedAt: AT, lastEventAt: AT },
+  sessionId,
+  displayTitle,
+  attributes: { agent },
+  startedAt: AT,
+  lastEventAt: AT,
 });
 const said = (role: string, text: string, wendrelRecord?: object) => ({
-  ...{ id: text, occurredAt: AT, actorPrincipalId: "ada" },
+  id: text,
+  occurredAt: AT,
+  actorPrincipalId: "ada",
   payload: { role, text, messageId: text, wendrel: wendrelRecord },
 });
 
@@ -64,7 +70,9 @@ function openScreen(setting: Setting = {}) {
   });
   const { bridge, state } = background;
   const initialRoute = route ?? { kind: "wendrel" };
-  render(<App {...{ bridge, initialState: state, initialRoute, features }} />);
+  render(
+    <App bridge={bridge} initialState={state} initialRoute={initialRoute} features={features} />,
+  );
   const push = (frame: StreamFrame) => act(() => stream.mock.lastCall?.[2](frame));
   const hear = (value: TurnEvent) => push({ kind: "data", value });
   return { background, known, stream, stop, push, hear };

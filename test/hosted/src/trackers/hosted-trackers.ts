@@ -64,8 +64,13 @@ export class HostedTrackers implements Trackers {
       team: scope?.toUpperCase(),
       seen: new Set(),
       status: {
-        ...{ running: false, ok: true, neverSynced: true, itemsCreated: 0, itemsUpdated: 0 },
-        ...{ live: { registered: false }, skippedScopes: [] },
+        running: false,
+        ok: true,
+        neverSynced: true,
+        itemsCreated: 0,
+        itemsUpdated: 0,
+        live: { registered: false },
+        skippedScopes: [],
       },
     };
     await context.append("quillmere.tracker.connection_created", {

@@ -6,7 +6,10 @@ const now = Date.parse("2026-11-04T09:00:00.000Z");
 
 function machine(name: string, more: Partial<RuntimeRow> = {}): RuntimeRow {
   return {
-    ...{ runtimeId: `rt_${name}`, name, accepting: true, lastSeenAt: new Date(now).toISOString() },
+    runtimeId: `rt_${name}`,
+    name,
+    accepting: true,
+    lastSeenAt: new Date(now).toISOString(),
     repositories: ["harbor/Pier", "harbor/boats"],
     harnesses: [
       { id: "claude-code", installed: true, signedIn: true },

@@ -22,10 +22,19 @@ function view(slots: MemorySlots, more: Partial<MemorySettingsView> = {}): Memor
       { key: "d", label: "Detailed notes", usdPerHundredSessions: 12 },
       { key: "free", label: "Free notes", usdPerHundredSessions: 0 },
     ],
-    ...{ setups: [], waitingByVersion: {}, history: null, progress: [], kept: [] },
+    setups: [],
+    waitingByVersion: {},
+    history: null,
+    progress: [],
+    kept: [],
     search: { pending: 0, pendingCapped: false, lagMs: null },
-    ...{ isDefault: true, changedAt: "", changedBy: null, servedToYou: 0 },
-    ...{ authorityNote: "", switchNote: "", costBasis: "" },
+    isDefault: true,
+    changedAt: "",
+    changedBy: null,
+    servedToYou: 0,
+    authorityNote: "",
+    switchNote: "",
+    costBasis: "",
     ...more,
   };
 }
@@ -53,16 +62,22 @@ const more = "plus any private sessions you are not shown.";
 test.each<Change>([
   { from: summary, to: off, label: "Turn off memory", says: "nothing more is spent." },
   {
-    ...{ from: off, to: trial, label: "Turn on memory" },
+    from: off,
+    to: trial,
+    label: "Turn on memory",
     says: "From now on, each new session costs about $0.12 once it goes quiet. Sessions from while it was off are read only if you ask.",
   },
   {
-    ...{ from: summary, to: trial, label: "Switch" },
+    from: summary,
+    to: trial,
+    label: "Switch",
     waiting: { s: { sessions: 3, capped: false }, d: { sessions: 1200, capped: true } },
     says: `It reads the more than 1,200 new sessions you can see that are not yet read this way, about $144.01 or more at the measured rate, ${more} After that, each new session costs about $0.12.`,
   },
   {
-    ...{ from: trial, to: { active: "free", shadow: null }, label: "Switch" },
+    from: trial,
+    to: { active: "free", shadow: null },
+    label: "Switch",
     says: "Every new session has already been read this way, so switching costs nothing to catch up. After that, each new session costs about $0.00.",
   },
 ])(
