@@ -127,12 +127,11 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
     }
     return undefined;
   };
-  const exact = spelled(block, readsAs);
-  if (exact !== undefined) return exact;
+  // What an edit left of a picture or a tag may be words like any others.
+  const found = spelled(block, readsAs) ?? spelled(block, saysAs);
+  if (found !== undefined) return found;
   const plainer = plainerWords(block);
   return (
-    spelled(plainer, readsAs) ??
-    // What an edit left of a picture or a tag may be words like any others.
     spelled(plainer, saysAs) ??
     inlineMarkdown(plainer, { ...form, escaped: escapeEverything, hasLiterals: false })
   );
