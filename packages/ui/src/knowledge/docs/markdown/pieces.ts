@@ -16,31 +16,29 @@ export interface Piece {
 }
 
 const known = new WeakMap<readonly Token[], readonly Piece[]>();
-/** By their first token: most blocks are the same from one edit to the next. */
-const blocks = new WeakMap<Token, Piece & { behind: string }>();
+/** By their token: most blocks are the same from one edit to the next. */
+const blocks = new WeakMap<Token, { raw: string; piece: Piece }>();
 
 /** The blocks of a doc. The first one is empty: it has the blank lines above the others. */
 export function piecesOf(markdown: string): readonly Piece[] {
   const { tokens, text } = lexText(markdown);
   const again = known.get(tokens);
   if (again) return again;
-  const raws: { token?: Token; behind: string }[] = [{ behind: "" }];
-  let end = 0;
+  const begun: { token?: Token; start: number }[] = [{ start: 0 }];
+  let start = 0;
   for (const token of tokens) {
-    const last = raws.at(-1);
-    end += token.raw.length;
-    if (token.type === "space" && last) last.behind += token.raw;
-    else raws.push({ token, behind: "" });
+    if (token.type !== "space") begun.push({ token, start });
+    start += token.raw.length;
   }
-  const pieces = raws.map(({ token, behind }, index) => {
-    const isLast = index === raws.length - 1;
-    // The Markdown reader leaves out a last blank.
-    const all = isLast ? behind + text.slice(end) : behind;
-    const same = token && blocks.get(token);
-    const isEdge = isLast || !token;
-    if (same?.behind === all && same.isEdge === isEdge) return same;
-    const piece = { ...pieceOf((token?.raw ?? "") + all), token, isEdge, behind: all };
-    if (token) blocks.set(token, piece);
+  const pieces = begun.map(({ token, start }, index) => {
+    const next = begun[index + 1];
+    const isEdge = !token || !next;
+    // The token's own text has the right length, but some quotes lose their marks in it.
+    const raw = text.slice(start, next?.start);
+    const same = token && !isEdge && blocks.get(token);
+    if (same && same.raw === raw) return same.piece;
+    const piece = { ...pieceOf(raw), token, isEdge };
+    if (token && !isEdge) blocks.set(token, { raw, piece });
     return piece;
   });
   known.set(tokens, pieces);
@@ -63,12 +61,13 @@ export function partsOf({ text, token }: Piece): readonly Piece[] {
   if (token?.type === "list") {
     // In a list only the first number counts.
     const alone = (item: string) => item.replace(/(?<=^\s*)\d+/, "1");
-    const items: string[] = token.items.map(({ raw }: Token) => raw);
-    // Blanks behind the last one are the list's.
-    const end = items.slice(0, -1).join("").length;
-    return items.map((raw, index) =>
-      pieceOf(index === items.length - 1 ? text.slice(end) : raw, alone),
-    );
+    let end = 0;
+    return token.items.map((item: Token) => {
+      const start = end;
+      end += item.raw.length;
+      // Blanks behind the last one are the list's.
+      return pieceOf(text.slice(start, item === token.items.at(-1) ? undefined : end), alone);
+    });
   }
   if (token?.type !== "table") return [];
   const [names = "", rule = "", ...rows] = text.split("\n");

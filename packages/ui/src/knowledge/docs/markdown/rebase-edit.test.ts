@@ -50,6 +50,12 @@ test.each([
     edit: ["use", "always use"],
     is: "* _always use_ vite\\@1.2.3\n",
   },
+  {
+    what: "a list in a quote keeps its last lines",
+    source: "> - one\n> - two\n>three\nfour\n\nlast\n",
+    edit: ["last", "the last"],
+    is: "> - one\n> - two\n>three\nfour\n\nthe last\n",
+  },
 ])("$what", ({ source, edit: [from = "", to = ""], is }) => {
   expect(after(source, from, to)).toBe(is);
 });
