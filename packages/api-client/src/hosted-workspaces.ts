@@ -143,11 +143,13 @@ export function repositoryWorkspace(
   return readWorkspacesFile(env).repositories[root];
 }
 
-/** The Local team that this computer's team layer uses. */
-export function localTeamOf(
-  env: Environment,
-  userId?: string,
-): { orgId: string; name: string } | undefined {
+export interface LocalTeam {
+  orgId: string;
+  name: string;
+}
+
+/** The Local team that this computer shares with: the chosen one, else the person's only one. */
+export function localTeamOf(env: Environment, userId?: string): LocalTeam | undefined {
   const { list, localTeam: chosen } = readWorkspacesFile(env);
   const isUsable = list !== null && (userId === undefined || list.userId === userId);
   if (chosen && !isUsable) return { orgId: chosen.orgId, name: chosen.name };

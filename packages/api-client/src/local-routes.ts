@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { gitCheckoutRoot } from "./git-checkout.ts";
+import { type LocalTeam, localTeamOf } from "./hosted-workspaces.ts";
 import { localPaths } from "./local-device.ts";
 import {
   memberKey,
@@ -99,6 +100,11 @@ export function localPerTeamMode(env: Environment): boolean {
     // Unreadable, or the marker cannot be written: private all the same.
   }
   return true;
+}
+
+/** The team that all work of this computer is shared with, until repositories are given to teams. */
+export function soleLocalTeam(env: Environment, userId?: string): LocalTeam | undefined {
+  return localPerTeamMode(env) ? undefined : localTeamOf(env, userId);
 }
 
 export function markLocalPerTeam(env: Environment, now: () => number = Date.now): void {

@@ -189,7 +189,7 @@ export class Daemon {
         if (GIVES_WORDS.test(path)) this.#lookForMessages();
         return answer;
       },
-      heard: (workspaceId, told) => void this.#teammates.set(workspaceId, told),
+      onPresence: (workspaceId, told) => void this.#teammates.set(workspaceId, told),
     });
   }
 

@@ -1,7 +1,7 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
-import { localPerTeamMode, markLocalPerTeam } from "@quillmere/api-client/local-routes.ts";
+import { knownLocalTeams } from "@quillmere/api-client/hosted-workspaces.ts";
+import { markLocalPerTeam, soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import {
   ensureLocalTeamWorkspace,
   type LocalWorkspacesFile,
@@ -95,8 +95,7 @@ function change(
   now: () => number,
   edit: (file: LocalWorkspacesFile) => CopyOrder[],
 ): void {
-  const isFirst = !localPerTeamMode(env);
-  const shared = isFirst ? localTeamOf(env, signedInUser(env)) : undefined;
+  const shared = soleLocalTeam(env, signedInUser(env));
   const others = shared ? localRoots(env).filter((other) => other !== root) : [];
   const chosen = knownLocalTeams(env, signedInUser(env)).find(({ orgId }) => orgId === workspace);
   for (const team of [chosen, shared]) if (team) ensureLocalTeamWorkspace(team, env, now);

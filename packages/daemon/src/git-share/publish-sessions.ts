@@ -144,8 +144,8 @@ export class SessionPublisher {
   ): Promise<Versions | undefined> {
     const { env, now } = this.#options;
     const previous = await treeOf(repository, "sessions", owner);
-    const before = await sessionsIn(repository, previous);
-    const wanted = this.#wanted(candidates, versionsOf([...before.values()]));
+    const sharedBefore = await sessionsIn(repository, previous);
+    const wanted = this.#wanted(candidates, versionsOf([...sharedBefore.values()]));
     if (!previous && wanted.size === 0) return wanted;
     const sealing = await sealingKey(repository);
     // Nothing new goes out before the person has the key and agreed to it. What they stopped sharing is
@@ -160,16 +160,15 @@ export class SessionPublisher {
     const items = new Map<string, SharedSession>();
     for (const { row } of candidates) {
       const { sessionId } = row;
-      const known = before.get(sessionId);
       if (!wanted.has(sessionId)) continue;
-      if (isSameKey && known && (isHeld || known.version === wanted.get(sessionId))) {
+      const known = isSameKey ? sharedBefore.get(sessionId) : undefined;
+      if (known && (isHeld || known.version === wanted.get(sessionId))) {
         sessions.push(known);
-        continue;
+      } else if (!isHeld) {
+        const events = await eventsOf(sessionId, store);
+        sessions.push(summaryOf(row, events, now()));
+        items.set(sessionId, { v: 1, events });
       }
-      if (isHeld) continue;
-      const events = await eventsOf(sessionId, store);
-      sessions.push(summaryOf(row, events, now()));
-      items.set(sessionId, { v: 1, events });
     }
     const isKept = (id: string) => !items.has(id) && sessions.some((one) => one.sessionId === id);
     const kept = files.filter(({ path }) => isKept(basename(path)));
@@ -181,6 +180,7 @@ export class SessionPublisher {
       await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
       countFeature("gitPublishesOk", { env });
     }
+    // What is held back counts as published: it is looked at again once the terms are others.
     return isHeld ? wanted : versionsOf(sessions);
   }
 

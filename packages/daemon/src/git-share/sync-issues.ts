@@ -1,8 +1,6 @@
 import { gitText } from "@quillmere/api-client/git/git.ts";
-import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localPerTeamMode, localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { localRouteOfRoot, soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-key.ts";
@@ -35,7 +33,7 @@ export async function syncIssues(
   if (!owner || !remote || heldKeyNames(env).length === 0) return undefined;
 
   const { orgId } = localRouteOfRoot(root, env);
-  if (!isOfTeam(orgId, env)) return undefined;
+  if (orgId === null && !soleLocalTeam(env)) return undefined;
   const store = await openStore(orgId);
   const repo = await repositoryName(repository);
   const sync: IssueSync = { repo, problems: [], inserted: 0, shown: [], retired: [] };
@@ -74,11 +72,6 @@ export async function syncIssues(
   const publication = { owner, key, previous: own, repo, isHeld, issues: isOff ? nothing : issues };
   await attempt(publishIssues(repository, publication));
   return sync;
-}
-
-/** Before repositories were given to teams, all of Local belongs to one of them. */
-function isOfTeam(orgId: string | null, env: Environment): boolean {
-  return orgId !== null || (!localPerTeamMode(env) && localTeamOf(env) !== undefined);
 }
 
 /** On which terms the person shares. Without a key nothing goes out, and there is nothing to take back. */

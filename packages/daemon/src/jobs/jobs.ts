@@ -38,7 +38,7 @@ export interface JobsOptions {
   env: Environment;
   stores: LocalStores;
   /** What teammates' computers tell of their sessions now, for one workspace. */
-  heard(workspaceId: string, told: AttentionPresence[]): void;
+  onPresence(workspaceId: string, told: AttentionPresence[]): void;
   now(): number;
   log(line: string): void;
 }

@@ -29,7 +29,7 @@ export interface TeamLayerOptions extends TeamOfPerson {
   apiUrl: string;
   stores: LocalStores;
   /** What teammates' computers tell of their sessions now, for one workspace. */
-  heard(workspaceId: string, told: AttentionPresence[]): void;
+  onPresence(workspaceId: string, told: AttentionPresence[]): void;
   /** Its people are to be read anew. */
   onTeamChange(): void;
   now(): number;
@@ -52,13 +52,13 @@ export class TeamLayer {
   readonly #schedule: Schedule;
   readonly #log: (line: string) => void;
   readonly #now: () => number;
-  readonly #heard: TeamLayerOptions["heard"];
+  readonly #onPresence: TeamLayerOptions["onPresence"];
 
   constructor(options: TeamLayerOptions) {
     const { orgId, userId, name, log, now } = options;
     this.#log = log;
     this.#now = now;
-    this.#heard = options.heard;
+    this.#onPresence = options.onPresence;
     this.me = { principalId: teamPrincipalId(orgId, userId), name };
     const device = new OwnDevice(options);
     this.#relay = new TeamRelay({
@@ -165,7 +165,7 @@ export class TeamLayer {
   /** The queue of what needs attention shows teammates' sessions too. */
   #tellStores(): void {
     const told = this.heard.told();
-    for (const { workspaceId } of this.own.places()) this.#heard(workspaceId, told);
+    for (const { workspaceId } of this.own.places()) this.#onPresence(workspaceId, told);
   }
 
   /** The computer that told of the session, else all that the person has there. */

@@ -17,7 +17,7 @@ export interface TeamLayersOptions {
   env: Environment;
   stores: LocalStores;
   /** What teammates' computers tell of their sessions now, for one workspace. */
-  heard(workspaceId: string, told: AttentionPresence[]): void;
+  onPresence(workspaceId: string, told: AttentionPresence[]): void;
   /** Somebody joined a team or left it. */
   onTeamChange(): void;
   now(): number;

@@ -25,7 +25,7 @@ const daemon = new ThreadCalls(parentPort, {
 const jobs = new Jobs({
   env: workerData,
   stores: localStores(() => daemon),
-  heard: (workspaceId, told) => void daemon.call("heard", workspaceId, told),
+  onPresence: (workspaceId, told) => void daemon.call("onPresence", workspaceId, told),
   now: Date.now,
   log: (line) => void daemon.call("log", line),
 });

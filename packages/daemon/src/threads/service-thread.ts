@@ -28,7 +28,7 @@ export interface ServiceThreadOptions {
     guest: StoreGuest | undefined,
   ): Promise<string>;
   /** What teammates' computers tell of their sessions now, for one workspace. */
-  heard(workspaceId: string, told: AttentionPresence[]): void;
+  onPresence(workspaceId: string, told: AttentionPresence[]): void;
   log(line: string): void;
 }
 
@@ -58,10 +58,10 @@ export class ServiceThread {
   }
 
   #begin(): [Worker, ThreadCalls] {
-    const { name, entry, env, perform, heard, log } = this.#options;
+    const { name, entry, env, perform, onPresence, log } = this.#options;
     const surroundings = { ...env, ...compileCache() };
     const worker = new Worker(entry, { workerData: { ...env }, env: surroundings, execArgv: [] });
-    const calls = new ThreadCalls(worker, { perform, heard, log });
+    const calls = new ThreadCalls(worker, { perform, onPresence, log });
     worker.on("error", (error) => log(`${name} stopped: ${error.stack ?? error.message}`));
     worker.on("exit", () => {
       calls.end(new Error(`${name} has stopped.`));

@@ -1,6 +1,5 @@
-import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localPerTeamMode } from "@quillmere/api-client/local-routes.ts";
+import { soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { AttentionPresence, AttentionRow } from "@quillmere/schema/attention.ts";
@@ -73,14 +72,13 @@ export class OwnSessions {
     return undefined;
   }
 
-  /** Before repositories were given to teams, all of them save to Personal. */
+  /** The team's own store, and Personal while all of it is shared with this team. */
   places(): SessionPlace[] {
     const { env, orgId } = this.#options;
     const team = teamsHere(env).find((one) => one.orgId === orgId);
     const places: SessionPlace[] = team ? [{ ...team, owner: team.principalId }] : [];
     const personal = readDeviceConfig(env)?.identity;
-    const sharesAll = !localPerTeamMode(env) && localTeamOf(env)?.orgId === orgId;
-    if (!personal || !sharesAll) return places;
+    if (!personal || soleLocalTeam(env)?.orgId !== orgId) return places;
     const { workspaceId, principalId: owner } = personal;
     return [...places, { orgId: null, workspaceId, owner }];
   }
