@@ -13,9 +13,9 @@ export interface Surroundings {
   isTerminal: boolean;
   platform: NodeJS.Platform;
   now(): number;
-  /** One line for the person, or one for the program that reads them. */
+  /** A line of the answer, on standard output. */
   print(line: string): void;
-  /** One line beside the answer. */
+  /** A remark that is no part of the answer, on standard error. */
   note(line: string): void;
   /** Everything on standard input. */
   readInput(): Promise<string>;

@@ -59,7 +59,7 @@ export function repositoryServices(app: App): ShellIpcDeps["repositories"] {
         { mayFollow: isMember === true },
       ),
     async enable(plan: EnablePlan, onLine, onProgress) {
-      // Whatever becomes of these two, the repositories count.
+      // The repositories are enabled even if the command or the runtime cannot be set up.
       if (plan.backend === "hosted") await installer.install().catch(() => {});
       const result = await enableRepositories(cli.localCli(), plan, { env, onLine, onProgress });
       if (result.enabled.length > 0) {

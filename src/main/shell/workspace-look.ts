@@ -38,7 +38,7 @@ export class ShownWorkspaceLook {
     this.#readProfile = readProfile;
   }
 
-  /** The service was away when it was asked for the name, and answers again. */
+  /** Asks again if the service did not answer the last time. */
   async loadMissed(): Promise<void> {
     if (this.#isMissed) await this.load();
   }

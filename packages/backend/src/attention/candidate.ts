@@ -110,7 +110,7 @@ function permissionOf({ sql }: MainContext, sessionId: string): AttentionPermiss
     detail: detail ?? cut(plan, 8000),
     fingerprint: createHash("sha256").update(facts).digest("hex"),
     askedAt: event.occurredAt,
-    // A plan is read before it is approved: on the session's page.
+    // No buttons for a plan: it is approved on the session's page, where it can be read in full.
     options: plan ? [] : options,
     ...(questions && { questions }),
   };

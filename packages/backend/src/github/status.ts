@@ -72,7 +72,7 @@ function repositoryRows(context: ReadContext): GitHubRepositoryRow[] {
   });
 }
 
-/** A repository with a new name came under the old one. */
+/** How the repository came to the team: if it was renamed since, that is told of its old name. */
 function arrivalOf(
   repository: KnownRepository,
   byKey: ReadonlyMap<string, KnownRepository>,

@@ -7,7 +7,7 @@ const DELETED_MS = 30 * 24 * 60 * 60 * 1000;
 
 const UNTOUCHED: InboxRowState = { read: false, flagged: false, archived: false, deletedAt: null };
 
-/** Something that concerns the caller, before anybody needs its words. */
+/** Something that concerns the caller, still without the titles and texts that its row shows. */
 export interface OwnNews {
   key: string;
   kind: InboxRowKind;

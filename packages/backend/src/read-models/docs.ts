@@ -109,7 +109,7 @@ export function listDocs(
     .filter(({ title, archived }) => title !== "" && !archived)
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
   const exact = docsWith(sql, all, query.toLowerCase().split(/\s+/));
-  // The box that asks memory asks here too: its questions have fillers, and words in other forms.
+  // Whole questions are asked here too: then only their telling words count, in any form.
   const asked = exact.length > 0 ? [] : tellingWords(query).map(stemOf);
   const docs = asked.length > 0 ? docsWith(sql, all, asked) : exact;
   if (!mentions) return docs;

@@ -18,7 +18,7 @@ export interface InboxFact {
   named?: string[];
   /** An issue is theirs from now on; null: nobody's. */
   assigneeId?: string | null;
-  /** A sync says how it was before, too. */
+  /** From a tracker: the first sync also says who had the issue before it. */
   isSynced?: true;
   isCreation?: true;
   leadIds?: string[];

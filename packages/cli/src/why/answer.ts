@@ -116,7 +116,7 @@ async function ownSessions(
   });
 }
 
-/** What is here already is enough, unless a commit has nobody behind it. */
+/** Fetches from the remote only if a commit has no session behind it yet. */
 async function teammatesSessions(
   root: string,
   commits: readonly Commit[],

@@ -135,7 +135,7 @@ export class Jobs {
     });
   }
 
-  /** Of the person's own. */
+  /** The person's own model, loaded when it is first needed. */
   model(): Promise<OwnModel> {
     this.#model ??= import("../model/own-model.ts").then(
       ({ OwnModel }) => new OwnModel(this.#options),

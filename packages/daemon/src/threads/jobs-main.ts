@@ -10,7 +10,7 @@ import { ThreadCalls } from "./thread-calls.ts";
 if (!parentPort) throw new Error("This file is the daemon's thread for its jobs.");
 
 const daemon = new ThreadCalls(parentPort, {
-  /** Answered once the teams' people are in order. */
+  /** The thread answers nothing before `prepare` is done: no store may be opened until then. */
   isReady: () => true,
   action: (name: [string, string], request: ActionRequest) => jobs.answer(name, request),
   modelInUse: async () => (await jobs.model()).inUse(),
