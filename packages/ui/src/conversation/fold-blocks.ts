@@ -1,7 +1,7 @@
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import { isSelfResolvingTool } from "@quillmere/changes/tool-names.ts";
+import { fieldsOf } from "../live/fields.ts";
 import type { Draft } from "./draft.ts";
-import { fieldsOf } from "./fields.ts";
 import type { MessageInput } from "./input.ts";
 import type { ActivityStep, QuestionItem } from "./item.ts";
 import { planOf, questionsOf } from "./plans-and-questions.ts";

@@ -1,6 +1,6 @@
 import { PermissionOptionKind } from "@quillmere/schema/events/runs.ts";
+import { type Fields, fieldsOf, listOf, textOf } from "../live/fields.ts";
 import type { Draft } from "./draft.ts";
-import { type Fields, fieldsOf, listOf, textOf } from "./fields.ts";
 import type { RunInput } from "./input.ts";
 import type { PermissionItem, QuestionItem } from "./item.ts";
 import {

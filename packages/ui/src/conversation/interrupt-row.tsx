@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
-import { textOf } from "./fields.ts";
+import { textOf } from "../live/fields.ts";
 import type { TimelineEvent } from "./timeline-event.ts";
 import { TimelineFrame, TimeStamp } from "./timeline-frame.tsx";
 import styles from "./timeline-row.module.css";

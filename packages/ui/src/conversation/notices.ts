@@ -1,6 +1,6 @@
 import { backgroundSettledLine } from "@quillmere/schema/activity.ts";
 import { isSilenceEnding } from "@quillmere/schema/session-ending.ts";
-import { type Fields, fieldsOf, textOf } from "./fields.ts";
+import { type Fields, fieldsOf, textOf } from "../live/fields.ts";
 import type { EndedInput, RunInput } from "./input.ts";
 import type { NoticeItem } from "./item.ts";
 import { type RunModeView, type SettledJob, worktreeOf } from "./run.ts";

@@ -1,4 +1,4 @@
-import { textOf } from "./fields.ts";
+import { textOf } from "../live/fields.ts";
 import { readPermission } from "./fold-run-event.ts";
 import type { PermissionItem } from "./item.ts";
 import type { TimelineEvent } from "./timeline-event.ts";

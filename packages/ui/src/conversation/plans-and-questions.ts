@@ -1,4 +1,4 @@
-import { isFields, textOf } from "./fields.ts";
+import { isFields, textOf } from "../live/fields.ts";
 import { normalizeInput } from "./tool-call.ts";
 
 export interface PlanStep {

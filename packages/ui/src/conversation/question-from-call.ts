@@ -1,4 +1,4 @@
-import { fieldsOf } from "./fields.ts";
+import { fieldsOf } from "../live/fields.ts";
 import type { PermissionItem, QuestionItem } from "./item.ts";
 import { questionsOf } from "./plans-and-questions.ts";
 import type { ToolCall } from "./tool-call.ts";

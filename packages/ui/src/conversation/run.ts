@@ -8,7 +8,7 @@ import {
   permissionModeLine,
   runModeFallbackLine,
 } from "@quillmere/schema/permission-modes.ts";
-import { type Fields, fieldsOf, isFields, listOf, textOf } from "./fields.ts";
+import { type Fields, fieldsOf, isFields, listOf, textOf } from "../live/fields.ts";
 
 /** How a run's permission mode reads. */
 export interface RunModeView {

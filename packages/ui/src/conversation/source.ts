@@ -2,7 +2,7 @@ import { SteeringBoundary } from "@quillmere/schema/events/steering.ts";
 import type { TailAnswer, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { codeOf } from "../errors/failure.ts";
-import { fieldsOf, listOf } from "./fields.ts";
+import { fieldsOf, listOf } from "../live/fields.ts";
 import { type ConversationInput, RUN_EVENT_TYPES, type RunEventType } from "./input.ts";
 import type { ToolResultBlock, ToolUseBlock } from "./tool-call.ts";
 

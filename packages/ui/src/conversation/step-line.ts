@@ -2,7 +2,7 @@ import { type SessionFolders, sessionPath } from "@quillmere/changes/session-pat
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { categoryOf, type ToolCategory } from "@quillmere/changes/tool-category.ts";
 import { plural } from "@quillmere/schema/words.ts";
-import { isFields } from "./fields.ts";
+import { isFields } from "../live/fields.ts";
 import { clip, toolLabel } from "./tool-label.ts";
 
 /** Other harnesses' names for the tools that `toolLabel` knows. */

@@ -1,7 +1,7 @@
 import { TurnFilesRecord } from "@quillmere/schema/turn-files.ts";
 import { type ReactNode, useMemo } from "react";
+import { textOf } from "../live/fields.ts";
 import { useConversationActions } from "./actions.ts";
-import { textOf } from "./fields.ts";
 import { InterruptRow, type InterruptRowProps } from "./interrupt-row.tsx";
 import { MessageRow, type MessageRowProps } from "./message-row.tsx";
 import { PermissionCard } from "./permission-card.tsx";

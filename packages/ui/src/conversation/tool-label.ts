@@ -1,6 +1,6 @@
 import { type SessionFolders, sessionPath } from "@quillmere/changes/session-paths.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
-import { isFields } from "./fields.ts";
+import { isFields } from "../live/fields.ts";
 import type { ToolCall } from "./tool-call.ts";
 
 /** On one line, and not longer than `length` UTF-16 units. */

@@ -1,7 +1,7 @@
 import type { AgentQuestion } from "@quillmere/schema/events/runs.ts";
 import { useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
-import { isRecord } from "../live/stored-json.ts";
+import { fieldsOf } from "../live/fields.ts";
 import { NO_REPLY, type Reply } from "./question-answers.ts";
 
 export interface Replies {
@@ -46,7 +46,7 @@ function repliesIn(draft: string): readonly Reply[] {
 }
 
 function replyOf(stored: unknown): Reply {
-  const { picked, typed } = isRecord(stored) ? stored : {};
+  const { picked, typed } = fieldsOf(stored);
   return {
     picked: Array.isArray(picked) ? picked.filter((label) => typeof label === "string") : [],
     typed: typeof typed === "string" ? typed : "",

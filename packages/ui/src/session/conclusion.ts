@@ -1,5 +1,5 @@
 import type { DistilledClaim } from "@quillmere/schema/distillate.ts";
-import { fieldsOf, isFields, listOf } from "../conversation/fields.ts";
+import { fieldsOf, isFields, listOf } from "../live/fields.ts";
 
 /** A session's conclusion, as far as it has one. */
 export interface Conclusion {

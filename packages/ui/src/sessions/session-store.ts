@@ -1,4 +1,5 @@
-import { isRecord, type KeyStore, readStoredRecord, writeStoredJson } from "../live/stored-json.ts";
+import { fieldsOf } from "../live/fields.ts";
+import { type KeyStore, readStoredRecord, writeStoredJson } from "../live/stored-json.ts";
 import { newestMarks, type SeenMarks } from "./seen-marks.ts";
 import { normalizeFilters, type SessionFilters } from "./session-filters.ts";
 
@@ -15,7 +16,7 @@ export function saveFilters(storage: KeyStore, workspace: string, filters: Sessi
 
 export function loadSeen(storage: KeyStore, workspace: string): SeenMarks {
   const { baselineAt, seen } = readStoredRecord(storage, keyOf("seen", workspace));
-  const marks = Object.entries(isRecord(seen) ? seen : {}).filter(isMark);
+  const marks = Object.entries(fieldsOf(seen)).filter(isMark);
   return {
     baselineAt: isTime(baselineAt) ? baselineAt : null,
     seen: Object.fromEntries(marks),

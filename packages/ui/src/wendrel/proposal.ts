@@ -7,7 +7,7 @@ import {
 import { permissionModeValue } from "@quillmere/schema/permission-modes.ts";
 import { dispatchHarness } from "../dispatch/dispatch-harnesses.ts";
 import { timeAgo } from "../format/time.tsx";
-import { isRecord } from "../live/stored-json.ts";
+import { fieldsOf } from "../live/fields.ts";
 import type { ProposalDecision } from "./recorded-conversation.ts";
 
 /** A card is open while it is idle or has failed. */
@@ -29,7 +29,7 @@ export interface StartedSession {
 
 /** What an Apply made, as it says so itself. */
 export function madeBy(output: unknown): readonly WendrelRef[] {
-  const { created } = isRecord(output) ? output : {};
+  const { created } = fieldsOf(output);
   return WendrelRef.array().safeParse(created).data ?? [];
 }
 
@@ -51,7 +51,7 @@ export function startedSession(
 ): StartedSession | undefined {
   const planFirst = dispatch?.planFirst ?? false;
   if (output !== undefined && tool === "dispatch_session") {
-    const { sessionId, entityId, queued } = isRecord(output) ? output : {};
+    const { sessionId, entityId, queued } = fieldsOf(output);
     if (typeof sessionId !== "string") return undefined;
     return {
       sessionId,

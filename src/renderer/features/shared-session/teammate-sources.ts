@@ -4,13 +4,13 @@ import type {
   TeammateTail,
 } from "@quillmere/schema/bridge/teammates.ts";
 import type { TailInterrupt } from "@quillmere/schema/procedures/terminal.ts";
-import { fieldsOf, textOf } from "@quillmere/ui/conversation/fields.ts";
 import {
   type ConversationSource,
   fromTail,
   type TailBatch,
   tailSource,
 } from "@quillmere/ui/conversation/source.ts";
+import { fieldsOf, textOf } from "@quillmere/ui/live/fields.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 
 /** So many inputs of a joined session make a page. */

@@ -1,5 +1,5 @@
 import type { TurnEvent } from "@quillmere/schema/assistant.ts";
-import { isRecord } from "@quillmere/ui/live/stored-json.ts";
+import { isFields } from "@quillmere/ui/live/fields.ts";
 import { type SendTurn, WendrelTurnError } from "@quillmere/ui/wendrel/conversation.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 import type { StreamFrame } from "../../../shared/channels.ts";
@@ -37,4 +37,4 @@ export function bridgeTurn({ api }: Pick<Bridge, "api">, thisRuntimeId: ThisRunt
 
 /** Frames come from our own backend, perhaps of a later version. */
 const isTurnEvent = (value: unknown): value is TurnEvent =>
-  isRecord(value) && typeof value.type === "string";
+  isFields(value) && typeof value.type === "string";

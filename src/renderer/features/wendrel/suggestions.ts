@@ -1,4 +1,4 @@
-import { isRecord } from "@quillmere/ui/live/stored-json.ts";
+import { isFields } from "@quillmere/ui/live/fields.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
 
 const CATCH_UP = "Catch me up";
@@ -25,5 +25,5 @@ async function openIssue(api: DesktopApi, filter?: object): Promise<string | und
   const answer = await api.mutate("tools.invoke", { name: "list_issues", input }).catch(() => {});
   const issues = answer?.ok ? answer.output.issues : undefined;
   const first: unknown = Array.isArray(issues) ? issues[0] : undefined;
-  return isRecord(first) && typeof first.ref === "string" ? first.ref : undefined;
+  return isFields(first) && typeof first.ref === "string" ? first.ref : undefined;
 }
