@@ -97,8 +97,7 @@ export interface Border {
  */
 export function bordersOf(base: readonly Piece[], source: readonly Piece[]): readonly Border[] {
   const end = { base: base.length, source: source.length };
-  const isPaired = base.every(({ token }, index) => token?.type === source[index]?.token?.type);
-  if (isPaired && end.base === end.source) {
+  if (arePaired(base, source)) {
     return Array.from({ length: end.base + 1 }, (_, index) => ({ base: index, source: index }));
   }
   const borders: Border[] = [];
@@ -112,12 +111,17 @@ export function bordersOf(base: readonly Piece[], source: readonly Piece[]): rea
   return [...borders, end];
 }
 
+/** Whether each piece of one spelling stands for that at the same place in the other. */
+export const arePaired = (base: readonly Piece[], source: readonly Piece[]) =>
+  base.length === source.length &&
+  base.every(({ token }, index) => token?.type === source[index]?.token?.type);
+
 const letters = new WeakMap<Piece, string>();
 
 function lettersOf(piece: Piece): string {
   const again = letters.get(piece);
   if (again !== undefined) return again;
-  const found = piece.text.replaceAll(/[^\p{L}\p{N}]+/gu, "");
+  const found = `${piece.token?.type} ${piece.text.replaceAll(/[^\p{L}\p{N}]+/gu, "")}`;
   letters.set(piece, found);
   return found;
 }

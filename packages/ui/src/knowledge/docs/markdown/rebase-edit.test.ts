@@ -56,6 +56,12 @@ test.each([
     edit: ["last", "the last"],
     is: "> - one\n> - two\n>three\nfour\n\nthe last\n",
   },
+  {
+    what: "a list that is two in the doc is not written twice",
+    source: "- [x] one\n* two\n\n> two\n",
+    edit: ["one", "one more"],
+    is: "- [x] one more\n* two\n\n> two\n",
+  },
 ])("$what", ({ source, edit: [from = "", to = ""], is }) => {
   expect(after(source, from, to)).toBe(is);
 });

@@ -1,7 +1,15 @@
 import { keepSpelling } from "./keep-spelling.ts";
 import type { Links } from "./lexer.ts";
-import { bordersOf, emptyBehind, joined, type Piece, partsOf, piecesOf } from "./pieces.ts";
-import { linksIn } from "./reader.ts";
+import {
+  arePaired,
+  bordersOf,
+  emptyBehind,
+  joined,
+  type Piece,
+  partsOf,
+  piecesOf,
+} from "./pieces.ts";
+import { linksIn, readingOf } from "./reader.ts";
 import { editBetween, edited, inWindowsLines } from "./text-edit.ts";
 
 /** The pieces of the doc, of the editor's Markdown before an edit, and of that after it. */
@@ -42,8 +50,10 @@ export function rebaseEdit(source: string, base: string, next: string): string {
   if (source.includes("\r\n")) return rebaseInWindowsLines(source, base, next);
   const doc = { source: piecesOf(source), base: piecesOf(base), next: piecesOf(next) };
   const links = linksIn(source);
+  const isSure = arePaired(doc.base, doc.source);
   for (const takes of TAKES) {
     const edit = editOf(doc, takes);
+    if (!isSure && !saySame(edit, links)) continue;
     const { before, changed, after } = carried(edit, links, takes);
     const result = [...before, ...changed, ...after].map(({ text, gap }) => text + gap).join("");
     const read = piecesOf(result);
@@ -67,6 +77,14 @@ function rebaseInWindowsLines(source: string, base: string, next: string): strin
 /** A piece of which nobody knows what it is can be several. */
 const hasParts = (read: Piece | undefined, piece: Piece) =>
   !piece.token || (read && partsOf(read).length === partsOf(piece).length);
+
+/** Whether the doc's words that an edit is about to replace are those that the editor changed. */
+function saySame({ source, base }: Edit, links: Links): boolean {
+  const [mine, old] = [source, base].map((pieces) =>
+    readingOf(joined(pieces).text, links).words.replaceAll(/\s/g, ""),
+  );
+  return mine === old;
+}
 
 /** Does at rest what `rebaseEdit` would do first. */
 export function expectEdit(source: string, base: string): void {
