@@ -64,6 +64,8 @@ export class Run {
   readonly #asks = new Map<string, ToolAsk>();
   /** Words about docs for an agent that waits. */
   readonly #docs: string[] = [];
+  /** Attached docs that could not be read yet: each poll tries them again. */
+  readonly #missedDocs: EventEnvelope[] = [];
   #cursor: string | null = null;
   #hasBegun = false;
   #ending: Ending | undefined;
@@ -179,13 +181,15 @@ export class Run {
     // The first words come before the messages that people added while the run waited to start.
     if (work.stops.length === 0) this.#begin();
     // In the order of the log: words that follow an interruption begin a new turn.
-    const orders = [...work.messages, ...work.stops].sort((one, other) =>
-      one.id < other.id ? -1 : 1,
+    const orders = [...this.#missedDocs.splice(0), ...work.messages, ...work.stops].sort(
+      (one, other) => (one.id < other.id ? -1 : 1),
     );
     for (const event of orders) {
       if (event.type === "quillmere.session.message_posted") await this.#deliver(event);
-      else if (event.type === "quillmere.session.doc_attached") await this.#handDoc(event);
-      else this.#stop(event);
+      else if (event.type === "quillmere.session.doc_attached") {
+        // What people said after it must reach the agent all the same.
+        await this.#handDoc(event).catch(() => this.#missedDocs.push(event));
+      } else this.#stop(event);
     }
   }
 
