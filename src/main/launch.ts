@@ -4,7 +4,6 @@ import path from "node:path";
 import { agentPathKeeper } from "@quillmere/api-client/login-shell.ts";
 import type { DesktopHost } from "@quillmere/desktop-host/host.ts";
 import { homeScopedUserData } from "@quillmere/session-runtime/agent-path.ts";
-import { forcedTheme, isolateCaptureProfile, type LaunchMode, launchMode } from "./launch-mode.ts";
 
 export interface LaunchOptions {
   host: DesktopHost;
@@ -36,16 +35,11 @@ export function prepareLaunch(options: LaunchOptions): Launch {
   const { env, account } = options;
   const { system } = options.host;
   const mode = launchMode(env, system.facts.argv, system.facts.packaged);
-  const isolated = isolateCaptureProfile(
-    mode,
-    () => mkdtempSync(path.join(tmpdir(), "quillmere-capture-")),
-    (folder) => {
-      system.profileFolder = folder;
-    },
-  );
-  if (isolated === null) {
+  if (mode.capturePath === null) {
     system.profileFolder = homeScopedUserData(system.profileFolder, account.homedir, env.HOME);
   } else {
+    // A picture is taken of a new profile, so that it never touches the person's.
+    system.profileFolder = mkdtempSync(path.join(tmpdir(), "quillmere-capture-"));
     system.forceTheme(
       forcedTheme(env.QUILLMERE_DESKTOP_THEME) ?? forcedTheme(env.QUILLMERE_DESKTOP_CAPTURE_THEME),
     );
@@ -53,4 +47,43 @@ export function prepareLaunch(options: LaunchOptions): Launch {
   const findAgentPath = agentPathKeeper(env);
   void findAgentPath();
   return { ...options, mode, findAgentPath };
+}
+
+/** How this launch runs. It is worked out once, before anything else happens. */
+export interface LaunchMode {
+  /** Windows come up without taking the focus. */
+  background: boolean;
+  /** Where a capture run writes its picture. */
+  capturePath: string | null;
+  /** A link that names the screen to capture. */
+  captureRoute: string | null;
+  smoke: boolean;
+}
+
+export type WindowPresentation = "hidden" | "inactive" | "show";
+
+export function launchMode(
+  env: Record<string, string | undefined>,
+  argv: readonly string[],
+  isPackaged: boolean,
+): LaunchMode {
+  const smoke = argv.includes("--smoke");
+  const capturePath = env.QUILLMERE_DESKTOP_CAPTURE?.trim() || null;
+  const asked = env.QUILLMERE_DESKTOP_BACKGROUND?.trim();
+  return {
+    smoke,
+    capturePath,
+    captureRoute: (capturePath && env.QUILLMERE_DESKTOP_CAPTURE_ROUTE?.trim()) || null,
+    background: smoke || capturePath !== null || asked === "1" || (asked !== "0" && !isPackaged),
+  };
+}
+
+export function windowPresentation(mode: LaunchMode): WindowPresentation {
+  if (mode.smoke || mode.capturePath !== null) return "hidden";
+  return mode.background ? "inactive" : "show";
+}
+
+/** The theme that a variable forces on a capture run. Any other value leaves the system's. */
+function forcedTheme(value: string | undefined): "light" | "dark" | null {
+  return value === "light" || value === "dark" ? value : null;
 }

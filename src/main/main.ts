@@ -1,6 +1,9 @@
 import { at, thisDesktop } from "./desktop.ts";
 import { startApp } from "./start-app.ts";
 
+// The start in its order: `start-app.ts` starts the browser and meanwhile loads the rest, `app.ts` puts
+// the parts of the app together, and `run-app.ts` sets them going.
+
 // Whoever read the log may have gone. To report that would fail in the same way, without end.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 

@@ -1,6 +1,6 @@
 import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
 import type { App } from "./app.ts";
-import { type Launch, type LaunchOptions, prepareLaunch } from "./launch.ts";
+import { type Launch, type LaunchOptions, prepareLaunch, windowPresentation } from "./launch.ts";
 import type { DeepLinks } from "./links/deep-links.ts";
 import { say } from "./log.ts";
 
@@ -11,8 +11,8 @@ import { say } from "./log.ts";
 export async function startApp(options: LaunchOptions): Promise<App | undefined> {
   const launch = prepareLaunch(options);
   const { system } = launch.host;
-  const ready = Promise.withResolvers<DeepLinks>();
-  const withLinks = (follow: (links: DeepLinks) => void) => void ready.promise.then(follow);
+  const links = Promise.withResolvers<DeepLinks>();
+  const withLinks = (follow: (links: DeepLinks) => void) => void links.promise.then(follow);
   let app: App | undefined;
   const isFirst = await system.claimInstance((argv) => {
     if (app?.quit.isQuitting) return false;
@@ -29,7 +29,7 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
   showing.catch(() => {}); // it is awaited below, perhaps after it has failed
   const { prepareApp, runApp } = await import("./run-app.ts");
   app = prepareApp(launch);
-  ready.resolve(app.links);
+  links.resolve(app.links);
   await showing;
   await runApp(app);
   collectInOneThread();
@@ -39,7 +39,7 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
 /** Settles when windows can be made. */
 function startShowing({ host, env, mode }: Launch): Promise<void> {
   const { system } = host;
-  const isUnseen = mode.smoke || mode.capturePath !== null;
+  const isUnseen = windowPresentation(mode) === "hidden";
   const hasDisplay = system.facts.platform !== "linux" || env.DISPLAY || env.WAYLAND_DISPLAY;
   if (!isUnseen && !hasDisplay) {
     say(

@@ -8,7 +8,7 @@ import { moveToHosted, setUpLocal } from "../repositories/local-setup.ts";
 import type { ShellIpcDeps } from "../shell/channels/shell-ipc-deps.ts";
 import { TeammatesLiveService } from "../teammates/live-service.ts";
 import { TeammatesService } from "../teammates/teammates-service.ts";
-import { setTelemetryOn, telemetryView } from "../telemetry.ts";
+import { setTelemetryOn, telemetryView } from "../usage/telemetry.ts";
 import { WhyService } from "../why/why-service.ts";
 import { firstRunServices, runtimeServices } from "./machine-services.ts";
 import { repositoryServices } from "./repository-services.ts";

@@ -3,7 +3,7 @@ import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SavedBounds } from "../../shared/app-config.ts";
 import { IPC } from "../../shared/channels.ts";
-import { launchMode } from "../launch-mode.ts";
+import { launchMode } from "../launch.ts";
 import { ConfigFile } from "../shell/config-file.ts";
 import { AppWindows } from "./app-windows.ts";
 import { capturePage } from "./capture.ts";

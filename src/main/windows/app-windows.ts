@@ -3,7 +3,7 @@ import type { Route } from "@quillmere/schema/places.ts";
 import type { SavedBounds } from "../../shared/app-config.ts";
 import { IPC } from "../../shared/channels.ts";
 import { DEEP_LINK_SCHEME, deepLinkFor } from "../../shared/deep-links.ts";
-import type { LaunchMode } from "../launch-mode.ts";
+import type { LaunchMode } from "../launch.ts";
 import { openOutside } from "../links/open-outside.ts";
 import type { ConfigFile } from "../shell/config-file.ts";
 import { restoredBounds, WINDOW_MIN } from "../shell/window-bounds.ts";

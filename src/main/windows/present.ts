@@ -1,5 +1,5 @@
 import type { HostWindow } from "@quillmere/desktop-host/host.ts";
-import { type LaunchMode, windowPresentation } from "../launch-mode.ts";
+import { type LaunchMode, windowPresentation } from "../launch.ts";
 
 /** Brings a window up as this launch allows: in front, without the focus, or not at all. */
 export function present(window: HostWindow, mode: LaunchMode): void {

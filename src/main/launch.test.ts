@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { launchMode, windowPresentation } from "./launch-mode.ts";
+import { launchMode, windowPresentation } from "./launch.ts";
 
 const capture = { QUILLMERE_DESKTOP_CAPTURE: " /tmp/a.png " };
 

@@ -1,7 +1,7 @@
 import type { InstallNotice } from "@quillmere/schema/bridge/cli-install.ts";
-import type { CliInstaller } from "./cli/cli-installer.ts";
-import { complain, say } from "./log.ts";
-import type { ConfigFile } from "./shell/config-file.ts";
+import { complain, say } from "../log.ts";
+import type { ConfigFile } from "../shell/config-file.ts";
+import type { CliInstaller } from "./cli-installer.ts";
 
 /** Installs the command-line tool at the first launch and renews it at later ones. */
 export class CliAtLaunch {
