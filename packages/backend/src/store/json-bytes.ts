@@ -1,7 +1,5 @@
 const encoder = new TextEncoder();
 const LINE_FEED = 0x0a;
-/** In bytes: UTF-8 needs no more for one unit of a text. */
-const WIDEST = 3;
 
 export type JsonBytes = Uint8Array<ArrayBuffer>;
 
@@ -44,12 +42,13 @@ function emptied(lists: [string, unknown[]][]): Record<string, undefined> {
 }
 
 function bytesOf(lines: readonly string[]): JsonBytes {
-  const bytes = new Uint8Array(lines.reduce((sum, { length }) => sum + WIDEST * length + 1, 0));
+  const length = lines.reduce((sum, line) => sum + Buffer.byteLength(line) + 1, 0);
+  const bytes = new Uint8Array(length);
   let end = 0;
   for (const line of lines) {
     end += encoder.encodeInto(line, bytes.subarray(end)).written;
     bytes[end] = LINE_FEED;
     end += 1;
   }
-  return bytes.slice(0, end);
+  return bytes;
 }

@@ -14,11 +14,6 @@ const CALLS_TOGETHER = 5;
 /** The same for what machines hand in, whose calls differ in size: about 50 ms of work. */
 const BYTES_TOGETHER = 2 * 1024 * 1024;
 
-interface Work {
-  order: Order;
-  call: Call;
-}
-
 const { file, role, renamed }: ThreadData = workerData;
 const opened = outcomeOf(() =>
   role === "writer" ? openStore(file, renamed) : openDatabase(file, "read"),
@@ -26,7 +21,7 @@ const opened = outcomeOf(() =>
 reply({ number: 0, outcome: opened.kind === "answer" ? { ...opened, answer: null } : opened });
 const database = answerOf(opened);
 /** What a person waits for is done before events that machines hand in. */
-const waiting: { people: Work[]; machines: Work[] } = { people: [], machines: [] };
+const waiting: { people: Order[]; machines: Order[] } = { people: [], machines: [] };
 
 parentPort?.on("message", (order: Order | "stop") => {
   if (order === "stop") {
@@ -44,14 +39,9 @@ const rebuild = role === "writer" ? rebuildModels(file, database) : undefined;
 if (rebuild) rebuildInSlices(rebuild);
 
 function take(order: Order): void {
-  const read = outcomeOf(() => ({ ...order.call, input: inputOf(order) }));
-  if (read.kind !== "answer") {
-    answer(order, read);
-    return;
-  }
   const { canWait } = PROCEDURES.get(order.call.path) ?? {};
   const line = canWait ? waiting.machines : waiting.people;
-  line.push({ order, call: read.answer });
+  line.push(order);
 }
 
 function inputOf({ call: { path, input }, isUnread }: Order): unknown {
@@ -76,10 +66,17 @@ function performAll(): void {
 
 function performSome(): void {
   const { people, machines } = waiting;
-  const works =
+  const orders =
     people.length > 0
       ? people.splice(0, CALLS_TOGETHER)
       : machines.splice(0, countTogether(machines));
+  // Inputs are read no earlier than here: as objects they take several times the memory.
+  const works = orders.flatMap((order) => {
+    const read = outcomeOf((): Call => ({ ...order.call, input: inputOf(order) }));
+    if (read.kind === "answer") return { order, call: read.answer };
+    answer(order, read);
+    return [];
+  });
   const calls = works.map(({ call }) => call);
   const outcomes: Outcome[] =
     role === "writer"
@@ -92,13 +89,13 @@ function performSome(): void {
 }
 
 /** How many of the first calls go together: one at least, however large it is. */
-function countTogether(works: readonly Work[]): number {
+function countTogether(orders: readonly Order[]): number {
   let bytes = 0;
-  const tooMany = works.findIndex(({ order }) => {
-    bytes += order.call.input.byteLength;
+  const tooMany = orders.findIndex(({ call }) => {
+    bytes += call.input.byteLength;
     return bytes > BYTES_TOGETHER;
   });
-  return tooMany === -1 ? works.length : Math.max(1, tooMany);
+  return tooMany === -1 ? orders.length : Math.max(1, tooMany);
 }
 
 function reply(message: ThreadReply): void {
