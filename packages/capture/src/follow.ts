@@ -11,7 +11,7 @@ import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 /** The log may still store so many pieces while the next one is read: it then takes several in one go. */
 const PIECES_UNDER_WAY = 4;
 /** The same for all sources together: a piece has up to a megabyte, and takes several in memory. */
-const ALL_UNDER_WAY = 12;
+const ALL_UNDER_WAY = 24;
 
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
@@ -65,20 +65,19 @@ async function takePieces(
   allUnderWay: Set<Promise<void>>,
 ): Promise<Followed> {
   const underWay = [Promise.resolve()];
-  const handOver = async (piece: SourcePiece) => {
+  const handOver = async (positionOf: SourcePiece["position"]) => {
     if (underWay.length > PIECES_UNDER_WAY) await underWay.shift();
     // The first always goes: so a store that is away holds up no live session of another one.
     const isFirst = underWay.length === 1;
     while (!isFirst && allUnderWay.size >= ALL_UNDER_WAY) await Promise.race(allUnderWay);
-    const position = await piece.position();
-    const handedOver = reading.handOver(position, opened.fold.saved(), underWay.at(-1));
+    const handedOver = reading.handOver(positionOf(), opened.fold.saved(), underWay.at(-1));
     // A failure is heard when a later piece, or the end, waits for this one.
     const ended = handedOver.catch(() => undefined).finally(() => allUnderWay.delete(ended));
     allUnderWay.add(ended);
     underWay.push(handedOver);
   };
   // The first piece is a small one. It goes together with the next: each call of the log costs time.
-  let first: SourcePiece | undefined;
+  let first: SourcePiece["position"] | undefined;
   let count = 0;
   for await (const piece of opened.pieces) {
     const outcome = await reading.take(piece, (record, offset) => opened.fold.take(record, offset));
@@ -87,8 +86,8 @@ async function takePieces(
       return outcome;
     }
     count += 1;
-    first = count === 1 ? piece : undefined;
-    if (!first) await handOver(piece);
+    first = count === 1 ? piece.position : undefined;
+    if (!first) await handOver(piece.position);
   }
   if (first) await handOver(first);
   await underWay.at(-1);
@@ -119,11 +118,10 @@ class SourceReading {
     this.#isBroken = saved?.isBroken ?? false;
   }
 
-  async take({ records, broken }: SourcePiece, read: Fold["take"]): Promise<Followed> {
-    this.#logBroken(broken);
+  async take({ records }: SourcePiece, read: Fold["take"]): Promise<Followed> {
     for (const { record, offset } of records) {
-      const facts = read(record, offset);
-      if (!facts) this.#logBroken([offset]);
+      const facts = record && read(record, offset);
+      if (!facts) this.#logBroken(offset);
       for (const told of facts ?? []) {
         const fact = told.kind === "message" && told.plan ? await withPlan(told) : told;
         const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
@@ -191,12 +189,11 @@ class SourceReading {
     this.#options.positions.noteAlso(session, { startedAt: occurredAt });
   }
 
-  #logBroken(broken: number[]): void {
-    const [first] = broken;
-    if (first === undefined || this.#isBroken) return;
+  #logBroken(offset: number): void {
+    if (this.#isBroken) return;
     this.#isBroken = true;
     this.#options.log(
-      `${this.#source.key} has a line that cannot be read, at byte ${first}. Skipped it.`,
+      `${this.#source.key} has a line that cannot be read, at byte ${offset}. Skipped it.`,
     );
   }
 }

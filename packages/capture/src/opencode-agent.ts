@@ -82,8 +82,8 @@ async function* pieces(
   const all = [...changes.session, ...changes.messages, ...changes.parts];
   const latest = all.reduce((time, { at }) => Math.max(time, at), since);
   const records = inOrder(changes).map((record) => ({ record, offset: 0 }));
-  const position = async () => String(Math.max(since, latest - OVERLAP_MS));
-  if (records.length > 0) yield { records, broken: [], position };
+  const position = () => String(Math.max(since, latest - OVERLAP_MS));
+  if (records.length > 0) yield { records, position };
 }
 
 /** Each message, then its parts, then the message once more: now it may be over. */

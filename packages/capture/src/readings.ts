@@ -7,7 +7,7 @@ import type { Source } from "./source.ts";
 /** How long after a change a source counts as being written to. */
 const LIVE_MS = 2 * 60 * 1000;
 /** Hundreds of files may come at the same moment. Most are short, and wait for the log longest. */
-export const MOST_AT_ONCE = 16;
+export const MOST_AT_ONCE = 24;
 
 export interface ReadingsOptions {
   follow(source: Source): Promise<Followed>;

@@ -1,22 +1,24 @@
-import { constants } from "node:fs";
-import { type FileHandle, open } from "node:fs/promises";
+import { closeSync, constants, fstatSync, openSync, readFileSync } from "node:fs";
 
-/** Whoever opens a named pipe waits for its other end, and holds a thread that all files need. */
+/** Whoever opens a named pipe waits for its other end. */
 const WITHOUT_WAITING = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
 
-/** Opens a file to read it. Rejects for pipes, devices and folders. */
-export async function openFile(path: string): Promise<FileHandle> {
-  const file = await open(path, WITHOUT_WAITING);
-  if ((await file.stat()).isFile()) return file;
-  await file.close();
+/**
+ * Opens a file to read it. Throws for pipes, devices and folders. Here and wherever session files are
+ * read: to ask another thread costs more than what it would do.
+ */
+export function openFile(path: string): number {
+  const file = openSync(path, WITHOUT_WAITING);
+  if (fstatSync(file).isFile()) return file;
+  closeSync(file);
   throw new Error("This is not a regular file.");
 }
 
 export async function readText(path: string): Promise<string> {
-  const file = await openFile(path);
+  const file = openFile(path);
   try {
-    return await file.readFile("utf8");
+    return readFileSync(file, "utf8");
   } finally {
-    await file.close();
+    closeSync(file);
   }
 }

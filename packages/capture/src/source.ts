@@ -31,10 +31,8 @@ export interface Opened {
 }
 
 export interface SourcePiece {
-  records: FoundRecord[];
-  /** Places of lines that no record could be made of. */
-  broken: number[];
-  position(): Promise<string>;
+  records: Iterable<FoundRecord>;
+  position(): string;
 }
 
 /** A reader with its state inside, so that all agents look alike from outside. */
@@ -80,7 +78,7 @@ export function fileSource<State>(
     async open(saved) {
       const position: Position | undefined = saved && JSON.parse(saved.position);
       const isWhole = path.endsWith(".json");
-      const isFresh = !position || !(isWhole || (await goesOn(path, position)));
+      const isFresh = !position || !(isWhole || goesOn(path, position));
       const file = { path, roots, beside: isFresh ? await textsOf(harness.beside(path)) : {} };
       return {
         isFresh,
@@ -98,12 +96,8 @@ async function* filePieces(
   offset: number,
   starts: readonly string[],
 ): AsyncGenerator<SourcePiece> {
-  for await (const { records, broken, end, last } of readPieces(path, offset, starts)) {
-    yield {
-      records,
-      broken,
-      position: async () => JSON.stringify(await positionAt(path, end, last)),
-    };
+  for await (const { records, end, last } of readPieces(path, offset, starts)) {
+    yield { records, position: () => JSON.stringify(positionAt(path, end, last)) };
   }
 }
 
@@ -111,8 +105,8 @@ async function* filePieces(
 async function* wholeFile(path: string): AsyncGenerator<SourcePiece> {
   const record = parsed(await readText(path));
   if (!isRecord(record)) return;
-  const position = async () => JSON.stringify(await positionAt(path, 0));
-  yield { records: [{ record, offset: 0 }], broken: [], position };
+  const position = () => JSON.stringify(positionAt(path, 0));
+  yield { records: [{ record, offset: 0 }], position };
 }
 
 async function textsOf(paths: string[]): Promise<Record<string, string>> {

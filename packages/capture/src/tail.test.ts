@@ -20,10 +20,11 @@ async function read(name: string, content: string | Buffer, offset = 0) {
     broken: [] as number[],
     end: 0,
   };
-  for await (const { records, broken, end } of readPieces(path, offset, ['{"id":'])) {
-    found.records.push(...records.map(({ record }) => record));
-    found.offsets.push(...records.map((record) => record.offset));
-    found.broken.push(...broken);
+  for await (const { records, end } of readPieces(path, offset, ['{"id":'])) {
+    for (const one of records) {
+      if (one.record) found.records.push(one.record);
+      (one.record ? found.offsets : found.broken).push(one.offset);
+    }
     found.end = end;
   }
   return found;
@@ -70,7 +71,7 @@ test("nothing is missed of a file that grows a lot while its beginning is taken"
   let end = 0;
   for await (const piece of readPieces(path, 0, [])) {
     if (found.length === 0) appendFileSync(path, ids.slice(1).map(line).join(""));
-    found.push(...piece.records.map(({ record }) => record.id));
+    found.push(...Array.from(piece.records, ({ record }) => record?.id));
     end = piece.end;
   }
   // What came after the last look waits for the next one.

@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import { type FileHandle, stat } from "node:fs/promises";
+import { closeSync, createReadStream, fstatSync, readSync, statSync } from "node:fs";
 import { pipeline } from "node:stream";
 import { createZstdDecompress } from "node:zlib";
 import { isRecord, type Json } from "./harness/json.ts";
@@ -15,17 +15,17 @@ export interface Position {
 }
 
 export interface FoundRecord {
-  record: Json;
+  /** Missing for a line that no record could be made of. */
+  record?: Json;
   /** The place of its first byte. */
   offset: number;
 }
 
 /** Some whole lines of a file. Everything before `end` has been read. */
 export interface Piece {
-  records: FoundRecord[];
+  /** Each is made when its turn comes: it takes far more memory than its line. */
+  records: Iterable<FoundRecord>;
   end: number;
-  /** Places of lines that no record could be made of. */
-  broken: number[];
   /** Its last bytes, when it has as many as tell a place in a file. */
   last?: Buffer;
 }
@@ -41,38 +41,39 @@ const LINE_FEED = 0x0a;
 const CLOSING_BRACE = 0x7d;
 
 /** Whether a file still has what was read of it; if not, it is read again from the start. */
-export async function goesOn(path: string, position: Position): Promise<boolean> {
+export function goesOn(path: string, position: Position): boolean {
   if (isPacked(path)) return true;
-  const file = await openFile(path);
+  const file = openFile(path);
   try {
-    const { size, ino } = await file.stat();
+    const { size, ino } = fstatSync(file);
     if (size < position.offset || ino !== position.inode) return false;
-    return (await fingerprintAt(file, position.offset)) === position.fingerprint;
+    return fingerprintAt(file, position.offset) === position.fingerprint;
   } finally {
-    await file.close();
+    closeSync(file);
   }
 }
 
 /** `last` are the bytes before the offset, if they are known. */
-export async function positionAt(path: string, offset: number, last?: Buffer): Promise<Position> {
+export function positionAt(path: string, offset: number, last?: Buffer): Position {
   if (last) {
-    const { ino } = await stat(path);
+    const { ino } = statSync(path);
     return { offset, inode: ino, fingerprint: hash("sha256", last) };
   }
-  const file = await openFile(path);
+  const file = openFile(path);
   try {
-    const { ino } = await file.stat();
-    const fingerprint = isPacked(path) ? "" : await fingerprintAt(file, offset);
+    const { ino } = fstatSync(file);
+    const fingerprint = isPacked(path) ? "" : fingerprintAt(file, offset);
     return { offset, inode: ino, fingerprint };
   } finally {
-    await file.close();
+    closeSync(file);
   }
 }
 
-async function fingerprintAt(file: FileHandle, offset: number): Promise<string> {
+function fingerprintAt(file: number, offset: number): string {
   const length = Math.min(offset, FINGERPRINT_BYTES);
-  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, offset - length);
-  return hash("sha256", buffer.subarray(0, bytesRead));
+  const bytes = Buffer.alloc(length);
+  const bytesRead = readSync(file, bytes, 0, length, offset - length);
+  return hash("sha256", bytes.subarray(0, bytesRead));
 }
 
 function isPacked(path: string): boolean {
@@ -89,64 +90,59 @@ export async function* readPieces(
   let restBytes = 0;
   let lineStart = offset;
   for await (const chunk of chunksOf(path, offset)) {
-    const lastFeed = chunk.lastIndexOf(LINE_FEED);
-    if (lastFeed === -1) {
+    const end = chunk.lastIndexOf(LINE_FEED) + 1;
+    if (end === 0) {
       restBytes += chunk.length;
       rest = restBytes > LONGEST_LINE_BYTES ? [] : [...rest, chunk];
       continue;
     }
-    const isTooLong = restBytes > LONGEST_LINE_BYTES;
-    const from = isTooLong ? chunk.indexOf(LINE_FEED) + 1 : 0;
-    const skipped = isTooLong ? restBytes + from : 0;
-    if (isTooLong) yield { records: [], end: lineStart + skipped, broken: [lineStart] };
-    lineStart += skipped;
-    const whole = Buffer.concat([...rest, chunk.subarray(from, lastFeed + 1)]);
     // Only the first line can have begun in an earlier chunk.
-    const long = whole.length > LONG_LINE_BYTES ? whole.indexOf(LINE_FEED) + 1 : 0;
-    if (long > 0) {
-      const piece = recordsIn(await shortened(whole.subarray(0, long)), lineStart, starts);
-      yield { ...piece, end: lineStart + long };
-    }
-    const piece = recordsIn(whole.subarray(long), lineStart + long, starts);
-    const isEnough = whole.length >= Math.min(piece.end, FINGERPRINT_BYTES) && !isPacked(path);
-    // A copy: the rest of the piece need not wait for its position.
+    const next = chunk.indexOf(LINE_FEED) + 1;
+    const begun = Buffer.concat([...rest, chunk.subarray(0, next)]);
+    const first =
+      restBytes > LONGEST_LINE_BYTES
+        ? [{ offset: lineStart }]
+        : recordsIn(await parsable(begun), lineStart, starts);
+    const others = recordsIn(chunk.subarray(next, end), lineStart + restBytes + next, starts);
+    lineStart += restBytes + end;
+    rest = [chunk.subarray(end)];
+    restBytes = chunk.length - end;
+    const isEnough = end >= Math.min(lineStart, FINGERPRINT_BYTES) && !isPacked(path);
     yield {
-      ...piece,
-      last: isEnough ? Buffer.from(whole.subarray(-FINGERPRINT_BYTES)) : undefined,
+      records: inTurn(first, others),
+      end: lineStart,
+      // A copy: the rest of the piece need not wait for its position.
+      last: isEnough ? Buffer.from(chunk.subarray(0, end).subarray(-FINGERPRINT_BYTES)) : undefined,
     };
-    lineStart += whole.length;
-    rest = [chunk.subarray(lastFeed + 1)];
-    restBytes = chunk.length - lastFeed - 1;
   }
   const last = restBytes > LONGEST_LINE_BYTES ? undefined : await unfinished(Buffer.concat(rest));
   if (last) {
-    yield {
-      records: [{ record: last, offset: lineStart }],
-      end: lineStart + restBytes,
-      broken: [],
-    };
+    yield { records: [{ record: last, offset: lineStart }], end: lineStart + restBytes };
   }
 }
 
 async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
   if (!isPacked(path)) {
-    const file = await openFile(path);
+    const file = openFile(path);
     try {
+      const { size } = fstatSync(file);
       let at = offset;
-      for (let length = FIRST_BYTES; ; length = CHUNK_BYTES) {
-        const { buffer, bytesRead } = await file.read(Buffer.allocUnsafe(length), 0, length, at);
+      for (let most = FIRST_BYTES; at < size; most = CHUNK_BYTES) {
+        const chunk = Buffer.allocUnsafe(Math.min(most, size - at));
+        const bytesRead = readSync(file, chunk, 0, chunk.length, at);
         if (bytesRead === 0) return;
-        yield buffer.subarray(0, bytesRead);
+        yield chunk.subarray(0, bytesRead);
         at += bytesRead;
       }
+      return;
     } finally {
-      await file.close();
+      closeSync(file);
     }
   }
   let skip = offset;
   const unpacked = createZstdDecompress();
   // Whatever goes wrong reaches the loop below.
-  pipeline((await openFile(path)).createReadStream(), unpacked, () => undefined);
+  pipeline(createReadStream(path, { fd: openFile(path) }), unpacked, () => undefined);
   for await (const chunk of unpacked) {
     if (skip < chunk.length) yield chunk.subarray(skip);
     skip = Math.max(0, skip - chunk.length);
@@ -155,22 +151,31 @@ async function* chunksOf(path: string, offset: number): AsyncGenerator<Buffer> {
 
 /** A record whose line feed is still to come. Half of a JSON object never parses. */
 async function unfinished(line: Buffer): Promise<Json | undefined> {
-  if (line.at(-1) !== CLOSING_BRACE) return undefined;
-  return recordFrom(line.length > LONG_LINE_BYTES ? await shortened(line) : line);
+  return line.at(-1) === CLOSING_BRACE ? recordFrom(await parsable(line)) : undefined;
 }
 
-function recordsIn(bytes: Buffer, offset: number, starts: readonly string[]): Piece {
-  const records: FoundRecord[] = [];
-  const broken: number[] = [];
+async function parsable(line: Buffer): Promise<Buffer> {
+  return line.length > LONG_LINE_BYTES ? shortened(line) : line;
+}
+
+function* inTurn(...lists: Iterable<FoundRecord>[]): Generator<FoundRecord> {
+  for (const records of lists) yield* records;
+}
+
+function* recordsIn(
+  bytes: Buffer,
+  offset: number,
+  starts: readonly string[],
+): Generator<FoundRecord> {
   for (let start = 0; start < bytes.length; ) {
     const feed = bytes.indexOf(LINE_FEED, start);
     const line = bytes.subarray(start, feed);
     const found = recordsOfLine(line, offset + start, starts);
-    records.push(...found);
-    if (found.length === 0 && line.toString("latin1").trim() !== "") broken.push(offset + start);
+    yield* found;
+    const isBroken = found.length === 0 && line.toString("latin1").trim() !== "";
+    if (isBroken) yield { offset: offset + start };
     start = feed + 1;
   }
-  return { records, end: offset + bytes.length, broken };
 }
 
 function recordsOfLine(line: Buffer, offset: number, starts: readonly string[]): FoundRecord[] {
