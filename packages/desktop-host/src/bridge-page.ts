@@ -13,19 +13,19 @@ export interface BridgeScope {
   platform: string;
 }
 
-/** From the page: `n` numbers a request that waits for its answer. */
+/** From the page. Only a request has an id: it waits for its answer. */
 export interface PageMessage {
-  n?: number;
-  c: string;
-  a: unknown[];
+  id?: number;
+  channel: string;
+  args: unknown[];
 }
 
 /** To the page: an answer, its value perhaps waiting at the path `at`, or a push. */
 export type HostMessage =
-  | { n: number; ok: true; v: unknown }
-  | { n: number; ok: true; at: string }
-  | { n: number; ok: false; e: string }
-  | { c: string; a: unknown[] };
+  | { id: number; ok: true; value: unknown }
+  | { id: number; ok: true; at: string }
+  | { id: number; ok: false; error: string }
+  | { channel: string; args: unknown[] };
 
 export interface BridgeSettings {
   binding: string;
@@ -101,16 +101,16 @@ export function bridgePage(
 
   function request(channel: string, ...args: unknown[]): Promise<unknown> {
     requests += 1;
-    const n = requests;
+    const id = requests;
     return new Promise((resolve, reject) => {
-      const text = stringify({ n, c: channel, a: values.mark(args) });
-      waiting.set(n, { resolve, reject });
+      const text = stringify({ id, channel, args: values.mark(args) });
+      waiting.set(id, { resolve, reject });
       void post(text);
     });
   }
 
   function send(channel: string, ...args: unknown[]): void {
-    const text = stringify({ c: channel, a: values.mark(args) });
+    const text = stringify({ channel, args: values.mark(args) });
     const sent = sending ? sending.then(() => post(text)) : post(text);
     if (!sent) return;
     const done = sent.then(() => {
@@ -138,9 +138,9 @@ export function bridgePage(
   }
 
   function take(message: HostMessage): void {
-    if ("c" in message) {
-      const args = message.a.map(values.unmark);
-      for (const { listener } of [...(listeners.get(message.c) ?? [])]) {
+    if ("channel" in message) {
+      const args = message.args.map(values.unmark);
+      for (const { listener } of [...(listeners.get(message.channel) ?? [])]) {
         try {
           listener(...args);
         } catch (error) {
@@ -149,11 +149,11 @@ export function bridgePage(
       }
       return;
     }
-    const asked = waiting.get(message.n);
-    waiting.delete(message.n);
+    const asked = waiting.get(message.id);
+    waiting.delete(message.id);
     if (!asked) return;
-    if (!message.ok) asked.reject(new Error(message.e));
-    else if (!("at" in message)) asked.resolve(values.unmark(message.v));
+    if (!message.ok) asked.reject(new Error(message.error));
+    else if (!("at" in message)) asked.resolve(values.unmark(message.value));
     else {
       load(message.at)
         .then((answer) => answer.json())

@@ -32,6 +32,8 @@ export interface BridgedWindow {
   onLink(url: string, kind: "new-window" | "navigation"): void;
 }
 
+/** The global function through which a page reaches the host, until the bridge has taken it. */
+const BINDING = "quillmereHost";
 /** Longer answers are fetched by the page: over the pipe they would hold up all others. */
 const LONGEST_MESSAGE = 1_000_000;
 const PIECE_LENGTH = 512 * 1024;
@@ -79,7 +81,7 @@ export class Bridge {
     const joined = new WeakMap<World, PieceJoiner>();
     page.addScript({
       world: PAGE_WORLD,
-      binding: "quillmereHost",
+      binding: BINDING,
       source: this.#sourceFor(bridged.startArguments),
       hear: (text, from) => {
         const joiner = joined.get(from) ?? new PieceJoiner();
@@ -92,19 +94,20 @@ export class Bridge {
 
   /** A page without a document hears nothing. */
   push(page: PageSession, channel: string, args: unknown[]): void {
-    const message: HostMessage = { c: channel, a: args.map(mark) };
+    const message: HostMessage = { channel, args: args.map(mark) };
     page.call(PAGE_WORLD, DELIVER, this.#event, JSON.stringify(message)).catch(() => {});
   }
 
   #take(message: PageMessage, page: PageSession, bridged: BridgedWindow, from: World): void {
-    const args = message.a.map(unmark);
+    const { id, channel } = message;
+    const args = message.args.map(unmark);
     const sender = { window: bridged.window, url: this.#pages.publicAddress(page.url) };
-    if (message.n !== undefined) void this.#reply(from, message.n, message.c, sender, args);
-    else if (message.c === HOST_CHANNELS.frame) bridged.onFirstFrame();
-    else if (message.c === HOST_CHANNELS.link) followLink(bridged, args);
-    else if (message.c === HOST_CHANNELS.note) this.#showNote(page, bridged.window, args);
-    else if (message.c === HOST_CHANNELS.theme) this.#onTheme();
-    else void this.#receive(message.c, sender, args);
+    if (id !== undefined) void this.#reply(from, id, channel, sender, args);
+    else if (channel === HOST_CHANNELS.frame) bridged.onFirstFrame();
+    else if (channel === HOST_CHANNELS.link) followLink(bridged, args);
+    else if (channel === HOST_CHANNELS.note) this.#showNote(page, bridged.window, args);
+    else if (channel === HOST_CHANNELS.theme) this.#onTheme();
+    else void this.#receive(channel, sender, args);
   }
 
   /** Of a page that uses the browser's `Notification`. */
@@ -132,34 +135,34 @@ export class Bridge {
     }
   }
 
-  async #reply(to: World, n: number, channel: string, from: Sender, args: unknown[]) {
+  async #reply(to: World, id: number, channel: string, from: Sender, args: unknown[]) {
     let text: string;
     try {
       const handler = this.#answers.get(channel);
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
-      text = this.#answerText(n, mark(await handler(from, ...args)));
+      text = this.#answerText(id, mark(await handler(from, ...args)));
     } catch (error) {
-      const e = `Error invoking remote method '${channel}': ${error}`;
-      text = JSON.stringify({ n, ok: false, e } satisfies HostMessage);
+      const why = `Error invoking remote method '${channel}': ${error}`;
+      text = JSON.stringify({ id, ok: false, error: why } satisfies HostMessage);
     }
     // The document that asked may be gone.
     await to.call(DELIVER, this.#event, text).catch(() => {});
   }
 
-  #answerText(n: number, v: unknown): string {
-    const text = JSON.stringify({ n, ok: true, v } satisfies HostMessage);
+  #answerText(id: number, value: unknown): string {
+    const text = JSON.stringify({ id, ok: true, value } satisfies HostMessage);
     if (text.length <= LONGEST_MESSAGE) return text;
     const { pathname, remove } = this.#pages.serveMade({
       mediaType: "application/json; charset=utf-8",
-      body: Buffer.from(JSON.stringify(v)),
+      body: Buffer.from(JSON.stringify(value)),
     });
     setTimeout(remove, ANSWER_WAITS_MS).unref();
-    return JSON.stringify({ n, ok: true, at: pathname } satisfies HostMessage);
+    return JSON.stringify({ id, ok: true, at: pathname } satisfies HostMessage);
   }
 
   #sourceFor(startArguments: string[]): string {
     const settings: BridgeSettings = {
-      binding: "quillmereHost",
+      binding: BINDING,
       event: this.#event,
       startArguments,
       platform: this.#platform,

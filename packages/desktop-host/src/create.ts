@@ -15,7 +15,7 @@ import { Spelling } from "./spelling.ts";
 import { DesktopSystem } from "./system.ts";
 import { DesktopTheme } from "./theme.ts";
 import { DesktopTray } from "./tray.ts";
-import { AppWindows } from "./windows.ts";
+import { DesktopWindows } from "./windows.ts";
 
 /** Joins the parts of the host. Nothing runs before `system.start`. */
 export function createDesktopHost(options: HostOptions) {
@@ -51,13 +51,13 @@ export function createDesktopHost(options: HostOptions) {
     spelling: new Spelling(() => path.join(system.profileFolder, "dictionary.txt")),
     run: (item, chosenIn) => actions.run(item, chosenIn),
   });
-  const windows = new AppWindows({
+  const windows = new DesktopWindows({
     pages,
     bridge,
     drawFrame: (page, framed) => menu.attach(page, framed),
   });
   const browser = new HostBrowser({
-    host: options,
+    app: options,
     platform,
     pages,
     windows,
@@ -65,7 +65,7 @@ export function createDesktopHost(options: HostOptions) {
     notifications,
     onScreenGone: () => process.kill(process.pid, "SIGTERM"),
   });
-  const system = new DesktopSystem({ host: options, facts, bus, theme, windows, browser });
+  const system = new DesktopSystem({ app: options, facts, bus, theme, windows, browser });
 
   const dialogs = desktopDialogs({
     name,

@@ -1,15 +1,8 @@
 import type { DrawnItem } from "./menu.ts";
 
-/** The corner that a menu hangs from; `toLeft`: its right one. */
-interface MenuSpot {
-  x: number;
-  y: number;
-  toLeft?: boolean;
-}
-
 export interface MenuView {
-  /** `byKey`: the first item is chosen at once. */
-  open(items: DrawnItem[], spot: MenuSpot, byKey: boolean): void;
+  /** Hangs a menu from its upper left corner. `byKey`: the first item is chosen at once. */
+  open(items: DrawnItem[], corner: { x: number; y: number }, byKey: boolean): void;
   close(): void;
   isOpen(): boolean;
   /** Takes every key while a menu is open. */
@@ -205,12 +198,9 @@ export function menuView(
   }
 
   return {
-    open(items, spot, byKey) {
+    open(items, corner, byKey) {
       close();
-      const level = add(items, ({ width }) => ({
-        x: spot.toLeft ? spot.x - width : spot.x,
-        y: spot.y,
-      }));
+      const level = add(items, () => corner);
       if (byKey) step(level, -1, 1);
     },
     close,

@@ -1,6 +1,6 @@
 import { userInfo } from "node:os";
 import path from "node:path";
-import { BrowserKeeper, type BrowserRun } from "./browser-run.ts";
+import { BrowserKeeper, type BrowserRun } from "./browser-keeper.ts";
 import { BrowserWindows } from "./browser-windows.ts";
 import type { Companion } from "./companion.ts";
 import { readDisplays } from "./displays.ts";
@@ -11,16 +11,16 @@ import type { DesktopNotifications } from "./notifications.ts";
 import type { Pages } from "./pages.ts";
 import type { DesktopTheme } from "./theme.ts";
 import type { WindowSystem } from "./window-system.ts";
-import type { AppWindows } from "./windows.ts";
+import type { DesktopWindows } from "./windows.ts";
 import { XServer } from "./x11.ts";
 import { X11Windows } from "./x11-windows.ts";
 
 export interface HostBrowserOptions {
-  host: HostOptions;
+  app: HostOptions;
   platform: NodeJS.Platform;
   pages: Pages;
   /** What each browser that starts is given to. */
-  windows: AppWindows;
+  windows: DesktopWindows;
   theme: DesktopTheme;
   notifications: DesktopNotifications;
   /** No window can be shown any more: the person has logged out. */
@@ -39,8 +39,8 @@ export class HostBrowser {
   }
 
   async start(profileFolder: string, unseen: boolean): Promise<void> {
-    const { host, platform, pages, windows, theme } = this.#options;
-    const { env, name, scheme } = host;
+    const { app, platform, pages, windows, theme } = this.#options;
+    const { env, name, scheme } = app;
     const executable = findBrowser(env, platform);
     if (!executable) throw new Error(missingBrowser(env));
     theme.rememberIn(profileFolder);
@@ -124,7 +124,7 @@ export class HostBrowser {
   async #windowSystem(run: BrowserRun, unseen: boolean, width: number): Promise<WindowSystem> {
     const server = await this.#xServer;
     if (!server) return new BrowserWindows({ ...run, unseen });
-    const { name, env } = this.#options.host;
+    const { name, env } = this.#options.app;
     return new X11Windows({
       ...run,
       server,

@@ -22,7 +22,7 @@ interface NoteScreen {
 }
 
 /** Inside the browser, which shows notes on every system. */
-interface Shower {
+interface BrowserNotes {
   call(source: string, ...values: unknown[]): Promise<unknown>;
   on(event: "notification-click", listener: (id: string) => void): Off;
 }
@@ -50,11 +50,11 @@ export class DesktopNotifications implements Notifications {
   }
 
   /** For each browser that has started. Finds out whether anything here can show a note. */
-  async start(shower: Shower): Promise<void> {
+  async start(browser: BrowserNotes): Promise<void> {
     this.#desktop ??= this.#findDesktop();
     const desktop = await this.#desktop;
     this.#isSupported = desktop !== undefined || this.#options.platform !== "linux";
-    this.#screen = desktop ?? this.#browserNotes(shower);
+    this.#screen = desktop ?? this.#browserNotes(browser);
   }
 
   show({ title, body, tag, silent = false, click }: Note): void {
@@ -75,15 +75,15 @@ export class DesktopNotifications implements Notifications {
     return bus && BusNotes.connect(bus, { ...this.#options, onClick: (id) => this.#take(id) });
   }
 
-  #browserNotes(shower: Shower): NoteScreen {
+  #browserNotes(browser: BrowserNotes): NoteScreen {
     const iconUrl = `data:image/png;base64,${Buffer.from(this.#options.icon).toString("base64")}`;
-    shower.on("notification-click", (id) => {
-      shower.call(CLEAR, id).catch(() => {}); // it is gone already
+    browser.on("notification-click", (id) => {
+      browser.call(CLEAR, id).catch(() => {}); // it is gone already
       this.#take(id);
     });
     return {
       show: (id, { body, ...note }) =>
-        shower.call(SHOW, id, { ...note, type: "basic", iconUrl, message: body }),
+        browser.call(SHOW, id, { ...note, type: "basic", iconUrl, message: body }),
     };
   }
 

@@ -10,14 +10,14 @@ import { log } from "./log.ts";
 import { openOutside } from "./open-outside.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
 import type { DesktopTheme, Theme } from "./theme.ts";
-import type { AppWindows } from "./windows.ts";
+import type { DesktopWindows } from "./windows.ts";
 
 export interface DesktopSystemOptions {
-  host: HostOptions;
+  app: HostOptions;
   facts: System["facts"];
   bus: BusSource;
   theme: DesktopTheme;
-  windows: AppWindows;
+  windows: DesktopWindows;
   browser: HostBrowser;
 }
 
@@ -35,7 +35,7 @@ export class DesktopSystem implements System {
   constructor(options: DesktopSystemOptions) {
     this.#options = options;
     this.facts = options.facts;
-    this.profileFolder = systemProfileFolder(options.host.name, options.facts.platform);
+    this.profileFolder = systemProfileFolder(options.app.name, options.facts.platform);
     options.theme.onChange(() => {
       if (!this.#forced) this.#themeListeners.tell();
     });
@@ -45,7 +45,7 @@ export class DesktopSystem implements System {
     return claimInstance({
       profileFolder: this.profileFolder,
       platform: this.facts.platform,
-      env: this.#options.host.env,
+      env: this.#options.app.env,
       argv: this.facts.argv,
       onSecond: second,
       now: Date.now,
@@ -54,7 +54,7 @@ export class DesktopSystem implements System {
 
   async claimScheme(command: string[]): Promise<void> {
     if (this.facts.platform !== "linux") return;
-    const { name, scheme, icon, env } = this.#options.host;
+    const { name, scheme, icon, env } = this.#options.app;
     const home = env.HOME || userInfo().homedir;
     await claimLinkScheme({ name, scheme, icon, env, home, command });
   }
@@ -129,11 +129,11 @@ export class DesktopSystem implements System {
   }
 
   openOutside(url: string): Promise<void> {
-    return openOutside(url, this.facts.platform, this.#options.host.env);
+    return openOutside(url, this.facts.platform, this.#options.app.env);
   }
 
   setBadge(count: number): void {
-    const entry = `${this.#options.host.scheme}.desktop`;
+    const entry = `${this.#options.app.scheme}.desktop`;
     showLauncherCount(this.#options.bus, entry, count).catch((error) => log(`[badge] ${error}`));
   }
 

@@ -9,7 +9,7 @@ import type { Pages } from "./pages.ts";
 import type { Theme } from "./theme.ts";
 import type { WindowSystem } from "./window-system.ts";
 
-export interface AppWindowsOptions {
+export interface DesktopWindowsOptions {
   pages: Pages;
   bridge: Bridge;
   /** Draws buttons, menus and edges into each new page of a window before it begins. */
@@ -30,8 +30,8 @@ const SMALLEST = { width: 100, height: 100 };
 const TIDY_EVERY_MS = 3_600_000;
 
 /** All windows of the app, and the messages of their pages. */
-export class AppWindows implements Windows {
-  readonly #options: AppWindowsOptions;
+export class DesktopWindows implements Windows {
+  readonly #options: DesktopWindowsOptions;
   readonly #focusListeners = new Listeners<[HostWindow]>();
   readonly #open = new Set<AppWindow>();
   readonly #dialogs = new Set<AppWindow>();
@@ -43,7 +43,7 @@ export class AppWindows implements Windows {
   #theme: Theme | null = null;
   #made = 0;
 
-  constructor(options: AppWindowsOptions) {
+  constructor(options: DesktopWindowsOptions) {
     this.#options = options;
     setInterval(() => {
       for (const window of this.#open) window.page?.tidy();
@@ -133,7 +133,7 @@ export class AppWindows implements Windows {
     group: Set<AppWindow>,
     options: WindowOptions,
     url: string,
-    draw: AppWindowsOptions["drawFrame"],
+    draw: DesktopWindowsOptions["drawFrame"],
     parent?: HostWindow | null,
   ): AppWindow {
     this.#made += 1;

@@ -5,8 +5,8 @@ import { ORG_ID } from "@quillmere/schema/ids.ts";
 import { z } from "zod";
 import type { AppConfig } from "../../shared/app-config.ts";
 import { clampSidebarWidth, isStorableTabs } from "../../shared/shell-state.ts";
+import { WINDOW_MIN } from "../windows/window-bounds.ts";
 import { isValidWebUrl } from "./web-urls.ts";
-import { WINDOW_MIN } from "./window-bounds.ts";
 
 const ConfigRecord = z.looseObject({ v: z.literal(1), repos: z.array(z.unknown()) });
 

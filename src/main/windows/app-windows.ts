@@ -6,11 +6,11 @@ import { DEEP_LINK_SCHEME, deepLinkFor } from "../../shared/deep-links.ts";
 import type { LaunchMode } from "../launch.ts";
 import { openOutside } from "../links/open-outside.ts";
 import type { ConfigFile } from "../shell/config-file.ts";
-import { restoredBounds, WINDOW_MIN } from "../shell/window-bounds.ts";
 import { editContextMenu } from "./edit-menu.ts";
 import { groundColor } from "./ground.ts";
 import { keepPlace } from "./main-window-place.ts";
 import { present } from "./present.ts";
+import { restoredBounds, WINDOW_MIN } from "./window-bounds.ts";
 
 export interface AppWindowsOptions {
   host: Pick<DesktopHost, "windows" | "system">;

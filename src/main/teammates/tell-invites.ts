@@ -1,6 +1,6 @@
 import type { Notifications } from "@quillmere/desktop-host/host.ts";
 import type { Route } from "@quillmere/schema/places.ts";
-import type { SessionInvitesService } from "../teammates/session-invites-service.ts";
+import type { SessionInvitesService } from "./session-invites-service.ts";
 
 const LOOK_EVERY_MS = 5_000;
 

@@ -1,7 +1,7 @@
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test, vi } from "vitest";
-import type { InviteNotice } from "../teammates/session-invites-service.ts";
+import type { InviteNotice } from "./session-invites-service.ts";
 import { tellInvites } from "./tell-invites.ts";
 
 test("in a team a new invitation is told within seconds, and a click opens the session", async () => {
