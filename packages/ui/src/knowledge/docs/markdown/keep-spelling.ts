@@ -1,5 +1,5 @@
 import type { Links } from "./lexer.ts";
-import { alignLines } from "./line-alignment.ts";
+import { alignLines, lineOfOffset, lineStarts } from "./line-alignment.ts";
 import type { Piece } from "./pieces.ts";
 import { readingOf } from "./reader.ts";
 import { editBetween, edited, type TextEdit } from "./text-edit.ts";
@@ -10,6 +10,7 @@ const LINE = /.+\n*|\n+/g;
 const MARKS = /^[ \t]*(?:(?:[*-]|\d+[.)])(?:[ \t]+|$))+/gm;
 /** The same text in two spellings costs far less to compare than as many other words would. */
 const WORD_MAX_CELLS = 50_000_000;
+const LETTERS = /^[\p{L}\p{N}]+$/u;
 const WORD = /[\p{L}\p{N}]+|\s+|./gsu;
 
 /** A piece that the doc spells otherwise than the editor, before and after an edit of the editor's. */
@@ -29,6 +30,10 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   const edit = editBetween(base.text, next.text);
   const text = withMarksOf(source.text, edit.text);
   const places = placesIn(source.text, base.text, edit);
+  const [place, ...others] = places;
+  if (place && others.length === 0 && isInWord(source.text, place) && isInWord(base.text, edit)) {
+    return edited(source.text, { ...place, text: edit.text });
+  }
   const candidates = [
     ...places.map((place) => edited(source.text, { ...place, text })),
     ...places.flatMap((place) => withNameKept(source.text, { ...place, text })),
@@ -49,6 +54,14 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   });
   return found ?? next.text;
 }
+
+/** Letters that come to others, or go from there, change no markup but a name in brackets. */
+const isInWord = (
+  before: string,
+  { from, to, text = "" }: Omit<TextEdit, "text"> & { text?: string },
+) =>
+  LETTERS.test(before[from - 1] + before.slice(from, to) + text) &&
+  before.lastIndexOf("[", from) <= before.lastIndexOf("]", from);
 
 const aloneIn = ({ alone }: Piece, text: string) => alone?.(text) ?? text;
 
@@ -107,6 +120,32 @@ function placesIn(source: string, base: string, edit: TextEdit): Omit<TextEdit, 
  * else some beside the nearest such words, the likeliest first.
  */
 export function placer(base: string, source: string): (offset: number) => number[] {
+  let all: ReturnType<typeof placerIn> | undefined;
+  return (offset) => {
+    const line = lineAt(base, source, offset);
+    if (line) {
+      const placeOf = placerIn(line.base, line.source);
+      return placeOf(offset - line.start).map((place) => line.startInSource + place);
+    }
+    all ??= placerIn(base, source);
+    return all(offset);
+  };
+}
+
+/** Nearly always a line stands where it does in the other spelling, and only its words need a look. */
+function lineAt(base: string, source: string, offset: number) {
+  const [starts, startsInSource] = [lineStarts(base), lineStarts(source)];
+  const line = lineOfOffset(starts, offset);
+  const [start = 0, end = 0] = starts.slice(line);
+  const [startInSource = 0, endInSource = 0] = startsInSource.slice(line);
+  const [one, other] = [base.slice(start, end - 1), source.slice(startInSource, endInSource - 1)];
+  const isSame = starts.length === startsInSource.length && lettersOf(one) === lettersOf(other);
+  return isSame ? { base: one, source: other, start, startInSource } : undefined;
+}
+
+const lettersOf = (text: string) => text.replaceAll(/[^\p{L}\p{N}]+/gu, "");
+
+function placerIn(base: string, source: string): (offset: number) => number[] {
   const pairs = sharedWords(base, source);
   return (offset) => {
     const index = pairs.findIndex(({ base: start, length }) => start + length > offset);
