@@ -30,9 +30,9 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   const edit = editBetween(base.text, next.text);
   const text = withMarksOf(source.text, edit.text);
   const places = placesIn(source.text, base.text, edit);
-  const [place, ...others] = places;
-  if (place && others.length === 0 && isInWord(source.text, place) && isInWord(base.text, edit)) {
-    return edited(source.text, { ...place, text: edit.text });
+  const [only, ...others] = places.map((place) => ({ ...place, text: edit.text }));
+  if (only && others.length === 0 && isInWord(source.text, only) && isInWord(base.text, edit)) {
+    return edited(source.text, only);
   }
   const candidates = [
     ...places.map((place) => edited(source.text, { ...place, text })),
@@ -56,11 +56,9 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
 }
 
 /** Letters that come to others, or go from there, change no markup but a name in brackets. */
-const isInWord = (
-  before: string,
-  { from, to, text = "" }: Omit<TextEdit, "text"> & { text?: string },
-) =>
-  LETTERS.test(before[from - 1] + before.slice(from, to) + text) &&
+const isInWord = (before: string, { from, to, text }: TextEdit) =>
+  from > 0 &&
+  LETTERS.test(before.slice(from - 1, to) + text) &&
   before.lastIndexOf("[", from) <= before.lastIndexOf("]", from);
 
 const aloneIn = ({ alone }: Piece, text: string) => alone?.(text) ?? text;

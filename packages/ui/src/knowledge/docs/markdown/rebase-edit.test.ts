@@ -39,6 +39,12 @@ test.each([
     is: "* one\n\n- two\n",
   },
   {
+    what: "a letter in front of emphasis leaves it what it is",
+    source: "_one_ and more\n",
+    edit: ["*one*", "a*one*"],
+    is: "a*one* and more\n",
+  },
+  {
     what: "lines end as on Windows",
     source: "* one\r\n* two\r\n\r\nlast\r\n",
     edit: ["- two", "- two\n- three"],

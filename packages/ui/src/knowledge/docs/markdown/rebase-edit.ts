@@ -129,14 +129,18 @@ function carried(edit: Edit, links: Links, takes: Takes) {
   const last = edit.before.at(-1);
   const isSpaced = takes.gaps && last;
   const before = isSpaced ? [...edit.before.slice(0, -1), { ...last, gap: edit.gap }] : edit.before;
-  return { before, changed: changed(edit, links, takes), after: edit.after };
+  return { before, changed: changedPieces(edit, links, takes), after: edit.after };
 }
 
-function changed({ source, base, next }: Spellings, links: Links, takes: Takes): readonly Piece[] {
+function changedPieces(
+  { source, base, next }: Spellings,
+  links: Links,
+  takes: Takes,
+): readonly Piece[] {
   if (base.length === 0 || next.length === 0) return next;
   if (source.length !== next.length || base.length !== next.length) {
     const all = { source: [joined(source)], base: [joined(base)], next: [joined(next)] };
-    return changed(all, links, takes).map((piece) => ({ ...piece, token: undefined }));
+    return changedPieces(all, links, takes).map((piece) => ({ ...piece, token: undefined }));
   }
   return next.map((piece, index) => {
     const [mine = piece, old = piece] = [source[index], base[index]];
@@ -161,8 +165,8 @@ function wordsOf(source: Piece, base: Piece, next: Piece, links: Links): string 
   }
   const edit = editOf(parts);
   // Something new must look like what is beside it.
-  const sample = edit.before.length > 0 ? { above: 1 } : { below: 1 };
-  const hasSample = edit.base.length > 0;
-  const { before, changed, after } = carried(hasSample ? edit : editOf(parts, sample), links, {});
+  const beside = edit.before.length > 0 ? { above: 1 } : { below: 1 };
+  const withSample = edit.base.length > 0 ? edit : editOf(parts, beside);
+  const { before, changed, after } = carried(withSample, links, {});
   return joined([...before, ...changed, ...after]).text;
 }
