@@ -242,3 +242,16 @@ test("a blank at the end of a line stays one while somebody writes in the same l
   await settle();
   expect(server.text).toBe("At noon: High tide x\n\n##");
 });
+
+test("an input method writes to the end of its word before others' news are drawn", async () => {
+  const { server, writers, settle } = await open("High tide", "one");
+  const [ann, ben] = writers;
+  const wordsOfAnn = () => ann.editor.state.doc.textContent;
+  ann.editor.view.dom.dispatchEvent(new CompositionEvent("compositionstart"));
+  await rest();
+  ben.press("A ");
+  await settle();
+  expect([server.text, wordsOfAnn()]).toEqual(["A High tide", "High tide"]);
+  ann.editor.view.dom.dispatchEvent(new CompositionEvent("compositionend"));
+  await vi.waitUntil(() => wordsOfAnn() === "A High tide");
+});
