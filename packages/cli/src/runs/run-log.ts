@@ -1,17 +1,25 @@
+import { randomUUID } from "node:crypto";
+import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
+import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/events/runs.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { isOrdered, type RunOrder } from "./run-order.ts";
+import type { RunWorktree } from "./worktree.ts";
 
+const PROVIDER = "local-supervisor";
+/** A run whose process was not heard for so long is taken for dead. */
+const LEASE_MS = 60_000;
 const LONGEST_WAIT_MS = 30_000;
 /** A backend that is away for longer has taken the run for dead. */
 const MOST_TRIES = 60;
 
 /** The session's log, as a run writes it: in order, and until the backend has it. */
 export class RunLog {
+  readonly runId = randomUUID();
   readonly #order: RunOrder;
   readonly #env: Environment;
   readonly #now: () => number;
@@ -21,6 +29,48 @@ export class RunLog {
     this.#order = order;
     this.#env = env;
     this.#now = now;
+  }
+
+  noteStart({ folder, branch }: RunWorktree): Promise<void> {
+    const { request, checkout, mode } = this.#order;
+    const start = {
+      sessionId: request.sessionId,
+      runId: this.runId,
+      tier: "local",
+      provider: PROVIDER,
+      placement: {
+        kind: "local",
+        host: hostname(),
+        pid: process.pid,
+        supervisorId: this.runId,
+        cwd: folder,
+        worktree: { branch, checkout },
+      },
+      harness: request.harness,
+      leaseTtlMs: LEASE_MS,
+      repository: request.repository,
+      permissionMode: request.planFirst ? "plan" : mode,
+    } as const;
+    return this.append("quillmere.session.run_started", start, `${this.runId}:started`);
+  }
+
+  /** The agent works in another mode from now on. */
+  noteMode(
+    { mode, requested }: Pick<RunModeChangedPayload, "mode" | "requested">,
+    key: string,
+  ): Promise<void> {
+    const { sessionId } = this.#order.request;
+    const change = { sessionId, runId: this.runId, mode, requested };
+    return this.append("quillmere.session.run_mode_changed", change, key);
+  }
+
+  async noteEnd({ reason, detail }: Pick<RunEndedPayload, "reason" | "detail">): Promise<void> {
+    const { sessionId } = this.#order.request;
+    const end = { sessionId, runId: this.runId, reason, detail };
+    await this.append("quillmere.session.run_ended", end, `${this.runId}:ended`);
+    if (reason !== "session_ended") return;
+    const key = `${this.runId}:session-ended`;
+    await this.append("quillmere.session.ended", { sessionId, reason: "exit" }, key);
   }
 
   append<Type extends EventType>(

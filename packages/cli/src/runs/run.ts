@@ -1,36 +1,25 @@
-import { randomUUID } from "node:crypto";
-import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { activityAfter } from "@quillmere/capture/activity.ts";
 import { docWords } from "@quillmere/capture/handed-docs.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
-import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import { SessionDocAttached } from "@quillmere/schema/events/docs.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import {
-  MessagePostedPayload,
-  type SessionContentBlock,
-} from "@quillmere/schema/events/messages.ts";
-import {
-  PermissionResolvedPayload,
-  type PermissionResolvedPayload as Resolved,
-} from "@quillmere/schema/events/runs.ts";
+import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
+import { PermissionResolvedPayload } from "@quillmere/schema/events/runs.ts";
 import { StopRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { clientAt, machineAt } from "../runtime/run-place.ts";
 import { docsFolder } from "./agent-docs.ts";
-import { ClaudeAgent, type ToolAsk } from "./claude-agent.ts";
+import { ClaudeAgent } from "./claude-agent.ts";
+import { RunActivity } from "./run-activity.ts";
+import { RunAsks } from "./run-asks.ts";
 import { RunLog } from "./run-log.ts";
 import { isOrdered, type RunOrder, saveOrder } from "./run-order.ts";
-import { askId, closingOption, DECIDE, isQuestion, shownAsk, toolAnswer } from "./tool-asks.ts";
 import type { RunWorktree } from "./worktree.ts";
 
 const POLL_MS = 1_000;
-const LEASE_MS = 60_000;
 /** A finished turn may be followed by another message. */
 const IDLE_MS = 10 * 60_000;
-const PROVIDER = "local-supervisor";
 
 export interface RunOptions {
   order: RunOrder;
@@ -45,27 +34,26 @@ export interface RunOptions {
   now: () => number;
 }
 
-type Ending = { reason: "stopped" | "host_shutdown" | "session_ended" };
-
-/**
- * A message of the log for the agent. By its first line capture knows it again in the agent's own
- * file, where it must not count as new.
- */
-function handedText({ messageId, text }: MessagePostedPayload, senderName: string): string {
-  return `[Quillmere message ${messageId} from ${senderName}]\n${text}`;
+/** Why somebody ended a run whose agent would have gone on. */
+interface Ending {
+  reason: "stopped" | "host_shutdown" | "session_ended";
 }
 
-/** One launched agent, from its first words to the end. */
+/**
+ * One launched agent, from its first words to the end: what people of the session write, attach,
+ * answer and stop reaches it, as long as it runs.
+ */
 export class Run {
   readonly #options: RunOptions;
-  readonly #runId = randomUUID();
   readonly #log: RunLog;
+  readonly #activity: RunActivity;
+  readonly #asks: RunAsks;
   readonly #agent: ClaudeAgent;
-  readonly #asks = new Map<string, ToolAsk>();
-  /** Words about docs for an agent that waits. */
-  readonly #docs: string[] = [];
+  /** Words about docs that go to the agent with the next message. */
+  readonly #docsToHand: string[] = [];
   /** Attached docs that could not be read yet: each poll tries them again. */
   readonly #missedDocs: EventEnvelope[] = [];
+  /** Up to where this run has heard of the session. */
   #cursor: string | null = null;
   #hasBegun = false;
   #ending: Ending | undefined;
@@ -81,6 +69,13 @@ export class Run {
     const { request, mode } = order;
     this.#options = options;
     this.#log = new RunLog(order, env, now);
+    this.#activity = new RunActivity(order, worktree.folder, env, now);
+    this.#asks = new RunAsks({
+      order,
+      log: this.#log,
+      activity: this.#activity,
+      answerAgent: (ask, answer) => this.#agent.answer(ask, answer),
+    });
     noteLaunched(request.sessionId, order.place, env);
     this.#agent = new ClaudeAgent(
       {
@@ -97,14 +92,17 @@ export class Run {
       },
       {
         onMode: (actual) => void this.#noteMode(actual),
-        onAsk: (ask) => void this.#ask(ask),
-        onCancel: (requestId) => void this.#closeAsk(requestId),
+        onAsk: (ask) => void this.#asks.ask(ask),
+        onCancel: (id) => {
+          // The end of a run closes all that it had asked.
+          if (!this.#ending) void this.#asks.takeBack(id);
+        },
         onCall: ({ id, name, input }) => {
-          void this.#show({ kind: "tool_use", toolUseId: id, name, input });
+          void this.#activity.showCall({ kind: "tool_use", toolUseId: id, name, input });
         },
         onTurnEnd: () => {
           this.#idleSince = now();
-          void this.#tell({ state: "waiting" });
+          void this.#activity.show({ state: "waiting" });
         },
       },
     );
@@ -112,23 +110,22 @@ export class Run {
 
   /** Settles once the log knows how it ended. */
   async carryOut(): Promise<void> {
-    const { order, env } = this.#options;
-    const ended = this.#agent.ended.then(() => "ended" as const);
-    await this.#noteStart();
+    const { order, worktree, env, now } = this.#options;
+    let hasEnded = false;
+    const ended = this.#agent.ended.then(() => {
+      hasEnded = true;
+    });
+    await this.#log.noteStart(worktree);
     this.#isLogged = true;
     this.#saveEnding();
-    for (let waitMs = 0; (await Promise.race([ended, sleep(waitMs)])) !== "ended"; ) {
-      waitMs = POLL_MS;
+    while (!hasEnded) {
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
-      const isHeard = await this.#poll().then(
-        () => true,
-        () => false,
-      );
-      if (isHeard) this.#begin();
-      const isIdle = this.#options.now() - (this.#idleSince ?? this.#options.now()) > IDLE_MS;
+      await this.#poll().catch(() => {}); // the next one hears what this one missed
+      const isIdle = now() - (this.#idleSince ?? now()) > IDLE_MS;
       if (isIdle) void this.end({ reason: "session_ended" });
+      await Promise.race([ended, sleep(POLL_MS)]);
     }
-    await this.#noteEnd();
+    await this.#log.noteEnd(this.#ending ?? endingOf(await this.#agent.ended));
     await this.#leaving;
   }
 
@@ -145,8 +142,36 @@ export class Run {
   #saveEnding(): void {
     const { order, env } = this.#options;
     if (!this.#isLogged || !isOrdered(order, env)) return;
-    const begun = { runId: this.#runId, ending: this.#ending?.reason ?? "abandoned" } as const;
+    const begun = { runId: this.#log.runId, ending: this.#ending?.reason ?? "abandoned" } as const;
     saveOrder({ ...order, pid: process.pid, begun }, env);
+  }
+
+  /** Renews the lease, and hears what people want of this run. */
+  async #poll(): Promise<void> {
+    const { order, env } = this.#options;
+    const { runtimeId } = order.request;
+    const input = { runtimeId, runs: [this.#log.runId], after: this.#cursor };
+    const work = await machineAt(order.place, env).mutate("runtimes.poll", input);
+    this.#cursor = work.cursor;
+    for (const { payload } of work.answers) {
+      const answer = PermissionResolvedPayload.safeParse(payload).data;
+      if (answer) this.#asks.answer(answer);
+    }
+    // The first words come before the messages that people added while the run waited to start.
+    if (work.stops.length === 0) this.#begin();
+    // In the order of the log: words that follow an interruption begin a new turn.
+    const orders = [...this.#missedDocs.splice(0), ...work.messages, ...work.stops].sort(
+      (one, other) => (one.id < other.id ? -1 : 1),
+    );
+    for (const event of orders) {
+      if (event.type === "quillmere.session.message_posted") await this.#deliver(event);
+      else if (event.type === "quillmere.session.doc_attached") {
+        // What people said after it must reach the agent all the same.
+        await this.#handDoc(event).catch(() => this.#missedDocs.push(event));
+      } else this.#stop(event);
+    }
+    // Not every stop has ended the run.
+    this.#begin();
   }
 
   /**
@@ -164,33 +189,7 @@ export class Run {
     this.#idleSince = undefined;
     this.#agent.say(text);
     // What it asked before still waits for its answer.
-    void this.#tell({ state: this.#asks.size > 0 ? "waiting" : "thinking" });
-  }
-
-  /** Renews the lease, and hears what people want of this run. */
-  async #poll(): Promise<void> {
-    const { order, env } = this.#options;
-    const { runtimeId } = order.request;
-    const input = { runtimeId, runs: [this.#runId], after: this.#cursor };
-    const work = await machineAt(order.place, env).mutate("runtimes.poll", input);
-    this.#cursor = work.cursor;
-    for (const { payload } of work.answers) {
-      const answer = PermissionResolvedPayload.safeParse(payload).data;
-      if (answer) this.#answer(answer);
-    }
-    // The first words come before the messages that people added while the run waited to start.
-    if (work.stops.length === 0) this.#begin();
-    // In the order of the log: words that follow an interruption begin a new turn.
-    const orders = [...this.#missedDocs.splice(0), ...work.messages, ...work.stops].sort(
-      (one, other) => (one.id < other.id ? -1 : 1),
-    );
-    for (const event of orders) {
-      if (event.type === "quillmere.session.message_posted") await this.#deliver(event);
-      else if (event.type === "quillmere.session.doc_attached") {
-        // What people said after it must reach the agent all the same.
-        await this.#handDoc(event).catch(() => this.#missedDocs.push(event));
-      } else this.#stop(event);
-    }
+    void this.#activity.show({ state: this.#asks.areOpen ? "waiting" : "thinking" });
   }
 
   #stop({ type, payload }: EventEnvelope): void {
@@ -199,73 +198,42 @@ export class Run {
     else if (request && !request.jobs) void this.end({ reason: "stopped" });
   }
 
-  async #ask(ask: ToolAsk): Promise<void> {
-    const { request } = this.#options.order;
-    if (isQuestion(ask) && request.questions === "decide") {
-      this.#agent.answer(ask, DECIDE);
-      return;
-    }
-    this.#asks.set(askId(ask), ask);
-    const { sessionId, harness } = request;
-    const shown = { sessionId, runId: this.#runId, harness, ...shownAsk(ask) };
-    await this.#log.append("quillmere.session.permission_requested", shown, `ask:${askId(ask)}`);
-    await this.#tell({ state: "waiting" });
-  }
-
-  /** The agent took a question back: closed, so that nobody is asked for it any more. */
-  async #closeAsk(agentsId: string): Promise<void> {
-    // The end of a run closes all that it had asked.
-    if (this.#ending) return;
-    const ask = [...this.#asks.values()].find(({ request_id }) => request_id === agentsId);
-    if (!ask) return;
-    const requestId = askId(ask);
-    this.#asks.delete(requestId);
-    const { sessionId } = this.#options.order.request;
-    const closed = { sessionId, requestId, optionId: closingOption(ask) };
-    await this.#log.append("quillmere.session.permission_resolved", closed, `closed:${requestId}`);
-  }
-
-  #answer(answer: Resolved): void {
-    const ask = this.#asks.get(answer.requestId);
-    if (!ask) return;
-    this.#asks.delete(answer.requestId);
-    this.#agent.answer(ask, toolAnswer(ask, answer, this.#options.order.mode));
-    if (answer.optionId === "approve") void this.#notePlanApproved(answer.requestId);
-    void this.#tell({ state: "thinking" });
-  }
-
-  /**
-   * Hands a message to the agent and logs a receipt for it. The message is in the log already: capture
-   * knows it again by its first line in the agent's own file.
-   */
+  /** Hands a message to the agent and logs a receipt for it. */
   async #deliver({ id, actor, payload }: EventEnvelope): Promise<void> {
     const { sessionId, harness } = this.#options.order.request;
     const message = MessagePostedPayload.safeParse(payload).data;
     if (!message) return;
-    const { messageId } = message;
+    const { messageId, text } = message;
     const via = this.#idleSince === undefined ? "step" : "stop";
-    const words = handedText(message, await this.#nameOf(actor.id));
-    this.#say([words, ...this.#docs.splice(0)].join("\n\n"));
-    const receipt = { sessionId, messageId, messageEventId: id, senderPrincipalId: actor.id };
+    const words = handedText(messageId, await this.#nameOf(actor.id), text);
+    this.#say([words, ...this.#docsToHand.splice(0)].join("\n\n"));
+    const receipt = {
+      sessionId,
+      messageId,
+      messageEventId: id,
+      senderPrincipalId: actor.id,
+      via,
+      harness,
+    } as const;
     await this.#log.append(
       "quillmere.session.message_delivered",
-      { ...receipt, via, harness },
+      receipt,
       `${messageId}:delivered`,
     );
   }
 
   /** An agent that waits hears of it with the next message: a doc alone is no reason to begin a turn. */
   async #handDoc({ payload }: EventEnvelope): Promise<void> {
-    const { place, request } = this.#options.order;
-    const { sessionId, requestId } = request;
+    const { order, env } = this.#options;
+    const { sessionId, requestId } = order.request;
     const attached = SessionDocAttached.safeParse(payload).data;
-    const docs = await machineAt(place, this.#options.env).query("runtimes.docs", { sessionId });
+    const docs = await machineAt(order.place, env).query("runtimes.docs", { sessionId });
     const doc = docs.find(({ docEntityId }) => docEntityId === attached?.docId);
     if (!doc) return;
-    const words = docWords({ text: doc.text, doc }, docsFolder(requestId, this.#options.env));
-    const handed = `[Quillmere message ${doc.docEntityId} from the people of this session]\n${words}`;
+    const words = docWords({ text: doc.text, doc }, docsFolder(requestId, env));
+    const handed = handedText(doc.docEntityId, "the people of this session", words);
     if (this.#idleSince === undefined) this.#say(handed);
-    else this.#docs.push(handed);
+    else this.#docsToHand.push(handed);
   }
 
   async #nameOf(principalId: string): Promise<string> {
@@ -278,80 +246,24 @@ export class Run {
 
   /** What was asked for may not be available: then the run says what it does in its place. */
   async #noteMode(actual: string): Promise<void> {
-    const { request, mode: wanted } = this.#options.order;
-    if (request.planFirst || actual === wanted) return;
-    const mode = wanted === "auto" ? AUTO_FALLBACK_MODE : actual;
+    const { request, mode: requested } = this.#options.order;
+    if (request.planFirst || actual === requested) return;
+    const mode = requested === "auto" ? AUTO_FALLBACK_MODE : actual;
     if (mode !== actual) this.#agent.setMode(mode);
-    const change = { sessionId: request.sessionId, runId: this.#runId, mode, requested: wanted };
-    await this.#log.append("quillmere.session.run_mode_changed", change, `${this.#runId}:mode`);
+    await this.#log.noteMode({ mode, requested }, `${this.#log.runId}:mode`);
   }
+}
 
-  /** A run that began with a plan goes on in the mode that it was meant for. */
-  async #notePlanApproved(requestId: string): Promise<void> {
-    const { request, mode } = this.#options.order;
-    if (!request.planFirst) return;
-    const change = { sessionId: request.sessionId, runId: this.#runId, mode };
-    await this.#log.append("quillmere.session.run_mode_changed", change, `approved:${requestId}`);
-  }
+/**
+ * What people of the session have for the agent. It is in the log already: capture knows it again by its
+ * first line in the agent's own file, where it must not count as new.
+ */
+function handedText(id: string, from: string, text: string): string {
+  return `[Quillmere message ${id} from ${from}]\n${text}`;
+}
 
-  #noteStart(): Promise<void> {
-    const { order, worktree } = this.#options;
-    const { sessionId, harness, repository, planFirst } = order.request;
-    const start = {
-      sessionId,
-      runId: this.#runId,
-      tier: "local",
-      provider: PROVIDER,
-      placement: {
-        kind: "local",
-        host: hostname(),
-        pid: process.pid,
-        supervisorId: this.#runId,
-        cwd: worktree.folder,
-        worktree: { branch: worktree.branch, checkout: order.checkout },
-      },
-      harness,
-      leaseTtlMs: LEASE_MS,
-      repository,
-      permissionMode: planFirst ? "plan" : order.mode,
-    } as const;
-    return this.#log.append("quillmere.session.run_started", start, `${this.#runId}:started`);
-  }
-
-  async #noteEnd(): Promise<void> {
-    const { sessionId } = this.#options.order.request;
-    const { status, lastWords } = await this.#agent.ended;
-    const failure = {
-      reason: "error",
-      detail: lastWords || `It ended with status ${status}.`,
-    } as const;
-    const ending = this.#ending ?? (status === 0 ? { reason: "session_ended" as const } : failure);
-    const end = { sessionId, runId: this.#runId, ...ending };
-    await this.#log.append("quillmere.session.run_ended", end, `${this.#runId}:ended`);
-    if (ending.reason === "session_ended") {
-      const key = `${this.#runId}:session-ended`;
-      await this.#log.append("quillmere.session.ended", { sessionId, reason: "exit" }, key);
-    }
-  }
-
-  #show(call: SessionContentBlock): Promise<void> {
-    const { order, worktree, now } = this.#options;
-    const { sessionId, harness } = order.request;
-    const at = new Date(now()).toISOString();
-    const said = { kind: "message", session: sessionId, id: "", at, role: "assistant" } as const;
-    const fact = { ...said, text: "", blocks: [call] };
-    const status = activityAfter([fact], harness, worktree.folder);
-    return status ? this.#tell(status) : Promise.resolve();
-  }
-
-  /** For the moment only: what cannot be told now is not worth a second try. */
-  async #tell(status: Pick<AgentActivityStatus, "state" | "tool">): Promise<void> {
-    const { order, env, now } = this.#options;
-    const { sessionId, harness } = order.request;
-    const since = new Date(now()).toISOString();
-    const told = { ...status, since, source: "runtime", harness } as const;
-    await machineAt(order.place, env)
-      .mutate("capture.activity", { sessionId, status: told })
-      .catch(() => undefined);
-  }
+/** How a run ended whose agent ended by itself. */
+function endingOf({ status, lastWords }: Awaited<ClaudeAgent["ended"]>) {
+  if (status === 0) return { reason: "session_ended" } as const;
+  return { reason: "error", detail: lastWords || `It ended with status ${status}.` } as const;
 }
