@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { commitDrafts, headMoves } from "./commits.ts";
@@ -81,7 +82,7 @@ export class CommitLinks {
         if (block.kind === "thinking") continue;
         const id = `${session} ${block.toolUseId}`;
         if (block.kind === "tool_use") {
-          const command = commandIn(block.input);
+          const command = shellCommandText(block.input);
           if (command) this.#calls.set(id, { at, ...committing(command, block.input) });
           continue;
         }
@@ -156,10 +157,4 @@ function committing(command: string, input: unknown): Pick<Call, "commits" | "fo
   const start = textOf(recordOf(input).workdir);
   const folder = shellFolder(elsewhere ? `${before}; cd ${elsewhere}` : before, start);
   return { commits: commits.length, folder };
-}
-
-function commandIn(input: unknown): string {
-  const { command, cmd } = recordOf(input);
-  const words = command ?? cmd;
-  return Array.isArray(words) ? words.join(" ") : String(words ?? "");
 }

@@ -49,6 +49,25 @@ export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFile
   return changed.length === 0 || status === "added" ? [...changed, ""] : changed;
 }
 
+/**
+ * What tells who wrote one line of a change: the line itself or, where it says too little or only
+ * moved, all that changed around it.
+ */
+export function changedLinesAt(file: WorktreeFileChange, line: number): string[] {
+  const { old = "", new: fresh = "", patch } = file;
+  const text = unformatted(fresh.split("\n")[line - 1] ?? "");
+  if (text.length >= LEAST_CHARACTERS && !unformatted(old).includes(text)) {
+    return [text.slice(0, MOST_CHARACTERS)];
+  }
+  const around = patch?.find(
+    ({ newStart, newLines }) => newStart <= line && line < newStart + newLines,
+  );
+  if (!around) return changedLines(file);
+  const without = (sign: string) =>
+    around.lines.flatMap((one) => (one.startsWith(sign) ? [] : one.slice(1))).join("\n");
+  return changedLines({ ...file, status: "modified", old: without("+"), new: without("-") });
+}
+
 function linesOnlyIn(text: string, other: string): string[] {
   const whole = unformatted(other);
   const known = new Set(other.split("\n").map(unformatted));

@@ -45,6 +45,25 @@ const CASES: Case[] = [
     isBehind: false,
   },
   {
+    what: "a command that only looks, or runs the tests",
+    turn: {
+      "12:00": [
+        runs(
+          "cd app && git status; grep -r 'a|b' src 2>/dev/null\nnpm test -- tides 2>&1 | tail -5",
+        ),
+      ],
+      "18:00": [ENDS],
+    },
+    changedAt: "17:58",
+    isBehind: false,
+  },
+  {
+    what: "a command that keeps what another one found",
+    turn: { "12:00": [runs("grep tide notes.txt > tides.ts")], "12:02": [ENDS] },
+    changedAt: "12:01",
+    isBehind: true,
+  },
+  {
     what: "a command of an agent that notes its calls when they are done",
     turn: { "12:00": [runs("npm run generate"), ENDS] },
     changedAt: "11:58",

@@ -6,7 +6,7 @@ import type { ReadContext } from "../context.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
-import { ownLines } from "./own-lines.ts";
+import { editedLines, linesOfCommands } from "./own-lines.ts";
 import type { RecordedTurn } from "./turn.ts";
 
 /** Git notes whole seconds. */
@@ -63,7 +63,10 @@ function committedBefore(
   });
 }
 
-/** Whose lines a person committed. Of two who wrote the same line the later one counts. */
+/**
+ * Whose lines a person committed. An edit tells more than a command that ran meanwhile; of two who wrote
+ * the same line the later one counts.
+ */
 function committedByPerson(
   context: ReadContext,
   place: Place,
@@ -76,15 +79,18 @@ function committedByPerson(
     authoredAt: Date.parse(commit.authoredAt) + SECOND_MS,
     committedAt: Date.parse(commit.committedAt) + SECOND_MS,
   };
-  return writingsOf(context, place, commit, isTurn, MOST_TURNS).filter((turn) => {
-    const own = left.size > 0 ? ownLines(context.sql, turn, left, until) : [];
-    for (const { path, lines } of own) {
-      const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
-      if (others.length > 0) left.set(path, others);
-      else left.delete(path);
-    }
-    return own.length > 0;
-  });
+  const turns = writingsOf(context, place, commit, isTurn, MOST_TURNS);
+  return [editedLines, linesOfCommands].flatMap((ownLines) =>
+    turns.filter((turn) => {
+      const own = left.size > 0 ? ownLines(context.sql, turn, left, until) : [];
+      for (const { path, lines } of own) {
+        const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
+        if (others.length > 0) left.set(path, others);
+        else left.delete(path);
+      }
+      return own.length > 0;
+    }),
+  );
 }
 
 /** What may have come into the commit, the latest first. */

@@ -10,36 +10,31 @@ import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 import { commandsIn, hasRunFor } from "./turn-commands.ts";
 
+/** A rewritten commit keeps the time at which its change was written. */
+interface CommitTimes {
+  authoredAt: number;
+  committedAt: number;
+}
+
 interface LinesOfFile {
   /** Below the top of its worktree. */
   path: string;
   lines: readonly string[];
 }
 
-/**
- * Those of a commit's lines that a session itself changed in a turn: others may have worked in the
- * same folder. A rewritten commit keeps the time at which its change was written.
- */
-export function ownLines(
+type LinesByPath = ReadonlyMap<string, readonly string[]>;
+
+/** Those of a commit's lines that a session's edits brought in a turn: others work in the same folder. */
+export function editedLines(
   sql: Sql,
   turn: RecordedTurn,
-  linesOf: ReadonlyMap<string, readonly string[]>,
-  { authoredAt, committedAt }: { authoredAt: number; committedAt: number },
+  linesOf: LinesByPath,
+  { committedAt }: CommitTimes,
 ): LinesOfFile[] {
-  const event = eventWithId(sql, turn.event_id);
-  const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
-  const changed = files.flatMap((file) => {
-    const path = relativePath(file.path, turn.root) ?? file.path;
-    const wanted = linesOf.get(path) ?? [];
-    const lines = hasText(file) ? alsoChangedBy(file, wanted) : wanted;
-    return lines.length > 0 ? [{ file, path, lines }] : [];
-  });
+  const changed = changedInTurn(sql, turn, linesOf);
   if (changed.length === 0) return [];
   const edits = editsIn(sql, turn).filter(({ at }) => at < committedAt);
-  // What was written before the turn came into the folder by git.
-  const commands = turn.began_at < authoredAt ? commandsIn(sql, turn) : [];
   return changed.flatMap(({ file, path, lines }) => {
-    if (commands.some((command) => hasRunFor(file, command, committedAt))) return { path, lines };
     // An edit is known by its lines, unless it made the file or these were too many to keep.
     const isKnownByFile = file.status === "added" || !hasText(file);
     const telling = lines.filter((line) => line !== "" || isKnownByFile);
@@ -47,6 +42,33 @@ export function ownLines(
       .filter((edit) => edit.path === path)
       .flatMap(({ change }) => linesOfEdit(change, file, telling));
     return own.length > 0 ? { path, lines: own } : [];
+  });
+}
+
+/** Those that came while a command of the session ran, which may have written them. */
+export function linesOfCommands(
+  sql: Sql,
+  turn: RecordedTurn,
+  linesOf: LinesByPath,
+  { authoredAt, committedAt }: CommitTimes,
+): LinesOfFile[] {
+  // What was written before the turn came into the folder by git.
+  const changed = turn.began_at < authoredAt ? changedInTurn(sql, turn, linesOf) : [];
+  if (changed.length === 0) return [];
+  const commands = commandsIn(sql, turn);
+  return changed.filter(({ file }) =>
+    commands.some((command) => hasRunFor(file, command, committedAt)),
+  );
+}
+
+function changedInTurn(sql: Sql, turn: RecordedTurn, linesOf: LinesByPath) {
+  const event = eventWithId(sql, turn.event_id);
+  const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
+  return files.flatMap((file) => {
+    const path = relativePath(file.path, turn.root) ?? file.path;
+    const wanted = linesOf.get(path) ?? [];
+    const lines = hasText(file) ? alsoChangedBy(file, wanted) : wanted;
+    return lines.length > 0 ? [{ file, path, lines }] : [];
   });
 }
 

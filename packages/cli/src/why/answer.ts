@@ -8,6 +8,7 @@ import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { heldKeyNames } from "@quillmere/daemon/git-share/team-key.ts";
 import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
@@ -34,7 +35,7 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
   const { env } = place;
   const { root, target, found } = await findRepository(text, place);
   const { commits, lineText, prTitle } = found;
-  const own = await ownSessions(root, commits, env);
+  const own = await ownSessions(root, found, env);
   const { sessions: shared, note } = await teammatesSessions(root, commits, own, env);
   const sessions = inOrder([...own, ...shared], commits);
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
@@ -70,14 +71,16 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
   const around = enabled.filter(({ root }) => root === here);
   const address = namedRepository(text);
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
-  const targets = possible.map(({ root }) => ({
-    root,
-    target: whyTarget(text, root, root === here ? cwd : root),
-  }));
+  // A linked worktree has commits and files of its own.
+  const top = await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel");
+  const targets = possible.map(({ root }) => {
+    const folder = (root === here && top) || root;
+    return { root, folder, target: whyTarget(text, folder, root === here ? cwd : folder) };
+  });
   for (const find of [commitsOf, commitsAtHost]) {
     // All at once: several git hosts that are silent take no longer than one.
-    const answers = targets.map(async ({ root, target }) => {
-      const found = await find(target, { folder: root, env });
+    const answers = targets.map(async ({ root, folder, target }) => {
+      const found = await find(target, { folder, env });
       return found ? [{ root, target, found }] : [];
     });
     const [first] = (await Promise.all(answers)).flat();
@@ -99,7 +102,7 @@ function called(address: string, enabled: EnabledRepository[]): EnabledRepositor
 
 async function ownSessions(
   root: string,
-  commits: TargetCommits["commits"],
+  { commits, line }: TargetCommits,
   env: Environment,
 ): Promise<FoundSession[]> {
   if (!readDeviceConfig(env) || commits.length === 0) return [];
@@ -109,14 +112,14 @@ async function ownSessions(
     calls: local.machine(orgId),
   }));
   const shas = commits.map(({ sha }) => sha);
-  const links = await sessionsBehind(shas, { root, env, stores });
+  const links = await sessionsBehind(shas, { root, env, line, stores });
   return links.map(({ sha, workspace, sessionId, title, agent, committedAt }) => {
     const facts = { sessionId, title, agent, committedAt, workspace };
     return { ...facts, state: "yours", atCommit: sha };
   });
 }
 
-/** Fetches from the remote only if a commit has no session behind it yet. */
+/** Fetches from the remote only for a commit without a session, and with a key for what comes. */
 async function teammatesSessions(
   root: string,
   commits: readonly Commit[],
@@ -127,7 +130,7 @@ async function teammatesSessions(
     commits.every(({ sha }) => [...own, ...sessions].some(({ atCommit }) => atCommit === sha));
   let shares = await teammatesIn(root, { env, fetch: false });
   let sessions = behind(commits, shares.sessions);
-  if (!isExplained(sessions)) {
+  if (!isExplained(sessions) && heldKeyNames(env).length > 0) {
     shares = await teammatesIn(root, { env, fetch: true });
     sessions = behind(commits, shares.sessions);
   }

@@ -16,10 +16,17 @@ export interface Commit {
   committedAt: string;
 }
 
+/** A line as its commit brought it: the file may have another name by now. */
+export interface CommittedLine {
+  path: string;
+  number: number;
+}
+
 export interface TargetCommits {
   /** The first one heads the page. */
   commits: Commit[];
   lineText: string | null;
+  line?: CommittedLine;
   prTitle?: string;
 }
 
@@ -56,12 +63,15 @@ async function lineCommit(
   const range = `${line},${line}`;
   const blame = await gitText(options, "blame", "--porcelain", "-L", range, "--", file);
   if (!blame) return undefined;
-  const sha = blame.slice(0, 40);
+  const [sha = "", number] = blame.split(" ");
+  // Git puts unusual names in quotes.
+  const path = /^filename ([^"].*)$/m.exec(blame)?.[1] ?? file;
   const text = blame.split("\n").find((one) => one.startsWith("\t"));
   const lineText = text === undefined ? null : text.slice(1);
   // The line is not committed yet: nobody stands behind it.
   if (sha === NO_COMMIT) return { commits: [], lineText };
-  return { commits: await described([sha], options), lineText };
+  const commits = await described([sha], options);
+  return { commits, lineText, line: { path, number: Number(number) } };
 }
 
 /** The merge or squash commit of a pull request names its number. */

@@ -6,11 +6,11 @@ import { plural } from "@quillmere/schema/words.ts";
 /** Says of a target that no repository knows what is wrong with it. */
 export function notFoundSentence(
   text: string,
-  targets: readonly { root: string; target: WhyTarget }[],
+  targets: readonly { folder: string; target: WhyTarget }[],
 ): string {
-  for (const { root, target } of targets) {
+  for (const { folder, target } of targets) {
     if (target.kind !== "line" || target.file.startsWith("..")) continue;
-    const count = lineCount(join(root, target.file));
+    const count = lineCount(join(folder, target.file));
     if (count !== undefined && target.line > count) {
       return `${target.file} has only ${plural(count, "line")}, so line ${target.line} could not be found.`;
     }

@@ -19,7 +19,7 @@ interface Case {
   what: string;
   work(desk: MadeDesk, one: MadeAgent, two: MadeAgent): Promise<void>;
   behind: string[];
-  /** Whose commit it is; that of the checkout when absent. */
+  /** The commit or line that is asked about; what is checked out when absent. */
   revision?: string;
 }
 
@@ -92,6 +92,67 @@ const CASES: Case[] = [
       desk.commit("High tides");
     },
     behind: ["one", "two"],
+  },
+  ...[
+    { line: "tides.txt:4", behind: ["one"] },
+    { line: "tides.txt:8", behind: ["two"] },
+    { line: "tides.txt:12", behind: [] },
+    { line: "boats.txt:1", behind: [] },
+  ].map(({ line, behind }) => ({
+    what: `${line} of two agents' commits and the person's work, made one`,
+    work: async (desk: MadeDesk, one: MadeAgent, two: MadeAgent) => {
+      const higher = at(7, "high", HIGH);
+      await one.turn([...edit("tides.txt", HIGH), ...commits()]);
+      await two.turn([...edit("tides.txt", higher), ...commits()]);
+      desk.git("reset", "--soft", "HEAD~2");
+      desk.write("tides.txt", at(11, "gone", higher));
+      desk.write("boats.txt", BOATS);
+      desk.commit("All");
+    },
+    revision: line,
+    behind,
+  })),
+  {
+    what: "the last bracket of an agent's function",
+    work: async (desk, one) => {
+      const more = "export function more() {\n  return 1;\n}\n";
+      await one.turn(edit("tides.js", code(0, "low") + more));
+      desk.write("boats.txt", BOATS);
+      desk.commit("More");
+    },
+    revision: "tides.js:17",
+    behind: ["one"],
+  },
+  {
+    what: "an agent's work in a file that the person renamed before the commit",
+    work: async (desk, one) => {
+      await one.turn(edit("tides.txt", HIGH));
+      desk.git("mv", "tides.txt", "seas.txt");
+      desk.commit("High seas");
+    },
+    behind: ["one"],
+  },
+  {
+    what: "the new name that a person gave to an agent's file",
+    work: async (desk, one) => {
+      await one.turn([...edit("tides.txt", HIGH), ...commits()]);
+      desk.git("mv", "tides.txt", "seas.txt");
+      desk.commit("Seas");
+    },
+    behind: [],
+  },
+  {
+    what: "what one agent edited while a command of the other ran",
+    work: async (desk, one, two) => {
+      const wait = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
+      const turn = two.turn(shell(wait));
+      await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+      await one.turn(edit("tides.txt", HIGH));
+      desk.write(".git/goes", "");
+      await turn;
+      desk.commit("High tide");
+    },
+    behind: ["one"],
   },
   {
     what: "an agent's new file that the person changed before the commit",

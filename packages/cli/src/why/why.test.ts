@@ -62,6 +62,14 @@ test("a commit, a line and a pull request lead to the session behind them, which
   expect(await pullAt("ben/harbor-log")).toEqual(pull);
   await expect(pullAt("sam/moon-log")).rejects.toThrow("could not be found");
 
+  const beside = `${ana.root}-beside`;
+  computer.git("worktree", "add", "--quiet", beside, "moon");
+  const { stdout } = await ana.run(["why", "HEAD", "--json"], { cwd: beside });
+  expect(JSON.parse(stdout)).toMatchObject({
+    root: ana.root,
+    commits: [{ subject: "Draw the moon" }],
+  });
+
   const { messages, atEventId } = await ana.ask<Opened>("why", sha, "--open", "1");
   const last = messages.findIndex(({ eventId }) => eventId === atEventId);
   expect(messages.slice(last + 1).map(({ text }) => text)).toContain("And the moon?");
