@@ -65,11 +65,11 @@ function printPage(name: string, html: string): void {
   frame.srcdoc = html;
   frame.addEventListener("load", () => {
     const { contentWindow: page } = frame;
-    if (!page) return frame.remove();
     const end = () => {
       document.title = title;
       setTimeout(() => frame.remove(), SOON_MS);
     };
+    if (!page) return end();
     page.addEventListener("afterprint", end, { once: true });
     setTimeout(end, PRINT_MS);
     page.focus();
