@@ -98,6 +98,7 @@ test.each([
   "- ***\n- two",
   "- [ ] \n\n  # Head\n- [x] done",
   "- one\n  [a]: b\n  [c]: d",
+  "[https://a.example](https://a.example)[more](b) and https://c.example",
   "- one\n  1986\\. two  \n  1987\\. three",
   "# Name <sup>[![Badge][b]][c]</sup>\n\n[b]: d\n[c]: e",
 ])("what was written reads back as the same doc: %j", (text) => {

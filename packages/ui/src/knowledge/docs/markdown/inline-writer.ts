@@ -27,7 +27,9 @@ export function inlineMarkdown(block: RichNode, form: InlineForm): string {
   children.forEach((node, index) => {
     const reach = (mark: Mark) => reachOf(mark, children, index);
     const marks = node.marks.filter(isDelimited).sort((one, other) => reach(other) - reach(one));
-    const isBare = isBareLink(node) && marks.every((mark) => reach(mark) === index + 1);
+    // An address reaches up to the next blank, over the signs of other marks too.
+    const isLast = !children[index + 1]?.marks.some(isDelimited);
+    const isBare = isLast && isBareLink(node) && marks.every((mark) => reach(mark) === index + 1);
     line.setMarks(isBare ? [] : marks);
     const isLineStart = !isOneLine && line.isAtLineStart;
     if (node.type.name === "docSession") line.add(`session:${node.attrs.sessionId}`);
