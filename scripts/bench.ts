@@ -58,7 +58,8 @@ function benchmarkFiles(): string[] {
 
 /** The two take turns, so that a busy moment of the machine hits both. The best round counts. */
 async function ratioOf({ yardstick, subject }: Timed): Promise<number> {
-  let [yard, own] = [Infinity, Infinity];
+  let yard = Infinity;
+  let own = Infinity;
   for (let round = 0; round < ROUNDS; round++) {
     yard = Math.min(yard, await timeOf(yardstick));
     own = Math.min(own, await timeOf(subject));

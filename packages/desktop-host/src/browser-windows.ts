@@ -106,7 +106,8 @@ class PlainWindow implements OpenWindow {
   }
 
   async show(how: "focus" | "inactive"): Promise<void> {
-    const [size, bounds] = [this.#size, this.#waiting];
+    const size = this.#size;
+    const bounds = this.#waiting;
     if (bounds) {
       await this.#update({ state: "normal", focused: how === "focus" });
       await this.#update(placeOf(bounds));

@@ -20,7 +20,9 @@ export interface InstanceOptions {
 
 /** The system's limit, without the zero byte at the end. */
 const LONGEST_SOCKET_PATH = 107;
-const [TAKEN, ENDING] = ["taken\n", "ending\n"];
+/** What the running app says to a later launch. */
+const TAKEN = "taken\n";
+const ENDING = "ending\n";
 const LONGEST_ANSWER_MS = 5000;
 /** The lock is held for some milliseconds: an older one was left by a killed process. */
 const OLDEST_LOCK_MS = 3000;

@@ -16,7 +16,8 @@ export function pngPixels(png: Uint8Array): Pixels {
   if (header?.[8] !== 8 || header[9] !== 6 || header[12] !== 0) {
     throw new Error("The picture is no PNG with 8-bit colours and alpha.");
   }
-  const [width, height] = [header.readUInt32BE(0), header.readUInt32BE(4)];
+  const width = header.readUInt32BE(0);
+  const height = header.readUInt32BE(4);
   const packed = chunks(file).filter(({ type }) => type === "IDAT");
   const filtered = inflateSync(Buffer.concat(packed.map(({ content }) => content)));
   return { width, height, rgba: unfilter(filtered, width * 4, height) };
@@ -56,7 +57,8 @@ function predicted(filter: number | undefined, left: number, up: number, corner:
   if (filter === 3) return (left + up) >> 1;
   if (filter !== 4) return 0;
   const sum = left + up - corner;
-  const [toLeft, toUp] = [Math.abs(sum - left), Math.abs(sum - up)];
+  const toLeft = Math.abs(sum - left);
+  const toUp = Math.abs(sum - up);
   const toCorner = Math.abs(sum - corner);
   if (toLeft <= toUp && toLeft <= toCorner) return left;
   return toUp <= toCorner ? up : corner;

@@ -7,7 +7,9 @@ const ROUNDS = 5;
 
 /** Nothing outside sees the first frame of an app that npm started: its last part is measured alone. */
 export async function ratio(): Promise<number> {
-  let [yard, untilBrowser, fromThere] = [Infinity, Infinity, Infinity];
+  let yard = Infinity;
+  let untilBrowser = Infinity;
+  let fromThere = Infinity;
   for (let round = 0; round < ROUNDS; round++) {
     const beforeWindow = performance.now();
     const window = await openEmptyWindow(process);

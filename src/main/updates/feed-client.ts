@@ -128,7 +128,8 @@ async function* counted(
   total: number,
   tell: (percent: number) => void,
 ): AsyncGenerator<Uint8Array> {
-  let [received, told] = [0, -1];
+  let received = 0;
+  let told = -1;
   for await (const chunk of chunks) {
     received += chunk.length;
     const percent = total > 0 ? Math.floor((received / total) * 100) : 0;
