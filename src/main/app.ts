@@ -173,7 +173,7 @@ function makeFoundation(launch: Launch) {
   return {
     launch,
     config,
-    controller: new ShellController(shellDeps, savedChoices(config.config)),
+    controller: new ShellController(shellDeps, savedChoices(config.current)),
     /** A released app at its normal work: only that updates itself and counts uses. */
     isRelease: facts.packaged && !mode.smoke && mode.capturePath === null,
     cli: {

@@ -133,7 +133,7 @@ function runSmoke(app: App): void {
   showMenus(app);
   const { works, line } = checkCli(cli.cliCommand());
   windows.showMain();
-  say(smokeLine(controller.getState(), line, config.config.repos.length));
+  say(smokeLine(controller.getState(), line, config.current.repos.length));
   system.exit(system.facts.packaged && !works ? 1 : 0);
 }
 

@@ -46,7 +46,7 @@ export function createDesktopHost(options: HostOptions) {
     notifications,
     onTheme: () => void theme.refresh().catch(() => {}),
   });
-  const menu = new Frames({
+  const frames = new Frames({
     platform,
     spelling: new Spelling(() => path.join(system.profileFolder, "dictionary.txt")),
     run: (item, chosenIn) => actions.run(item, chosenIn),
@@ -54,7 +54,7 @@ export function createDesktopHost(options: HostOptions) {
   const windows = new DesktopWindows({
     pages,
     bridge,
-    drawFrame: (page, framed) => menu.attach(page, framed),
+    drawFrame: (page, framed) => frames.attach(page, framed),
   });
   const browser = new HostBrowser({
     app: options,
@@ -96,7 +96,14 @@ export function createDesktopHost(options: HostOptions) {
     log,
   });
 
-  const host = { windows, menu, tray, dialogs, notifications, system } satisfies DesktopHost;
+  const host = {
+    windows,
+    menu: frames,
+    tray,
+    dialogs,
+    notifications,
+    system,
+  } satisfies DesktopHost;
   return { ...host, stop: () => browser.stop() };
 }
 

@@ -32,12 +32,12 @@ export class CliAtLaunch {
   }
 
   async #install(): Promise<InstallNotice | null> {
-    const firstLaunch = this.#config.config.cliSetUp !== true;
+    const firstLaunch = this.#config.current.cliSetUp !== true;
     const { notice = null, done, outcome } = await this.#installer.launch({ firstLaunch });
     if (outcome?.ok === false) complain(`[cli] ${outcome.message}`);
     if (outcome?.ok) for (const line of outcome.lines) say(`[cli] ${line}`);
     // A first launch that failed is tried again as one.
-    if (firstLaunch && done) this.#config.write({ ...this.#config.config, cliSetUp: true });
+    if (firstLaunch && done) this.#config.write({ ...this.#config.current, cliSetUp: true });
     return notice;
   }
 }

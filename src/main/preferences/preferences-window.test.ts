@@ -16,7 +16,7 @@ function openPreferences() {
     isOwnUrl: (url) => url.endsWith("/preferences.html"),
     present: (window) => window.show(),
     mainWindow: () => undefined,
-    onRepos: () => watched.push(config.config.repos),
+    onRepos: () => watched.push(config.current.repos),
   });
   preferences.show();
   const [window] = host.windows.all();
@@ -36,7 +36,7 @@ test("folders are added and removed at once, in the file and for the watchers", 
   expect(await repos("prefs:add-repo")).toMatchObject({ repos: ["/code/harbor"] });
   expect(watched).toEqual([["/code/harbor"]]);
   const saved = new ConfigFile(`${folder}/config.json`, { warn: () => {} });
-  expect(saved.config.repos).toEqual(["/code/harbor"]);
+  expect(saved.current.repos).toEqual(["/code/harbor"]);
 
   expect(await repos("prefs:remove-repo", "/code/harbor/")).toMatchObject({ repos: [] });
   expect(watched.at(-1)).toEqual([]);

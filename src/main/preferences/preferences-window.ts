@@ -23,7 +23,7 @@ export class PreferencesWindow {
 
   constructor(options: PreferencesOptions) {
     this.#options = options;
-    this.#answer("prefs:get", () => options.config.config);
+    this.#answer("prefs:get", () => options.config.current);
     this.#answer("prefs:add-repo", () => this.#addRepo());
     this.#answer("prefs:remove-repo", (repo) => {
       if (typeof repo === "string") this.#change((config) => removeRepo(config, repo));
@@ -65,14 +65,14 @@ export class PreferencesWindow {
 
   #change(next: (config: AppConfig) => AppConfig): void {
     const { config, onRepos } = this.#options;
-    config.write(next(config.config));
+    config.write(next(config.current));
     onRepos();
   }
 
   #tell(): AppConfig {
-    const { config } = this.#options.config;
-    this.#window?.send("prefs:config", config);
-    return config;
+    const { current } = this.#options.config;
+    this.#window?.send("prefs:config", current);
+    return current;
   }
 
   #answer(channel: string, handler: (argument: unknown) => unknown): void {

@@ -25,7 +25,7 @@ test.each([
   { why: "another version", text: '{"v":2,"repos":["/a"],"backend":"local"}' },
   { why: "no list of repositories", text: '{"v":1,"repos":{},"backend":"local"}' },
 ])("$why reads as the default", ({ text }) => {
-  expect(fileWith(text).file.config).toEqual({ v: 1, repos: [] });
+  expect(fileWith(text).file.current).toEqual({ v: 1, repos: [] });
 });
 
 const bounds = { x: 0.4, y: 0, width: 760, height: 480 };
@@ -49,12 +49,12 @@ test.each([
   const { file } = fileWith(
     JSON.stringify({ v: 1, repos: [], webUrl: "https://a.example", ...field }),
   );
-  expect(file.config).toEqual({ v: 1, repos: [], webUrl: "https://a.example", ...read });
+  expect(file.current).toEqual({ v: 1, repos: [], webUrl: "https://a.example", ...read });
 });
 
 test("a web address without a scheme is left out, and said so", () => {
   const { path, file, warnings } = fileWith('{"v":1,"repos":["/a"],"webUrl":"localhost:3000"}');
-  expect(file.config).toEqual({ v: 1, repos: ["/a"] });
+  expect(file.current).toEqual({ v: 1, repos: ["/a"] });
   expect(warnings).toEqual([
     `quillmere-desktop: ignoring invalid webUrl in ${path} ("localhost:3000"); expected an absolute http(s) URL`,
   ]);
@@ -77,7 +77,7 @@ test("an app that is killed amid quick changes leaves whole settings and, once s
     import { withTabs } from "${folder}/config-changes.ts";
     const file = new ConfigFile(${JSON.stringify(path)}, { warn() {} });
     for (let n = 0; ; n += 1) {
-      file.write(withTabs(file.config, "local", { n, text: "a".repeat(200_000) }));
+      file.write(withTabs(file.current, "local", { n, text: "a".repeat(200_000) }));
       if (n === 20) console.log("busy");
     }`,
     {},
@@ -86,7 +86,7 @@ test("an app that is killed amid quick changes leaves whole settings and, once s
   child.kill("SIGKILL");
   await once(child, "close");
   writeFileSync(`${path}.${child.pid}.tmp`, '{"v":1,'); // the kill seldom falls amid a write
-  expect(new ConfigFile(path, { warn() {} }).config.tabs?.local?.n).toBeGreaterThanOrEqual(20);
+  expect(new ConfigFile(path, { warn() {} }).current.tabs?.local?.n).toBeGreaterThanOrEqual(20);
   expect(readdirSync(join(path, ".."))).toEqual(["config.json"]);
 });
 

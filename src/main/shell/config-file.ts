@@ -49,7 +49,7 @@ export class ConfigFile {
     }
   }
 
-  get config(): AppConfig {
+  get current(): AppConfig {
     return this.#config;
   }
 

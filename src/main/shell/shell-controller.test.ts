@@ -193,7 +193,7 @@ test("another account on disk leaves nothing of the first one's tabs and workspa
 
   computer.signIn(BEN);
   controller.refresh();
-  const { tabs, hostedWorkspace } = computer.config().config;
+  const { tabs, hostedWorkspace } = computer.config().current;
   expect({ tabs, hostedWorkspace }).toEqual({ tabs: { local: { tabs: ["on this computer"] } } });
 });
 
@@ -355,7 +355,7 @@ test("a workspace that the person was taken out of gives way to the sign-in's ow
   controller.switchHostedWorkspace("org_other");
   await controller.call("query", "sessions.list");
   expect(controller.getState()).toMatchObject({ hostedWorkspace: null, generation: 4 });
-  expect(computer.config().config.hostedWorkspace).toBeUndefined();
+  expect(computer.config().current.hostedWorkspace).toBeUndefined();
   expect(computer.listReads).toBe(1);
   await controller.call("query", "sessions.list");
   expect(controller.getState().generation).toBe(4);

@@ -209,7 +209,7 @@ test.each([
   if (before) controller.switchBackend(before);
   void controller.signIn();
   await computer.browsers[0]?.comeBack(ADA);
-  const { config } = computer.config();
+  const config = computer.config().current;
   expect(config.backend).toBe(backend);
   expect(config.backendChosen).toBe(before && true);
 });
@@ -236,7 +236,7 @@ test("signing out does not wait for a revocation that hangs, and forgets the per
     hostedAccount: null,
     team: null,
   });
-  expect(computer.config().config.tabs).toBeUndefined();
+  expect(computer.config().current.tabs).toBeUndefined();
 });
 
 test("a refused token signs the person out until another one is there", async () => {

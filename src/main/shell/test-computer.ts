@@ -82,7 +82,7 @@ export class TestComputer {
     const file = this.config();
     const controller = new ShellController(
       { ...shellMemory(file), ...this.#outside() },
-      savedChoices(file.config),
+      savedChoices(file.current),
       { ...times, now: () => this.now },
     );
     const published: ShellState[] = [];

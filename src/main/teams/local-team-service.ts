@@ -12,10 +12,10 @@ import type { LocalTeamResult } from "../../shared/bridge.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { type CliJsonResult, runQuillmereJson } from "../cli/run.ts";
+import { typedName } from "../shell/typed-name.ts";
 import { localTeamMembers, localTeamView, type SelectedTeam } from "./local-team-view.ts";
 
 const EMAIL_MAX = 320;
-const NAME_MAX = 80;
 const INVITATION_ID = /^[A-Za-z0-9_]{1,200}$/;
 
 /** These act on one team, which a window in view may name. */
@@ -76,7 +76,7 @@ export class LocalTeamService {
   }
 
   async create(name: unknown): Promise<LocalTeamResult> {
-    const cleaned = cleanName(name);
+    const cleaned = typedName(name);
     if (!cleaned) return refused(NAME_REFUSED);
     return this.#act(["create", cleaned], ({ team }) => ({
       message: `Made ${team.name ?? cleaned}, with you as its admin. This Mac uses it now.`,
@@ -85,7 +85,7 @@ export class LocalTeamService {
   }
 
   async rename(name: unknown): Promise<LocalTeamResult> {
-    const cleaned = cleanName(name);
+    const cleaned = typedName(name);
     if (!cleaned) return refused(NAME_REFUSED);
     return this.#act(["rename", cleaned], ({ team, switcherUpdated }) => {
       const renamed = team.name ?? cleaned;
@@ -168,12 +168,6 @@ export class LocalTeamService {
     const { cli, env } = this.#options;
     return runQuillmereJson(cli(), ["team", verb, ...team, ...values], { cwd: homeFolder(env) });
   }
-}
-
-/** With single blanks; nothing when it is empty or too long. */
-function cleanName(name: unknown): string | undefined {
-  const cleaned = typeof name === "string" ? name.replace(/\s+/g, " ").trim() : "";
-  return cleaned !== "" && cleaned.length <= NAME_MAX ? cleaned : undefined;
 }
 
 function isInvitationId(id: unknown): id is string {

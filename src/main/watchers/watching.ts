@@ -30,7 +30,7 @@ export class Watching {
 
   /** Follows the list as it is now, unless the person has paused. */
   applyRepos(): void {
-    if (!this.#isPaused) this.#watchers.setRepos(this.#options.config.config.repos);
+    if (!this.#isPaused) this.#watchers.setRepos(this.#options.config.current.repos);
     this.#options.onChange();
   }
 

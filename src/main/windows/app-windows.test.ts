@@ -24,7 +24,7 @@ const readConfig = () => new ConfigFile(`${folder}/config.json`, { warn: () => {
 function openApp({ env = {}, saved }: { env?: Record<string, string>; saved?: SavedBounds } = {}) {
   const host = new FakeDesktopHost();
   const config = readConfig();
-  if (saved) config.write({ ...config.config, window: saved });
+  if (saved) config.write({ ...config.current, window: saved });
   const followed: string[] = [];
   const windows = new AppWindows({
     host,
@@ -56,12 +56,12 @@ test("the main window opens where it was, and says where it stands once it has s
   vi.advanceTimersByTime(499);
   main.place({ x: 120 });
   vi.advanceTimersByTime(499);
-  expect(readConfig().config.window?.x).toBe(100);
+  expect(readConfig().current.window?.x).toBe(100);
   vi.advanceTimersByTime(1);
-  expect(readConfig().config.window?.x).toBe(120);
+  expect(readConfig().current.window?.x).toBe(120);
   main.place({ x: 130 });
   main.close();
-  expect(readConfig().config.window).toEqual({ ...PLACE, x: 130 });
+  expect(readConfig().current.window).toEqual({ ...PLACE, x: 130 });
   expect(vi.getTimerCount()).toBe(0);
 });
 
@@ -69,7 +69,7 @@ test("a maximized window comes back maximized, over the place that it goes back 
   const { main } = openApp({ saved: PLACE });
   main.maximize();
   main.close();
-  expect(readConfig().config.window).toEqual({ ...PLACE, maximized: true });
+  expect(readConfig().current.window).toEqual({ ...PLACE, maximized: true });
   const again = openApp();
   expect(again.main.state.maximized).toBe(true);
   expect(again.main.normalBounds()).toEqual(PLACE);
@@ -80,7 +80,7 @@ test.each(["minimized", "fullScreen"] as const)("a %s window keeps the saved pla
   main.place({ x: 500 });
   main.state[state] = true;
   main.close();
-  expect(readConfig().config.window).toEqual(PLACE);
+  expect(readConfig().current.window).toEqual(PLACE);
 });
 
 test("windows come up as the launch allows", () => {
@@ -100,7 +100,7 @@ test("a capture run has its own size and saves no place", () => {
   expect(main.bounds()).toMatchObject({ width: 1280, height: 800 });
   main.place({ x: 5 });
   main.close();
-  expect(readConfig().config.window).toEqual(PLACE);
+  expect(readConfig().current.window).toEqual(PLACE);
 });
 
 test("a page never leaves the app: web links open in the browser, the app's own are followed", () => {

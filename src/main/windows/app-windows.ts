@@ -82,7 +82,7 @@ export class AppWindows {
     const isCapture = mode.capturePath !== null;
     const saved = isCapture
       ? undefined
-      : restoredBounds(config.config.window, host.windows.workAreas());
+      : restoredBounds(config.current.window, host.windows.workAreas());
     const { maximized, ...bounds }: Partial<SavedBounds> = saved ?? {};
     const window = this.#open({ ...(isCapture ? CAPTURE_SIZE : SIZE), ...bounds });
     this.#main = window;

@@ -24,7 +24,7 @@ function savePlace(window: HostWindow, file: ConfigFile): void {
   const { destroyed, minimized, fullScreen } = window.state;
   if (destroyed || minimized || fullScreen) return;
   try {
-    file.write({ ...file.config, window: placeOf(window, file.config.window) });
+    file.write({ ...file.current, window: placeOf(window, file.current.window) });
   } catch {
     // The next move saves again.
   }

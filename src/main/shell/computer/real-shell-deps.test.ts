@@ -46,7 +46,7 @@ function startShell(openBrowser: (url: string) => Promise<unknown>): ShellContro
     log: (line) => log.push(line),
     signInPorts: [0],
   });
-  return new ShellController(deps, savedChoices(config.config));
+  return new ShellController(deps, savedChoices(config.current));
 }
 
 test("a person signs in through the browser, works, and signs out", async () => {

@@ -40,8 +40,8 @@ export interface RealShellOptions {
 export function realShellDeps(options: RealShellOptions): ShellDeps {
   const { env, config, log, refreshWorkspaces } = options;
   const credentials = credentialsPath(env);
-  const explicit = explicitWebUrl(config.config, env);
-  const fallback = resolveWebUrl(config.config, env);
+  const explicit = explicitWebUrl(config.current, env);
+  const fallback = resolveWebUrl(config.current, env);
   const logLines = (lines: string[]) => {
     for (const line of lines) log(line);
   };
