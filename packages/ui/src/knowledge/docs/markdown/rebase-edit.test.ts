@@ -45,6 +45,12 @@ test.each([
     is: "a*one* and more\n",
   },
   {
+    what: "a link stays one when its definition is deleted",
+    source: "* See [the docs][D]\n\n_more_ and [less][e]\n\n[d]: a\n[e]: f\n",
+    edit: ["[d]: a\n", ""],
+    is: "- See [the docs](a)\n\n_more_ and [less][e]\n\n[e]: f\n",
+  },
+  {
     what: "lines end as on Windows",
     source: "* one\r\n* two\r\n\r\nlast\r\n",
     edit: ["- two", "- two\n- three"],

@@ -55,17 +55,45 @@ export function rebaseEdit(source: string, base: string, next: string): string {
     const edit = editOf(doc, takes);
     if (!isSure && !saySame(edit, links)) continue;
     const { before, changed, after } = carried(edit, links, takes);
-    const result = [...before, ...changed, ...after].map(({ text, gap }) => text + gap).join("");
+    const result = textOf([...before, ...changed, ...after]);
     const read = piecesOf(result);
     const isWhole =
       read.length >= before.length + changed.length + after.length &&
       read[before.length - 1]?.text === before.at(-1)?.text &&
       read[read.length - after.length]?.text === after[0]?.text &&
       changed.every((piece, index) => hasParts(read[before.length + index], piece));
-    if (isWhole) return result;
+    if (isWhole && edit.next.length >= edit.base.length) return result;
+    if (isWhole) return withAddresses(read, doc.next, links) ?? next;
   }
   return next;
 }
+
+/**
+ * Whoever deletes a definition still sees the links that it was for. The blocks with those are written
+ * the editor's way, which has the address in each link.
+ */
+function withAddresses(
+  mine: readonly Piece[],
+  next: readonly Piece[],
+  links: Links,
+): string | undefined {
+  const text = textOf(mine);
+  const left = linksIn(text);
+  const gone = Object.keys(links).filter((name) => !left[name]);
+  const hasGone = (words: string) => {
+    const names = words.toLowerCase().replaceAll(/\s+/g, " ");
+    return gone.some((name) => names.includes(`[${name}]`));
+  };
+  if (!hasGone(text)) return text;
+  if (!arePaired(mine, next)) return undefined;
+  return textOf(
+    mine.map((piece, index) =>
+      hasGone(piece.text) ? { ...piece, text: next[index]?.text ?? "" } : piece,
+    ),
+  );
+}
+
+const textOf = (pieces: readonly Piece[]) => pieces.map(({ text, gap }) => text + gap).join("");
 
 function rebaseInWindowsLines(source: string, base: string, next: string): string {
   const plain = source.replaceAll("\r\n", "\n");
