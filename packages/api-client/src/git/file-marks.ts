@@ -1,5 +1,5 @@
 import { hash } from "node:crypto";
-import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import type { PatchHunk, WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 
 /** Shorter changes, such as one bracket, happen twice by chance. */
@@ -56,16 +56,27 @@ export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFile
 export function changedLinesAt(file: WorktreeFileChange, line: number): string[] {
   const { old = "", new: fresh = "", patch } = file;
   const text = unformatted(fresh.split("\n")[line - 1] ?? "");
-  if (text.length >= LEAST_CHARACTERS && !unformatted(old).includes(text)) {
+  if (isTelling(text) && !unformatted(old).includes(text)) {
     return [text.slice(0, MOST_CHARACTERS)];
   }
   const around = patch?.find(
     ({ newStart, newLines }) => newStart <= line && line < newStart + newLines,
   );
   if (!around) return changedLines(file);
+  return changedLines({ ...file, status: "modified", ...sidesOf([around]) });
+}
+
+/** What stood where hunks changed a file, before and after. */
+export function sidesOf(hunks: readonly PatchHunk[]): { old: string; new: string } {
+  const lines = hunks.flatMap((hunk) => hunk.lines);
   const without = (sign: string) =>
-    around.lines.flatMap((one) => (one.startsWith(sign) ? [] : one.slice(1))).join("\n");
-  return changedLines({ ...file, status: "modified", old: without("+"), new: without("-") });
+    lines.flatMap((line) => (line.startsWith(sign) ? [] : line.slice(1))).join("\n");
+  return { old: without("+"), new: without("-") };
+}
+
+/** Whether a line says enough to be known again by itself. */
+export function isTelling(line: string): boolean {
+  return line.length >= LEAST_CHARACTERS;
 }
 
 function linesOnlyIn(text: string, other: string): string[] {
@@ -74,7 +85,7 @@ function linesOnlyIn(text: string, other: string): string[] {
   const lines = [...new Set(text.split("\n").map(unformatted))]
     .filter((line) => !known.has(line) && !whole.includes(line))
     .sort((one, two) => two.length - one.length);
-  const telling = lines.filter((line) => line.length >= LEAST_CHARACTERS);
+  const telling = lines.filter(isTelling);
   return (telling.length > 0 ? telling : lines)
     .slice(0, MOST_LINES)
     .map((line) => line.slice(0, MOST_CHARACTERS));

@@ -14,6 +14,7 @@ const calls = (name: string, input: object): SessionContentBlock => ({
 const runs = (command: string) => calls("Bash", { command });
 const ENDS = { kind: "tool_result", toolUseId: "call", isError: false, content: "" } as const;
 
+const LOW = "const low = tideAt(3);";
 const PATCH = {
   oldStart: 1,
   oldLines: 2,
@@ -28,6 +29,8 @@ interface Case {
   turn: Record<string, SessionContentBlock[]>;
   changedAt?: string;
   isSubagent?: boolean;
+  /** The folder of a session whose turns nobody recorded. */
+  unrecordedIn?: string;
   isBehind: boolean;
 }
 
@@ -119,6 +122,20 @@ const CASES: Case[] = [
     isSubagent: true,
     isBehind: true,
   },
+  ...[
+    {
+      what: "an edit that only the agent told of",
+      unrecordedIn: "/edited",
+      call: calls("Edit", { file_path: "/edited/tides.ts", old_string: "", new_string: LOW }),
+      isBehind: true,
+    },
+    {
+      what: "a file that only the agent told of, and that may have held the line before",
+      unrecordedIn: "/written",
+      call: calls("Write", { file_path: "/written/tides.ts", content: LOW }),
+      isBehind: false,
+    },
+  ].map(({ call, ...one }) => ({ ...one, turn: { "12:00": [call], "12:01": [ENDS] } })),
 ];
 
 let home: TestBackend;
@@ -132,7 +149,7 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   // The ids of events rise with their times, from case to case.
   const hour = String(9 + CASES.indexOf(one)).padStart(2, "0");
   const at = (time: string) => `2026-11-04T${hour}:${time}.000Z`;
-  const root = `/app-${hour}`;
+  const root = one.unrecordedIn ?? `/app-${hour}`;
   const [sessionId, child] = [randomUUID(), randomUUID()];
   const created = { title: "Tides", agent: "claude-code", cwd: root };
   const spawn = { spawnToolUseId: "task", agentType: "Explore", harnessAgentId: "a" };
@@ -155,7 +172,9 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
     ...Object.entries(one.turn).map(([time, blocks]) =>
       said(dana, one.isSubagent ? child : sessionId, "", `${hour}:${time}`, { blocks }),
     ),
-    captured(dana, "quillmere.session.files_changed", changes, `${hour}:20`),
+    ...(one.unrecordedIn
+      ? []
+      : [captured(dana, "quillmere.session.files_changed", changes, `${hour}:20`)]),
   ];
   await backend.call("log.append", { events, from: "capture" }, dana);
 

@@ -6,7 +6,8 @@ import type { ReadContext } from "../context.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
-import { editedLines, linesOfCommands } from "./own-lines.ts";
+import { editedLines, type LinesOfFile, linesOfCommands } from "./own-lines.ts";
+import { linesOfEdit, reportedEdits } from "./reported-edits.ts";
 import type { RecordedTurn } from "./turn.ts";
 
 /** Git notes whole seconds. */
@@ -19,6 +20,8 @@ interface Place {
   repository: string | null;
   roots: readonly string[];
 }
+
+type Writing = Pick<RecordedTurn, "session_id" | "event_id">;
 
 /** The sessions that wrote what others committed, or what was committed anew. */
 export function writersOfCommits(
@@ -67,11 +70,7 @@ function committedBefore(
  * Whose lines a person committed. An edit tells more than a command that ran meanwhile; of two who wrote
  * the same line the later one counts.
  */
-function committedByPerson(
-  context: ReadContext,
-  place: Place,
-  commit: ChangingCommit,
-): RecordedTurn[] {
+function committedByPerson(context: ReadContext, place: Place, commit: ChangingCommit): Writing[] {
   const left = new Map(commit.files.map(({ path, lines }) => [path, lines]));
   const isTurn = part`mark = ${OF_TURN}
     AND path IN (SELECT value FROM json_each(${JSON.stringify([...left.keys()])}))`;
@@ -79,18 +78,24 @@ function committedByPerson(
     authoredAt: Date.parse(commit.authoredAt) + SECOND_MS,
     committedAt: Date.parse(commit.committedAt) + SECOND_MS,
   };
+  const { sql } = context;
+  /** What one of them wrote is nobody else's. */
+  const explains = (own: readonly LinesOfFile[]) => {
+    for (const { path, lines } of own) {
+      const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
+      if (others.length > 0) left.set(path, others);
+      else left.delete(path);
+    }
+    return own.length > 0;
+  };
   const turns = writingsOf(context, place, commit, isTurn, MOST_TURNS);
-  return [editedLines, linesOfCommands].flatMap((ownLines) =>
-    turns.filter((turn) => {
-      const own = left.size > 0 ? ownLines(context.sql, turn, left, until) : [];
-      for (const { path, lines } of own) {
-        const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
-        if (others.length > 0) left.set(path, others);
-        else left.delete(path);
-      }
-      return own.length > 0;
-    }),
-  );
+  return [
+    ...turns.filter((turn) => explains(editedLines(sql, turn, left, until))),
+    ...turns.filter((turn) => explains(linesOfCommands(sql, turn, left, until))),
+    ...reportedEdits(sql, place.roots, [...left.keys()], until.committedAt)
+      .filter(({ session_id }) => canOpenSession(context, session_id))
+      .filter((edit) => explains(linesOfEdit(sql, edit, place.roots, left))),
+  ];
 }
 
 /** What may have come into the commit, the latest first. */

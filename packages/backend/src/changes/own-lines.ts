@@ -16,13 +16,13 @@ interface CommitTimes {
   committedAt: number;
 }
 
-interface LinesOfFile {
+export interface LinesOfFile {
   /** Below the top of its worktree. */
   path: string;
   lines: readonly string[];
 }
 
-type LinesByPath = ReadonlyMap<string, readonly string[]>;
+export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
 /** Those of a commit's lines that a session's edits brought in a turn: others work in the same folder. */
 export function editedLines(
@@ -62,7 +62,7 @@ export function linesOfCommands(
 }
 
 function changedInTurn(sql: Sql, turn: RecordedTurn, linesOf: LinesByPath) {
-  const event = eventWithId(sql, turn.event_id);
+  const event = linesOf.size > 0 ? eventWithId(sql, turn.event_id) : undefined;
   const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
   return files.flatMap((file) => {
     const path = relativePath(file.path, turn.root) ?? file.path;
