@@ -82,6 +82,7 @@ export function createDesktopHost(options: HostOptions) {
   const actions = new MenuActions({
     name,
     version: facts.version,
+    platform,
     dialogs,
     quit: () => system.quit(),
     inspect: (targetId) =>

@@ -52,6 +52,7 @@ async function open(menu: MenuItem[], html = PAGE) {
   const actions = new MenuActions({
     name: "Quillmere",
     version: "1.0.0",
+    platform: "linux",
     dialogs: new ScriptedDialogs([], () => {}),
     quit: () => {},
     inspect: () => {},
@@ -125,6 +126,26 @@ test("menu items edit the text that has the focus", async () => {
   await choose("KeyP");
   await choose("KeyP");
   await eventually(async () => expect(await text()).toBe("seperateseperate"));
+});
+
+test("Undo and Redo also reach a page that keeps its own steps", async () => {
+  const { press, read, shown } = await open(
+    [{ does: "undo" }, { does: "redo" }],
+    `<textarea></textarea><script>
+      window.steps = [];
+      document.querySelector("textarea").focus();
+      onkeydown = ({ key, ctrlKey, shiftKey }) => {
+        if (ctrlKey && key === "z") steps.push(shiftKey ? "forth" : "back");
+      };
+    </script>`,
+  );
+  for (const letter of ["KeyU", "KeyR"]) {
+    await press("AltLeft");
+    await eventually(async () => expect(await shown("menuitem")).toHaveLength(2));
+    await press(letter);
+    await press("Enter");
+  }
+  await eventually(async () => expect(await read("steps")).toEqual(["back", "forth"]));
 });
 
 test("a registered key runs its item, a shown one goes to the page, the browser gets neither", async () => {

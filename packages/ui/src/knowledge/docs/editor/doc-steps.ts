@@ -39,7 +39,7 @@ export const docSteps = ({ canStep, step }: DocSteps) => {
       new Plugin({
         props: {
           handleDOMEvents: {
-            // The menu's Undo.
+            // Undo in the browser's own menu bar, which a Mac shows.
             beforeinput(_, event) {
               const direction = INPUTS[event.inputType];
               if (!direction) return false;
