@@ -23,13 +23,16 @@ import { capturePage } from "./windows/capture.ts";
 
 const AUTH_POLL_MS = 60_000;
 const LONGEST_FIRST_FRAME_MS = 2_000;
-/** From its first frame until a window stands on the screen this process has a part in it. */
+/** After its first frame a window is still being brought onto the screen, partly by this process. */
 const TIME_TO_SHOW_MS = 50;
 
-/** The app put together, with nothing to see yet. It hears signals and links from now on. */
+/**
+ * The app put together, with nothing to see yet. Signals, links and what windows ask reach it from
+ * now on.
+ */
 export function prepareApp(launch: Launch): App {
   const app = assembleApp(launch);
-  const { links, quit, windows } = app;
+  const { links, quit, windows, controller } = app;
   const { system } = launch.host;
   const coldLink = deepLinkFromArgv(system.facts.argv);
   if (coldLink) links.follow(coldLink);
@@ -40,14 +43,18 @@ export function prepareApp(launch: Launch): App {
   launch.process.on("exit", endLeftovers);
   system.onQuitRequest(() => quit.request());
   system.onActivate(() => windows.showMain());
-  startShell(app);
+  followShell(app);
+  startUpdatesAndCounts(app);
+  wireShellIpc(windowServices(app));
+  void controller.loadWorkspace();
+  if (controller.getState().hostedAccount) {
+    void refreshWorkspaces(launch.env).then(() => controller.refresh());
+  }
   return app;
 }
 
-/** Everyone follows the shell's state from now on, and windows can ask for anything. */
-function startShell(app: App): void {
-  const { launch, isRelease, controller, windows, runtime, updater, tray, menu } = app;
-  const { host, env } = launch;
+/** Everything that shows the shell's state or works by it hears of each new one. */
+function followShell({ controller, windows, runtime, tray, menu }: App): void {
   const followRuntime = runtimeFollower(controller.getState(), () => {
     void runtime.restart().then(() => menu.refresh());
   });
@@ -57,7 +64,11 @@ function startShell(app: App): void {
     tray.follow(state);
     menu.refresh();
   });
+}
 
+/** Looks for updates and counts that the app is used: now, and when a window comes to the front. */
+function startUpdatesAndCounts({ launch, isRelease, updater }: App): void {
+  const { host, env } = launch;
   updater.start();
   setDesktopCounting(isRelease, env);
   const noteActivity = desktopActivity({
@@ -71,12 +82,6 @@ function startShell(app: App): void {
     void noteActivity();
     updater.onFocus();
   });
-
-  wireShellIpc(windowServices(app));
-  void controller.loadWorkspace();
-  if (controller.getState().hostedAccount) {
-    void refreshWorkspaces(env).then(() => controller.refresh());
-  }
 }
 
 /** Windows can be made: the launch takes its course. */

@@ -44,10 +44,11 @@ export class AppWindow extends WindowListeners implements HostWindow {
     fullScreen: false,
   };
   readonly #given: AppWindowOptions;
-  /** Calls wait for it. */
+  /** Every call waits for it. After a crash of the browser it begins anew. */
   #opened = Promise.withResolvers<OpenWindow>();
   #isOpen = false;
   #calls = Promise.resolve();
+  /** The browser's window, or the one that went with a browser that crashed. */
   #open: OpenWindow | undefined;
   #page: WindowPage | undefined;
   #bounds: Rect;

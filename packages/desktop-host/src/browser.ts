@@ -30,7 +30,7 @@ export interface Browser {
 /** Another browser holds the profile. */
 class ProfileInUse extends Error {}
 
-/** The first whose pages read and write bytes as text themselves. */
+/** The first whose pages have `toBase64` and `fromBase64` for bytes, which the bridge needs. */
 const LEAST_VERSION = 140;
 const LONGEST_ENDING_MS = 5000;
 const LONGEST_START_MS = 30_000;

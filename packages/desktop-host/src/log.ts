@@ -1,4 +1,4 @@
-/** For whoever starts the app in a terminal: what the person is not asked about. */
+/** One line for whoever started the app in a terminal. Nothing on the screen tells of it. */
 export function log(line: string): void {
   console.error(`[desktop] ${line}`);
 }

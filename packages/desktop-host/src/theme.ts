@@ -28,7 +28,8 @@ export class DesktopTheme {
   readonly #bus: BusSource;
   readonly #listeners = new Listeners();
   #companion: Companion | undefined;
-  #memory: string | undefined;
+  /** The file with the theme of the last run. */
+  #rememberedIn: string | undefined;
   #hasPortal = false;
   #isDark = false;
 
@@ -46,8 +47,8 @@ export class DesktopTheme {
 
   /** The theme of the last run is right nearly always, and spares this one a wait. */
   rememberIn(profileFolder: string): void {
-    this.#memory = path.join(profileFolder, "theme");
-    this.#isDark = readRemembered(this.#memory) === "dark";
+    this.#rememberedIn = path.join(profileFolder, "theme");
+    this.#isDark = readRemembered(this.#rememberedIn) === "dark";
   }
 
   /**
@@ -77,7 +78,7 @@ export class DesktopTheme {
    */
   async follow(companion: Companion, unseen: boolean): Promise<void> {
     this.#companion = companion;
-    const isRemembered = this.#memory && readRemembered(this.#memory);
+    const isRemembered = this.#rememberedIn && readRemembered(this.#rememberedIn);
     if (!isRemembered && !unseen) return this.refresh();
     setTimeout(() => this.refresh().catch(() => {}), CHECK_AFTER_MS).unref();
     return undefined;
@@ -90,7 +91,7 @@ export class DesktopTheme {
   }
 
   #set(isDark: boolean): void {
-    if (this.#memory) remember(this.#memory, isDark ? "dark" : "light");
+    if (this.#rememberedIn) remember(this.#rememberedIn, isDark ? "dark" : "light");
     if (isDark === this.#isDark) return;
     this.#isDark = isDark;
     this.#listeners.tell();

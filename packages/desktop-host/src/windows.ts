@@ -22,7 +22,7 @@ export interface DialogOptions {
   height: number;
   background: string;
   parent: HostWindow | null;
-  /** The page shows an empty document of ours. */
+  /** Gets the page, an empty document, before it begins. */
   prepare(page: PageSession): void;
 }
 

@@ -6,6 +6,9 @@ import type { SessionDocText } from "@quillmere/schema/procedures/machine/runtim
 import { machineAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
+/** What the agent reads first. It names the other files. */
+const FIRST_FILE = "docs.md";
+
 /**
  * Writes what a run's agent works from into files: the session's docs and, for an agent that is new to
  * the session, what was said before. Answers the instruction that leads the agent to them. A run whose
@@ -27,9 +30,9 @@ export async function docsForAgent(
   const save = (name: string, text: string) => {
     writeFileSync(join(folder, name), text, { mode: 0o600 });
   };
-  save(FIRST, firstDoc(docs, earlier));
+  save(FIRST_FILE, firstDoc(docs, earlier));
   for (const [place, { text }] of docs.entries()) save(`${place + 1}.md`, text);
-  return instruction(join(folder, FIRST));
+  return instruction(join(folder, FIRST_FILE));
 }
 
 /** Everybody on the computer can read how a program was started: no doc stands in these words. */
@@ -40,8 +43,6 @@ function instruction(path: string): string {
 export function removeDocs(requestId: string, env: Environment): void {
   rmSync(docsFolder(requestId, env), { recursive: true, force: true });
 }
-
-const FIRST = "docs.md";
 
 /** The docs that are always there, where the others are, and what the agent goes on with. */
 function firstDoc(docs: readonly SessionDocText[], earlier: string | undefined): string {
