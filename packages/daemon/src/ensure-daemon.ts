@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { LOCAL_API_URL, localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
-import { THREAD_MEMORY } from "@quillmere/api-client/thread-memory.ts";
+import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/api-client/thread-memory.ts";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
 import { DAEMON_COMMAND } from "./running-copy.ts";
 
@@ -45,7 +45,9 @@ export async function daemonAnswers(env: Environment, withinMs = PROBE_MS): Prom
 
 /** Outlives this process. One start too many costs nothing: the second daemon ends at once. */
 export function startDaemon(env: Environment, { program, args }: ToolCommand): ChildProcess {
-  const child = spawn(program, [...args, DAEMON_COMMAND], {
+  // A release has no script, and takes no flags of Node's.
+  const flags = args.length > 0 ? [YOUNG_MEMORY] : [];
+  const child = spawn(program, [...flags, ...args, DAEMON_COMMAND], {
     cwd: homeFolder(env),
     env: daemonEnvironment(env),
     detached: true,
