@@ -35,11 +35,16 @@ export function prepareLaunch(options: LaunchOptions): Launch {
   const { env, account } = options;
   const { system } = options.host;
   const mode = launchMode(env, system.facts.argv, system.facts.packaged);
-  if (mode.capturePath === null) {
+  const captureProfile = isolateCaptureProfile(
+    mode,
+    () => mkdtempSync(path.join(tmpdir(), "quillmere-capture-")),
+    (folder) => {
+      system.profileFolder = folder;
+    },
+  );
+  if (captureProfile === null) {
     system.profileFolder = homeScopedUserData(system.profileFolder, account.homedir, env.HOME);
   } else {
-    // A picture is taken of a new profile, so that it never touches the person's.
-    system.profileFolder = mkdtempSync(path.join(tmpdir(), "quillmere-capture-"));
     system.forceTheme(
       forcedTheme(env.QUILLMERE_DESKTOP_THEME) ?? forcedTheme(env.QUILLMERE_DESKTOP_CAPTURE_THEME),
     );
@@ -86,4 +91,16 @@ export function windowPresentation(mode: LaunchMode): WindowPresentation {
 /** The theme that a variable forces on a capture run. Any other value leaves the system's. */
 function forcedTheme(value: string | undefined): "light" | "dark" | null {
   return value === "light" || value === "dark" ? value : null;
+}
+
+/** A capture run gets a fresh profile of its own, so that it never touches the person's. */
+function isolateCaptureProfile(
+  mode: LaunchMode,
+  makeTemporaryFolder: () => string,
+  setProfileFolder: (folder: string) => void,
+): string | null {
+  if (mode.capturePath === null) return null;
+  const folder = makeTemporaryFolder();
+  setProfileFolder(folder);
+  return folder;
 }

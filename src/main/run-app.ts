@@ -32,7 +32,7 @@ const TIME_TO_SHOW_MS = 50;
  */
 export function prepareApp(launch: Launch): App {
   const app = assembleApp(launch);
-  const { links, quit, windows, controller } = app;
+  const { links, quit, windows } = app;
   const { system } = launch.host;
   const coldLink = deepLinkFromArgv(system.facts.argv);
   if (coldLink) links.follow(coldLink);
@@ -43,6 +43,12 @@ export function prepareApp(launch: Launch): App {
   launch.process.on("exit", endLeftovers);
   system.onQuitRequest(() => quit.request());
   system.onActivate(() => windows.showMain());
+  startShell(app);
+  return app;
+}
+
+function startShell(app: App): void {
+  const { launch, controller } = app;
   followShell(app);
   startUpdatesAndCounts(app);
   wireShellIpc(windowServices(app));
@@ -50,7 +56,6 @@ export function prepareApp(launch: Launch): App {
   if (controller.getState().hostedAccount) {
     void refreshWorkspaces(launch.env).then(() => controller.refresh());
   }
-  return app;
 }
 
 /** Everything that shows the shell's state or works by it hears of each new one. */

@@ -82,8 +82,8 @@ const CliAnswer = z.looseObject({ v: z.literal(1) });
 export type CliJsonResult = ActionResult<{ value: z.infer<typeof CliAnswer> }>;
 
 /**
- * Runs a command with "--json", whose last line is its answer. Never rejects. A secret goes to
- * `stdin`, never into the arguments.
+ * Runs a command that may change something, with "--json": its last line is the answer. It finishes also
+ * when the person quits. Never rejects. A secret goes to `stdin`, never into the arguments.
  */
 export async function runQuillmereJson(
   cli: CliCommand | undefined,

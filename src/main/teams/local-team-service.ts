@@ -12,7 +12,7 @@ import type { LocalTeamResult } from "../../shared/bridge.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { type CliJsonResult, runQuillmereJson } from "../cli/run.ts";
-import { typedName } from "../shell/typed-name.ts";
+import { cleanName } from "../shell/clean-name.ts";
 import { localTeamMembers, localTeamView, type SelectedTeam } from "./local-team-view.ts";
 
 const EMAIL_MAX = 320;
@@ -76,7 +76,7 @@ export class LocalTeamService {
   }
 
   async create(name: unknown): Promise<LocalTeamResult> {
-    const cleaned = typedName(name);
+    const cleaned = cleanName(name);
     if (!cleaned) return refused(NAME_REFUSED);
     return this.#act(["create", cleaned], ({ team }) => ({
       message: `Made ${team.name ?? cleaned}, with you as its admin. This Mac uses it now.`,
@@ -85,7 +85,7 @@ export class LocalTeamService {
   }
 
   async rename(name: unknown): Promise<LocalTeamResult> {
-    const cleaned = typedName(name);
+    const cleaned = cleanName(name);
     if (!cleaned) return refused(NAME_REFUSED);
     return this.#act(["rename", cleaned], ({ team, switcherUpdated }) => {
       const renamed = team.name ?? cleaned;
