@@ -12,13 +12,13 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
-import { OwnChanges } from "./own-changes.ts";
-import { OwnRun } from "./own-run.ts";
+import { UndoSteps } from "./undo-steps.ts";
+import { WholeWords } from "./whole-words.ts";
 
-/** Edits of the server that are remembered: a caret that was reported before them is not placed. */
-export const HISTORY_MAX = 500;
-/** Edits between two drawings of the text that are told apart. */
-const HEARD_MAX = 20;
+/** Landed edits that are remembered: a caret that was reported before them is not placed. */
+export const LANDED_MAX = 500;
+/** Of more edits that were not drawn, the first ones count as one. */
+const UNDRAWN_MAX = 20;
 
 export interface TextSelection {
   anchor: number;
@@ -72,15 +72,22 @@ export class DocSession {
   readonly #me: string;
   readonly #client: OtClient;
   #nextId: string;
-  /** Sent and not told by the stream yet. One at a time is on its way. */
-  #awaiting: DocEdit[] = [];
-  #history: Pick<DocOpFrame, "revision" | "op">[] = [];
+  /** The newest edits in the server's order, everybody's. */
+  #landed: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
   #hadCompany = false;
-  readonly #own: OwnChanges;
-  readonly #run = new OwnRun();
-  /** What led here from the texts that may still be drawn, the oldest first. */
-  #heard: { from: string; op: TextOp }[] = [];
+  readonly #steps: UndoSteps;
+  readonly #words = new WholeWords();
+  /**
+   * The screen is drawn a moment after an edit of others, and the person may type before: these are the
+   * edits that it may lack, the oldest first, each with the text before it.
+   */
+  #undrawn: { from: string; op: TextOp }[] = [];
+  /**
+   * The one edit that is on its way: the stream has not told it yet. To send again unchanged when nobody
+   * heard it: it lands once.
+   */
+  inflight: DocEdit | undefined;
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
 
@@ -88,19 +95,18 @@ export class DocSession {
     const { text, revision } = unsent ?? start;
     this.text = text;
     this.#me = me;
-    this.#awaiting = unsent ? [unsent.inflight] : [];
+    this.inflight = unsent?.inflight;
     this.#nextId = unsent?.nextId ?? makeId();
     const sendOp = (madeAt: number, op: TextOp) => {
-      const edit = { revision: madeAt, op, clientOpId: this.#nextId };
+      this.inflight = { revision: madeAt, op, clientOpId: this.#nextId };
       this.#nextId = makeId();
-      this.#awaiting.push(edit);
-      send(edit);
+      send(this.inflight);
     };
     this.#client = new OtClient(revision, sendOp, unsent?.ops);
-    this.#own = before ? before.#own : new OwnChanges();
+    this.#steps = before ? before.#steps : new UndoSteps();
     if (!before) return;
     const since = fromDiff(before.text, text);
-    this.#own.carry(since);
+    this.#steps.carry(since);
     this.selection = movedBy(since, before.selection);
   }
 
@@ -110,11 +116,6 @@ export class DocSession {
 
   get pending(): boolean {
     return this.#client.pending;
-  }
-
-  /** To send again unchanged when nobody heard it: it lands once. */
-  get inflight(): DocEdit | undefined {
-    return this.#awaiting[0];
   }
 
   get unsent(): UnsentEdits | undefined {
@@ -139,18 +140,19 @@ export class DocSession {
     const [op, since] = transform(made, this.#since(from));
     if (selection) this.selection = movedBy(since, selection);
     if (op.length === 0) return;
-    this.#own.note(this.text, op);
+    this.#steps.note(this.text, op);
     this.#applyOwn(op);
-    if (since.length > 0) this.#heard = [{ from: next, op: since }];
+    // The screen shows `next` until it is drawn again.
+    if (since.length > 0) this.#undrawn = [{ from: next, op: since }];
   }
 
   canStep(direction: "back" | "forth"): boolean {
-    return this.#own.can(direction);
+    return this.#steps.can(direction);
   }
 
   /** Takes back the person's last step here, or does it again. False when there is none. */
   step(direction: "back" | "forth"): boolean {
-    const op = this.#own.step(direction, this.text);
+    const op = this.#steps.step(direction, this.text);
     if (!op) return false;
     this.#applyOwn(op);
     const caret = caretAfter(op) ?? this.selection.head;
@@ -167,19 +169,20 @@ export class DocSession {
     if (revision !== this.revision + 1 || !isTextOp(op)) throw new OtError("an edit is missing");
     const isMine = this.#me === "" || principalId === this.#me;
     if (isMine && clientOpId === this.inflight?.clientOpId) {
-      this.#awaiting.shift();
+      this.inflight = undefined;
       this.#client.acknowledge();
-      this.remember(revision, op);
+      this.#remember(revision, op);
       return false;
     }
     const onScreen = this.#client.applyRemote(op);
-    this.remember(revision, op);
-    this.#hear(onScreen);
+    this.#remember(revision, op);
+    this.#noteUndrawn(onScreen);
     this.text = apply(this.text, onScreen);
-    this.#run.carry(onScreen, this.text);
+    this.#words.carry(onScreen, this.text);
     this.selection = movedBy(onScreen, this.selection);
-    this.#own.carry(onScreen);
-    this.moveOthers(onScreen, principalId, revision);
+    this.#steps.carry(onScreen);
+    this.#moveOthers(onScreen);
+    if (principalId !== this.#me) this.#placeWriter(principalId, onScreen, revision);
     return true;
   }
 
@@ -188,13 +191,12 @@ export class DocSession {
     return transformPosition(offset, this.#since(from));
   }
 
-  /** Takes the stream's list of everybody who has the doc open. */
+  /** Takes the stream's list of everybody else who has the doc open. */
   presence(people: readonly DocPresencePerson[]): void {
     // A lost connection hides them, but what they write meanwhile still comes.
     this.#hadCompany ||= this.#others.size > 0;
     const present = new Set<string>();
     for (const { principalId, label, selection } of people) {
-      if (principalId === this.#me) continue;
       present.add(principalId);
       const known = this.#others.get(principalId);
       const placed = selection && (known?.at ?? -1) <= selection.revision && this.#place(selection);
@@ -205,58 +207,62 @@ export class DocSession {
   }
 
   /** Where an offset in the server's text at a revision stands on screen, if that can be told. */
-  fromServer(position: number, revision: number): number | undefined {
-    const since = this.#history.filter((edit) => edit.revision > revision);
+  #fromServer(position: number, revision: number): number | undefined {
+    const since = this.#landed.filter((edit) => edit.revision > revision);
     if (revision > this.revision || since.length !== this.revision - revision) return undefined;
     const ops = [...since.map(({ op }) => op), ...this.#client.unacknowledged];
     const moved = ops.reduce((at, op) => transformPosition(at, op), position);
     return Math.min(Math.max(moved, 0), this.text.length);
   }
 
-  /** Carries the carets of others through an edit of the text on screen; its author's stands behind it. */
-  moveOthers(op: TextOp, author?: string, revision = this.revision): void {
+  /** Carries the carets of others through an edit of the text on screen. */
+  #moveOthers(op: TextOp): void {
     for (const [id, other] of this.#others) {
       const { anchor, head } = other;
       if (anchor === undefined || head === undefined) continue;
       this.#others.set(id, { ...other, ...movedBy(op, { anchor, head }) });
     }
-    const caret = author && author !== this.#me ? caretAfter(op) : undefined;
-    if (!author || caret === undefined) return;
-    const label = this.#others.get(author)?.label ?? "";
-    this.#others.set(author, { label, anchor: caret, head: caret, at: revision });
   }
 
-  remember(revision: number, op: TextOp): void {
-    this.#history = [...this.#history, { revision, op }].slice(-HISTORY_MAX);
+  /** Whoever wrote has their caret behind it. */
+  #placeWriter(principalId: string, op: TextOp, revision: number): void {
+    const caret = caretAfter(op);
+    if (caret === undefined) return;
+    const label = this.#others.get(principalId)?.label ?? "";
+    this.#others.set(principalId, { label, anchor: caret, head: caret, at: revision });
+  }
+
+  #remember(revision: number, op: TextOp): void {
+    this.#landed = [...this.#landed, { revision, op }].slice(-LANDED_MAX);
   }
 
   #applyOwn(op: TextOp): void {
     const isAlone = !this.#hadCompany && this.#others.size === 0;
     const carets = this.cursors.map(({ head }) => head);
-    const sent = isAlone ? op : this.#run.type(op, this.text, carets);
-    this.#heard = [];
+    const sent = isAlone ? op : this.#words.toSend(op, this.text, carets);
+    this.#undrawn = [];
     this.text = apply(this.text, op);
-    this.moveOthers(op);
+    this.#moveOthers(op);
     this.#client.applyLocal(sent);
   }
 
-  #hear(op: TextOp): void {
-    const [first, second, ...later] = [...this.#heard, { from: this.text, op }];
-    if (first && second && later.length + 2 > HEARD_MAX) {
-      this.#heard = [{ from: first.from, op: compose(first.op, second.op) }, ...later];
-    } else this.#heard.push({ from: this.text, op });
+  #noteUndrawn(op: TextOp): void {
+    const [first, second, ...later] = [...this.#undrawn, { from: this.text, op }];
+    if (first && second && later.length + 2 > UNDRAWN_MAX) {
+      this.#undrawn = [{ from: first.from, op: compose(first.op, second.op) }, ...later];
+    } else this.#undrawn.push({ from: this.text, op });
   }
 
   /** The edit that led from a text that was drawn to the one here. */
   #since(from: string): TextOp {
     if (from === this.text) return [];
-    const drawn = this.#heard.findLastIndex((heard) => heard.from === from);
+    const drawn = this.#undrawn.findLastIndex((edit) => edit.from === from);
     if (drawn < 0) return fromDiff(from, this.text);
-    return this.#heard.slice(drawn).reduce((since: TextOp, { op }) => compose(since, op), []);
+    return this.#undrawn.slice(drawn).reduce((since: TextOp, { op }) => compose(since, op), []);
   }
 
   #place({ anchor, head, revision }: TextSelection & { revision: number }) {
-    const [from, to] = [this.fromServer(anchor, revision), this.fromServer(head, revision)];
+    const [from, to] = [this.#fromServer(anchor, revision), this.#fromServer(head, revision)];
     return from === undefined || to === undefined ? undefined : { anchor: from, head: to };
   }
 }

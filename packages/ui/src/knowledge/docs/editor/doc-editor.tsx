@@ -88,7 +88,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
     <DocRefsProvider value={refs}>
       <div className={styles.page}>
         <DocHeader
-          {...{ view, me, places, parent, mode, actions }}
+          {...{ view, places, parent, mode, actions }}
           onMode={setMode}
           onInclude={() => box.current?.include()}
           hasHistory={history.isOpen}

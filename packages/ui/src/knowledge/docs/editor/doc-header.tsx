@@ -23,7 +23,6 @@ const MODES = [
 
 export interface DocHeaderProps {
   view: DocView;
-  me: string;
   places: DocPlaces;
   parent?: Pick<DocRecord, "entityId" | "title">;
   mode: DocMode;
@@ -39,7 +38,7 @@ export interface DocHeaderProps {
 
 /** Where the doc lies, who is in it, whether it is saved, and what can be done with it. */
 export function DocHeader(props: DocHeaderProps) {
-  const { view, me, places, parent, mode, onMode, onInclude, hasDetails, onDetails } = props;
+  const { view, places, parent, mode, onMode, onInclude, hasDetails, onDetails } = props;
   const { doc, text } = view;
   const team = places.teams.find(({ entityId }) => entityId === doc.teamEntityId);
   return (
@@ -59,7 +58,7 @@ export function DocHeader(props: DocHeaderProps) {
           </>
         )}
       </nav>
-      <Presence {...{ view, me, places }} />
+      <Presence {...{ view, places }} />
       <SaveStatus {...view} />
       <div className={styles.tools}>
         {mode === "markdown" && !view.isReadOnly && (
@@ -88,12 +87,11 @@ export function DocHeader(props: DocHeaderProps) {
 }
 
 /** Everybody else who has the doc open, and on which line they are. */
-function Presence({ view, me, places }: Pick<DocHeaderProps, "view" | "me" | "places">) {
-  const others = view.people.filter(({ principalId }) => principalId !== me);
-  if (others.length === 0) return null;
+function Presence({ view, places }: Pick<DocHeaderProps, "view" | "places">) {
+  if (view.people.length === 0) return null;
   return (
     <ul aria-label="Who has this doc open" className={styles.people}>
-      {others.map(({ principalId, label, selection }) => {
+      {view.people.map(({ principalId, label, selection }) => {
         const line = selection && `, line ${lineOf(view.text, selection.head)}`;
         const kind = places.people.find(({ id }) => id === principalId)?.kind ?? "human";
         return (

@@ -7,9 +7,9 @@ import { CheckBox } from "../../../controls/tick.tsx";
 import { absoluteTime } from "../../../format/time.tsx";
 import { useScreenData } from "../../../live/use-screen-data.tsx";
 import { caretColours } from "../carets/person-colour.ts";
-import { contributorsOf, groupVersions, type VersionGroup } from "../history.ts";
 import { useDocsHost } from "../host.tsx";
 import { NameCurrent, type NameCurrentProps } from "./name-current.tsx";
+import { contributorsOf, groupVersions, type VersionGroup } from "./sittings.ts";
 import styles from "./version-list.module.css";
 
 /** The version on show in the doc's place. */

@@ -5,13 +5,13 @@ import { CheckBox } from "../../../controls/tick.tsx";
 import { absoluteTime } from "../../../format/time.tsx";
 import { useScreenData } from "../../../live/use-screen-data.tsx";
 import { docText } from "../export/doc-text.ts";
-import { changeWords, diffWords, type WordPart } from "../history.ts";
 import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
 import { DocRefsProvider, type DocRefsState, useDocRefs } from "../references/lookups.ts";
 import { NameForm } from "./name-form.tsx";
 import type { VersionChoice } from "./version-list.tsx";
 import styles from "./version-view.module.css";
+import { changeWords, diffWords, type WordPart } from "./word-changes.ts";
 
 export interface DocVersionViewProps {
   entityId: string;

@@ -22,7 +22,7 @@ interface Stroke {
  * others is carried into the steps. A word is one step, with the blanks before it, and so is
  * what was erased in one go.
  */
-export class OwnChanges {
+export class UndoSteps {
   #back: TextOp[] = [];
   #forth: TextOp[] = [];
   /** While the same may go on. */
