@@ -15,7 +15,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { isComposing } from "../keyboard/typing.ts";
+import { isComposing, leaveField } from "../keyboard/typing.ts";
 import { AttachmentTray } from "./attachment-tray.tsx";
 import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
@@ -176,7 +176,7 @@ export function Composer(props: ComposerProps) {
       event.preventDefault();
       event.stopPropagation();
       if (dictation.listening) dictation.stop();
-      else event.currentTarget.blur();
+      else leaveField(event.currentTarget);
     }
   };
 

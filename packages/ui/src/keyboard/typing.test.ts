@@ -39,6 +39,14 @@ test("Escape leaves a field and keeps its text", () => {
   expect([document.activeElement, field.getAttribute("value")]).toEqual([document.body, "half"]);
 });
 
+test("the dialog around a field has the keys once the field is left", () => {
+  const dialog = element("<div aria-modal=true tabindex=-1><input></div>");
+  const field = dialog.querySelector("input");
+  field?.focus();
+  escapeLeavesField(new KeyboardEvent("keydown", { key: "Escape" }));
+  expect(document.activeElement).toBe(dialog);
+});
+
 test.each([
   ["a composition takes it", { key: "Escape", isComposing: true }],
   ["it is another key", { key: "x" }],

@@ -52,9 +52,15 @@ export function escapeLeavesField(event: KeyboardEvent): boolean {
   const field = document.activeElement;
   if (event.key !== "Escape" || event.defaultPrevented || isComposing(event)) return false;
   if (!isTextField(field)) return false;
-  field.blur();
+  leaveField(field);
   event.preventDefault();
   return true;
+}
+
+/** Keys that are pressed next belong to the dialog around the field, not to the page behind that. */
+export function leaveField(field: HTMLElement): void {
+  field.blur();
+  field.closest<HTMLElement>("[aria-modal]")?.focus({ preventScroll: true });
 }
 
 /**
