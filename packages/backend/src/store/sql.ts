@@ -74,9 +74,8 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
 /** Every text in the code is prepared once, and known again by its list of strings. */
 function taggedStatements(database: DatabaseSync, file: string): Sql {
   const known = new Map<TemplateStringsArray | string, StatementSync>();
-  const prepared = (text: TemplateStringsArray, values: readonly SqlValue[]) => {
-    const key = values.some(isPart) ? textWithParts(text, values) : text;
-    const statement = known.get(key) ?? database.prepare(textWithParts(text, values));
+  const prepare = (key: TemplateStringsArray | string, text: string) => {
+    const statement = database.prepare(text);
     known.set(key, statement);
     return statement;
   };
@@ -84,8 +83,13 @@ function taggedStatements(database: DatabaseSync, file: string): Sql {
     (name: "get" | "all" | "iterate" | "run") =>
     (text: TemplateStringsArray, ...values: SqlValue[]) => {
       try {
-        const statement = prepared(text, values);
-        const bound = values.flatMap((value) => (isPart(value) ? value.values : value));
+        // Few statements have parts, and an import runs the others a hundred thousand times.
+        const hasParts = values.some(isPart);
+        const key = hasParts ? textWithParts(text, values) : text;
+        const statement = known.get(key) ?? prepare(key, textWithParts(text, values));
+        const bound = hasParts
+          ? values.flatMap((value) => (isPart(value) ? value.values : value))
+          : values;
         return Reflect.apply(statement[name], statement, bound);
       } catch (error) {
         throw explained(error, file);
