@@ -238,8 +238,7 @@ export class DocSession {
 
   #applyOwn(op: TextOp): void {
     const isAlone = !this.#hadCompany && this.#others.size === 0;
-    const carets = this.cursors.map(({ head }) => head);
-    const sent = isAlone ? op : this.#words.toSend(op, this.text, carets);
+    const sent = isAlone ? op : this.#words.toSend(op);
     this.#undrawn = [];
     this.text = apply(this.text, op);
     this.#moveOthers(op);
