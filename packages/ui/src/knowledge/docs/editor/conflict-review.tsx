@@ -2,7 +2,7 @@ import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../../controls/button.tsx";
 import { copyText } from "../../../menus/copy-text.ts";
 import styles from "./conflict-review.module.css";
-import type { DocView } from "./doc-engine.ts";
+import type { DocView } from "./doc-view.ts";
 
 type ConflictReviewProps = NonNullable<DocView["review"]> & { onUseTheirs: () => void };
 

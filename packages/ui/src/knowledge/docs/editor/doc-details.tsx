@@ -18,7 +18,7 @@ import type { DocNames } from "../references/lookups.ts";
 import { DocSources } from "../references/sources.tsx";
 import styles from "./doc-details.module.css";
 import type { DocPlaces } from "./doc-editor.tsx";
-import type { DocView } from "./doc-engine.ts";
+import type { DocView } from "./doc-view.ts";
 
 export interface DocDetailsProps {
   view: DocView;

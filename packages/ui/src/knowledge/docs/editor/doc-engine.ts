@@ -6,34 +6,35 @@ import type {
   DocStreamFrames,
 } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit, DocEditResult, DocsApi, DocWriteResult } from "../api.ts";
-import { type DocCursor, DocSession, type TextSelection } from "../session.ts";
+import { DocSession, type TextSelection } from "../session.ts";
 import {
   DOC_STREAM_RETRY_MS,
   type DocStreamConnect,
   type DocStreamState,
-  type DocStreamView,
   followDocStream,
 } from "../stream.ts";
+import { CaretReports, type ReportedCaret } from "./caret-reports.ts";
 import { deliverEdits } from "./deliver-edits.ts";
-import { DocSaver, type SaveState } from "./doc-saver.ts";
+import { DocSaver } from "./doc-saver.ts";
+import type { DocView } from "./doc-view.ts";
 import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
 
 /**
- * Both editors write through one `DocEngine`, which `useDocEngine` makes:
+ * From a key press to everybody's screen:
  *
- *     const { engine, view } = useDocEngine({ api, connect, initial, me });
- *     <textarea value={view.text} readOnly={view.isReadOnly}
- *       onChange={({ target }) => engine.changed(target.value, selectionOf(target), view.text)}
- *       onSelect={({ target }) => engine.reportSelection(selectionOf(target))} />
+ * 1. An editor (`rich-doc-editor.tsx`, `markdown-box.tsx`) hands `DocEngine.changed` the doc's whole new
+ *    Markdown, and the one that the person changed.
+ * 2. `DocSession.edit` makes an operation out of what differs, applies it to the text on screen, and notes
+ *    how to take it back (`undo-steps.ts`).
+ * 3. One operation at a time is on its way; what is typed meanwhile becomes the next one. `#send` tries
+ *    until the server has it. That gives every edit its place in one order, and stores it.
+ * 4. The stream (`stream.ts`) tells each window all edits in that order. `DocSession.receive` takes an own
+ *    one as landed, and carries anybody else's over what the person has typed since.
+ * 5. `#show` makes a new `DocView` of it. The editors draw its text and keep the caret at its words.
  *
- * - `changed` takes the whole new text; its last argument is the text that the person changed.
- * - `view.text` is what to show. `view.selection` is where the person's caret belongs in it after
- *   somebody else's edit, `view.carets` where everyone else's are.
- * - `engine.step("back")` and `step("forth")` undo and redo the person's own changes only, in both editors.
- * - `engine.write(api.update(…))` takes a write's answer as the doc, or shows why it was refused.
+ * A moment after the last key press, `DocSaver` makes a version of the text.
  */
 
-const SELECT_MS = 120;
 const SAVED_NOTE_MS = 2_000;
 /** After so many the doc can only be read; the tries go on. */
 const EDIT_TRIES = 6;
@@ -52,31 +53,6 @@ const UNREADABLE = "The doc could not be loaded. Try again in a moment.";
 const GONE =
   "This doc was deleted, or it is no longer shared with you. Copy what you need from it.";
 const NOT_SAVED = "Couldn't save the doc first. Try again in a moment.";
-
-/** What the screen draws. */
-export interface DocView extends DocStreamView {
-  doc: DocRecord;
-  text: string;
-  selection: TextSelection;
-  /** Everyone else's. */
-  carets: readonly DocCursor[];
-  /** The newest saved one that is known. */
-  version: number;
-  save: SaveState;
-  /** An edit has been on its way for long. */
-  isLate: boolean;
-  /** For a moment after somebody saved by key. */
-  isConfirmed: boolean;
-  isReadOnly: boolean;
-  /** Why nothing can be written until the doc is reloaded. */
-  stale: string | undefined;
-  /** The doc moved on, so that the saved one may be looked at beside the text on screen. */
-  hasConflict: boolean;
-  /** What the person wrote and the doc did not take, beside the doc as it is. */
-  review: { mine: string; theirs: DocDetail } | undefined;
-  /** Why the last write failed. */
-  error: string | undefined;
-}
 
 export interface DocEngineOptions {
   api: Pick<DocsApi, "detail" | "edit" | "nameVersion" | "save" | "saveOnLeave" | "select">;
@@ -100,16 +76,15 @@ export class DocEngine {
   readonly #id: string;
   readonly #listeners = new Set<() => void>();
   readonly #saver: DocSaver;
+  readonly #caret: CaretReports;
   #kept = new UnsentKeeper();
-  readonly #timers: Partial<Record<"select" | "note" | "keep", Timer>> = {};
+  readonly #timers: Partial<Record<"note" | "keep", Timer>> = {};
   #session: DocSession;
   #view: DocView;
   #leaveStream: (() => void) | undefined;
   #isUnreachable = false;
   #late: DocEdit | undefined;
   #isStopped = false;
-  #hasSelected = false;
-  #readSelection: (() => TextSelection | undefined) | undefined;
   /** The revision at which the stream last told something that does not fit. */
   #brokenAt = -1;
 
@@ -118,6 +93,10 @@ export class DocEngine {
     this.#options = options;
     this.#id = initial.doc.entityId;
     this.#session = this.#newSession(last ? newer(initial, last) : initial, last);
+    this.#caret = new CaretReports({
+      session: () => this.#session,
+      select: (selection) => options.api.select(this.#id, selection),
+    });
     this.#saver = new DocSaver(initial, {
       save: () => options.api.save(this.#id),
       isPending: () => this.#session.pending,
@@ -153,6 +132,7 @@ export class DocEngine {
     this.#isStopped = true;
     this.#leaveStream?.();
     this.#saver.stop();
+    this.#caret.stop();
     for (const timer of Object.values(this.#timers)) clearTimeout(timer);
     const kept = this.#kept;
     const { unsent } = this.#session;
@@ -188,26 +168,9 @@ export class DocEngine {
     return this.#session.follow(offset, from);
   }
 
-  /**
-   * Tells the others where the person's caret is, once the server has the text that it stands in. Where
-   * it takes work to say, hand over how to read it.
-   */
-  reportSelection(selection: TextSelection | (() => TextSelection | undefined)): void {
-    this.#readSelection = typeof selection === "function" ? selection : undefined;
-    if (typeof selection !== "function") this.#session.selection = selection;
-    const report = () => {
-      if (this.#session.pending) {
-        this.#timers.select = setTimeout(report, SELECT_MS);
-        return;
-      }
-      this.#timers.select = undefined;
-      const { revision } = this.#session;
-      this.#session.selection = this.#readSelection?.() ?? this.#session.selection;
-      this.#readSelection = undefined;
-      this.#options.api.select(this.#id, { ...this.#session.selection, revision });
-    };
-    this.#hasSelected = true;
-    this.#timers.select ??= setTimeout(report, SELECT_MS);
+  /** The person's caret went somewhere else. */
+  reportSelection(caret: ReportedCaret): void {
+    this.#caret.report(caret);
   }
 
   /** A note confirms it for a moment. Answers the version that holds the text, if it could be saved. */
@@ -338,8 +301,7 @@ export class DocEngine {
     this.#show({ state });
     if (state !== "live") return;
     this.#saver.tryAgain();
-    // The others lost sight of the person's caret with the last connection.
-    if (this.#hasSelected) this.reportSelection(this.#readSelection ?? this.#session.selection);
+    this.#caret.reportAgain();
   }
 
   #receive(frame: DocOpFrame): void {

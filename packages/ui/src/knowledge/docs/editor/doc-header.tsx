@@ -10,8 +10,8 @@ import { PrincipalAvatar } from "../../../marks/principal-avatar.tsx";
 import { DocExport } from "../export/doc-export.tsx";
 import { lineOf } from "../session.ts";
 import type { DocPlaces } from "./doc-editor.tsx";
-import type { DocView } from "./doc-engine.ts";
 import styles from "./doc-header.module.css";
+import type { DocView } from "./doc-view.ts";
 import { SaveStatus } from "./save-status.tsx";
 
 export type DocMode = "document" | "markdown";

@@ -1,4 +1,4 @@
-import type { DocView } from "./doc-engine.ts";
+import type { DocView } from "./doc-view.ts";
 import styles from "./save-status.module.css";
 
 type Saving = Pick<DocView, "state" | "isLate" | "save" | "isConfirmed" | "version">;

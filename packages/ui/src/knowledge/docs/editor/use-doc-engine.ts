@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react
 import { usePlatform } from "../../../keyboard/shortcut.tsx";
 import { holds } from "../../../keyboard/shortcuts.ts";
 import type { DocSession } from "../session.ts";
-import { DocEngine, type DocEngineOptions, type DocView } from "./doc-engine.ts";
+import { DocEngine, type DocEngineOptions } from "./doc-engine.ts";
+import type { DocView } from "./doc-view.ts";
 import type { OpenPlace } from "./unsent-keeper.ts";
 import { openUnsentPlace } from "./unsent-place.ts";
 
