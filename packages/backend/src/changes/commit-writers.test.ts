@@ -180,7 +180,7 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
 
   const times = { authoredAt: at("30:00"), committedAt: at("30:00") };
   const files = [{ path: "tides.ts", marks: [], lines: ["constlow=tideAt3"] }];
-  const commits = [{ sha: ID, ...times, isOwn: true, files }];
+  const commits = [{ sha: ID, ...times, isOwn: true, isMade: false, files }];
   const place = { repository: null, roots: [root] };
   const writers = await backend.call("commits.writers", { ...place, commits }, dana);
   expect(writers.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);

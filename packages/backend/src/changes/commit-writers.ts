@@ -6,7 +6,13 @@ import type { ReadContext } from "../context.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
-import { editedLines, type LinesOfFile, linesOfCommands } from "./own-lines.ts";
+import {
+  type ChangedFile,
+  changedInTurn,
+  editedLines,
+  type LinesOfFile,
+  linesOfCommands,
+} from "./own-lines.ts";
 import { linesOfEdit, reportedEdits } from "./reported-edits.ts";
 import type { RecordedTurn } from "./turn.ts";
 
@@ -23,7 +29,7 @@ interface Place {
 
 type Writing = Pick<RecordedTurn, "session_id" | "event_id">;
 
-/** The sessions that wrote what others committed, or what was committed anew. */
+/** The sessions that wrote what commits hold. */
 export function writersOfCommits(
   context: ReadContext,
   place: Place,
@@ -31,8 +37,8 @@ export function writersOfCommits(
 ): CommitSession[] {
   return commits.flatMap((commit) => {
     const writings = [
-      ...committedBefore(context, place, commit),
-      ...(commit.isOwn ? committedByPerson(context, place, commit) : []),
+      ...(commit.isMade ? [] : committedBefore(context, place, commit)),
+      ...(commit.isOwn ? writersOfLines(context, place, commit) : []),
     ];
     // Each session once, at the first of its writings: later entries of a map win, hence reversed.
     const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
@@ -67,10 +73,10 @@ function committedBefore(
 }
 
 /**
- * Whose lines a person committed. An edit tells more than a command that ran meanwhile; of two who wrote
+ * Who wrote the lines of a commit. An edit tells more than a command that ran meanwhile; of two who wrote
  * the same line the later one counts.
  */
-function committedByPerson(context: ReadContext, place: Place, commit: ChangingCommit): Writing[] {
+function writersOfLines(context: ReadContext, place: Place, commit: ChangingCommit): Writing[] {
   const left = new Map(commit.files.map(({ path, lines }) => [path, lines]));
   const isTurn = part`mark = ${OF_TURN}
     AND path IN (SELECT value FROM json_each(${JSON.stringify([...left.keys()])}))`;
@@ -79,23 +85,33 @@ function committedByPerson(context: ReadContext, place: Place, commit: ChangingC
     committedAt: Date.parse(commit.committedAt) + SECOND_MS,
   };
   const { sql } = context;
-  /** What one of them wrote is nobody else's. */
-  const explains = (own: readonly LinesOfFile[]) => {
-    for (const { path, lines } of own) {
-      const others = left.get(path)?.filter((line) => !lines.includes(line)) ?? [];
-      if (others.length > 0) left.set(path, others);
-      else left.delete(path);
-    }
-    return own.length > 0;
-  };
-  const turns = writingsOf(context, place, commit, isTurn, MOST_TURNS);
-  return [
-    ...turns.filter((turn) => explains(editedLines(sql, turn, left, until))),
-    ...turns.filter((turn) => explains(linesOfCommands(sql, turn, left, until))),
-    ...reportedEdits(sql, place.roots, [...left.keys()], until.committedAt)
-      .filter(({ session_id }) => canOpenSession(context, session_id))
-      .filter((edit) => explains(linesOfEdit(sql, edit, place.roots, left))),
-  ];
+  const changes = new Map<RecordedTurn, ChangedFile[]>();
+  const editors = writingsOf(context, place, commit, isTurn, MOST_TURNS).filter((turn) => {
+    const changed = left.size > 0 ? changedInTurn(sql, turn, left) : [];
+    if (changed.length > 0) changes.set(turn, changed);
+    return changed.length > 0 && claims(left, editedLines(sql, turn, changed, until));
+  });
+  const others = reportedEdits(sql, place.roots, [...left.keys()], until.committedAt)
+    .filter(({ session_id }) => canOpenSession(context, session_id))
+    .filter((edit) => claims(left, linesOfEdit(sql, edit, place.roots, left)));
+  if (commit.isMade) return [...editors, ...others];
+  const runners = [...changes].filter(([turn, changed]) => {
+    return left.size > 0 && claims(left, linesOfCommands(sql, turn, changed, until));
+  });
+  return [...editors, ...others, ...runners.map(([turn]) => turn)];
+}
+
+/** Takes lines from those that nobody claimed so far, and tells whether there were any. */
+function claims(left: Map<string, readonly string[]>, own: readonly LinesOfFile[]): boolean {
+  let isAny = false;
+  for (const { path, lines } of own) {
+    const unclaimed = left.get(path) ?? [];
+    const others = unclaimed.filter((line) => !lines.includes(line));
+    isAny ||= others.length < unclaimed.length;
+    if (others.length > 0) left.set(path, others);
+    else left.delete(path);
+  }
+  return isAny;
 }
 
 /** What may have come into the commit, the latest first. */

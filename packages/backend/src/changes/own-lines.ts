@@ -24,15 +24,30 @@ export interface LinesOfFile {
 
 export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
-/** Those of a commit's lines that a session's edits brought in a turn: others work in the same folder. */
+/** A file that changed in a turn, with those lines of a commit to which the same happened. */
+export interface ChangedFile extends LinesOfFile {
+  file: WorktreeFileChange;
+}
+
+/** What a turn may have brought into a commit, whoever wrote it: others work in the same folder. */
+export function changedInTurn(sql: Sql, turn: RecordedTurn, linesOf: LinesByPath): ChangedFile[] {
+  const event = eventWithId(sql, turn.event_id);
+  const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
+  return files.flatMap((file) => {
+    const path = relativePath(file.path, turn.root) ?? file.path;
+    const wanted = linesOf.get(path) ?? [];
+    const lines = hasText(file) ? alsoChangedBy(file, wanted) : wanted;
+    return lines.length > 0 ? [{ file, path, lines }] : [];
+  });
+}
+
+/** Those of the lines that the session's own edits brought. */
 export function editedLines(
   sql: Sql,
   turn: RecordedTurn,
-  linesOf: LinesByPath,
+  changed: readonly ChangedFile[],
   { committedAt }: CommitTimes,
 ): LinesOfFile[] {
-  const changed = changedInTurn(sql, turn, linesOf);
-  if (changed.length === 0) return [];
   const edits = editsIn(sql, turn).filter(({ at }) => at < committedAt);
   return changed.flatMap(({ file, path, lines }) => {
     // An edit is known by its lines, unless it made the file or these were too many to keep.
@@ -49,27 +64,14 @@ export function editedLines(
 export function linesOfCommands(
   sql: Sql,
   turn: RecordedTurn,
-  linesOf: LinesByPath,
+  changed: readonly ChangedFile[],
   { authoredAt, committedAt }: CommitTimes,
 ): LinesOfFile[] {
   // What was written before the turn came into the folder by git.
-  const changed = turn.began_at < authoredAt ? changedInTurn(sql, turn, linesOf) : [];
-  if (changed.length === 0) return [];
-  const commands = commandsIn(sql, turn);
+  const commands = turn.began_at < authoredAt ? commandsIn(sql, turn) : [];
   return changed.filter(({ file }) =>
     commands.some((command) => hasRunFor(file, command, committedAt)),
   );
-}
-
-function changedInTurn(sql: Sql, turn: RecordedTurn, linesOf: LinesByPath) {
-  const event = linesOf.size > 0 ? eventWithId(sql, turn.event_id) : undefined;
-  const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
-  return files.flatMap((file) => {
-    const path = relativePath(file.path, turn.root) ?? file.path;
-    const wanted = linesOf.get(path) ?? [];
-    const lines = hasText(file) ? alsoChangedBy(file, wanted) : wanted;
-    return lines.length > 0 ? [{ file, path, lines }] : [];
-  });
 }
 
 function hasText(file: WorktreeFileChange): boolean {

@@ -112,6 +112,19 @@ const CASES: Case[] = [
     revision: line,
     behind,
   })),
+  ...[
+    { asked: "HEAD", behind: ["one", "two"] },
+    { asked: "tides.txt:4", behind: ["one"] },
+    { asked: "boats.txt:1", behind: ["two"] },
+  ].map(({ asked, behind }) => ({
+    what: `${asked} when one agent committed the other's work with its own`,
+    work: async (_desk: MadeDesk, one: MadeAgent, two: MadeAgent) => {
+      await one.turn(edit("tides.txt", HIGH));
+      await two.turn([...edit("boats.txt", BOATS), ...commits()]);
+    },
+    revision: asked,
+    behind,
+  })),
   {
     what: "the last bracket of an agent's function",
     work: async (desk, one) => {

@@ -31,30 +31,34 @@ interface FoundLink extends CommitSession {
 }
 
 /**
- * The sessions whose commands made the commits. Behind one that nobody made so stand those that wrote
- * what it holds: a person may have committed it, or committed it anew.
+ * The sessions whose commands made the commits, and those that wrote what these hold: a person or another
+ * agent may have committed it, or committed it anew. Behind a line stands who wrote it, if that is known.
  */
 export async function sessionsBehind(shas: string[], place: Place): Promise<FoundLink[]> {
-  const { stores } = place;
-  const found: FoundLink[] = [];
+  const { stores, line } = place;
+  if (stores.length === 0) return [];
+  const makers: FoundLink[] = [];
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.sessions", { shas });
-    found.push(...links.map((link) => ({ ...link, workspace })));
+    makers.push(...links.map((link) => ({ ...link, workspace })));
   }
-  const unknown = shas.filter((sha) => !found.some((link) => link.sha === sha));
-  if (unknown.length > 0 && stores.length > 0) {
-    const changes = await changesOf(unknown, place);
-    for (const { workspace, calls } of stores) {
-      const links = await calls.query("commits.writers", changes);
-      found.push(...links.map((link) => ({ ...link, workspace })));
-    }
+  const changes = await changesOf(shas, new Set(makers.map(({ sha }) => sha)), place);
+  const writers: FoundLink[] = [];
+  for (const { workspace, calls } of stores) {
+    const links = await calls.query("commits.writers", changes);
+    writers.push(...links.map((link) => ({ ...link, workspace })));
   }
+  const found = line && writers.length > 0 ? writers : [...makers, ...writers];
   const keyOf = ({ sha, sessionId }: FoundLink) => `${sha} ${sessionId}`;
   return found.filter((link, at) => found.findIndex((one) => keyOf(one) === keyOf(link)) === at);
 }
 
 /** What commits changed. A merge only brings others' work. */
-async function changesOf(shas: readonly string[], { root, env, line }: Place) {
+async function changesOf(
+  shas: readonly string[],
+  made: ReadonlySet<string>,
+  { root, env, line }: Place,
+) {
   const options = { folder: root, env };
   const [remote, name, email, worktreeList] = await Promise.all([
     gitText(options, "remote", "get-url", "origin"),
@@ -79,6 +83,7 @@ async function changesOf(shas: readonly string[], { root, env, line }: Place) {
         authoredAt: new Date(commit.authoredAt).toISOString(),
         committedAt: new Date(commit.committedAt).toISOString(),
         isOwn: isBy(commit.author, name, email),
+        isMade: made.has(sha),
         files: files.flatMap((file) => changedFile(file, objects.root, line)).slice(0, MOST_FILES),
       });
     }

@@ -11,7 +11,7 @@ export interface CommitSession {
   committedAt: string;
 }
 
-/** A commit that no session is known to have made, by what it changed. */
+/** A commit by what it changed. */
 const ChangingCommit = z.object({
   sha: z.string().min(7).max(64),
   /** A rewritten commit keeps the time at which its change was written. */
@@ -19,6 +19,8 @@ const ChangingCommit = z.object({
   committedAt: z.iso.datetime(),
   /** Whether the person of this computer wrote it, as git has it. */
   isOwn: z.boolean(),
+  /** Whether a session's command made it: then only edits tell that another one wrote some of it. */
+  isMade: z.boolean().default(false),
   files: z
     .array(
       z.object({
@@ -36,7 +38,7 @@ export const commitProcedures = {
   "commits.sessions": query(
     z.object({ shas: z.array(z.string().min(7).max(64)).max(200) }),
   ).answers<CommitSession[]>(),
-  /** The sessions that wrote what stands in commits which they did not make themselves. */
+  /** The sessions that wrote what stands in commits, whoever made these. */
   "commits.writers": query(
     z.object({
       /** As its sessions name it, and the folders of its worktrees. */
