@@ -15,6 +15,8 @@ import type { Worktrees } from "./worktree.ts";
 const COMMITTED = /^\[[^\]\n]+ ([0-9a-f]{7,40})\] /gm;
 /** A command that commits, and may keep quiet about it. */
 const COMMITS = /\bgit\b([^\n;&|]*)\bcommit\b/g;
+/** A command that may bring others' commits to another place, and prints them as its own. */
+const BRINGS = /\bgit\b[^\n;&|]*\b(?:cherry-pick|rebase)\b/;
 /** The folder that git is told to work in, among its first options. */
 const ELSEWHERE = /^(?:\s+-c\s+\S+)*\s+-C\s+("[^"]*"|'[^']*'|\S+)/;
 /** How git tells that work was committed here, and not only brought from another place. */
@@ -36,6 +38,7 @@ interface Call {
   at: string;
   /** How many commits it makes. */
   commits: number;
+  brings: boolean;
   folder?: string;
 }
 
@@ -48,6 +51,8 @@ interface Run {
   printed: string[];
   /** How many commits it made, when it kept quiet about them. */
   commits: number;
+  /** Whether others' commits may be among them. */
+  brings: boolean;
   /** Another one than the session's, as seen from there. */
   folder?: string;
 }
@@ -90,10 +95,10 @@ export class CommitLinks {
         this.#calls.delete(id);
         if (block.isError) continue;
         const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
-        const { commits = 0, folder } = call ?? {};
+        const { commits = 0, brings = false, folder } = call ?? {};
         if (printed.length === 0 && commits === 0) continue;
         const [from, to] = [Date.parse(call?.at ?? ""), Date.parse(at)];
-        runs.push({ session, from, to, printed, commits, folder });
+        runs.push({ session, from, to, printed, commits, brings, folder });
       }
     }
     return runs;
@@ -140,7 +145,7 @@ export class CommitLinks {
       if (!commit || commit.committedAt < from - TOLERANCE_MS) continue;
       // Work that is older than the session was amended by it, or only moved to another place.
       const isOlder = commit.authoredAt < Date.parse(notes.startedAt ?? "") - TOLERANCE_MS;
-      const move = isOlder && (await moves()).find(({ sha }) => sha === commit.sha);
+      const move = (isOlder || run.brings) && (await moves()).find(({ sha }) => sha === commit.sha);
       if (!move || MADE.test(move.how)) commits.push(commit);
     }
     return commits;
@@ -148,13 +153,14 @@ export class CommitLinks {
 }
 
 /** How often a command commits, and where: an agent may do so in another worktree than its own. */
-function committing(command: string, input: unknown): Pick<Call, "commits" | "folder"> {
+function committing(command: string, input: unknown): Omit<Call, "at"> {
+  const brings = BRINGS.test(command);
   const commits = [...command.matchAll(COMMITS)];
   const [commit] = commits;
-  if (!commit) return { commits: 0 };
+  if (!commit) return { commits: 0, brings };
   const [, elsewhere] = ELSEWHERE.exec(commit[1] ?? "") ?? [];
   const before = command.slice(0, commit.index);
   const start = textOf(recordOf(input).workdir);
   const folder = shellFolder(elsewhere ? `${before}; cd ${elsewhere}` : before, start);
-  return { commits: commits.length, folder };
+  return { commits: commits.length, brings, folder };
 }

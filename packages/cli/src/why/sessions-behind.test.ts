@@ -273,6 +273,28 @@ const CASES: Case[] = [
     behind: [],
   },
   {
+    what: "the person's work of the same hour that an agent brought to another branch",
+    work: async (desk, one) => {
+      await one.turn(shell("git branch release"));
+      desk.write("boats.txt", BOATS);
+      desk.commit("Boats", `--date=${new Date(Date.now() - 30_000).toISOString()}`);
+      desk.git("checkout", "--quiet", "release");
+      desk.commit("Release", "--allow-empty");
+      await one.turn(shell("git cherry-pick main"));
+    },
+    behind: [],
+  },
+  {
+    what: "an agent's own work that it brought there",
+    work: async (desk, one) => {
+      await one.turn([...shell("git branch release"), ...edit("tides.txt", HIGH), ...commits()]);
+      desk.git("checkout", "--quiet", "release");
+      desk.commit("Release", "--allow-empty");
+      await one.turn(shell("git cherry-pick main"));
+    },
+    behind: ["one"],
+  },
+  {
     what: "others' work that an agent rebased",
     work: async (desk, one) => {
       colleague(desk, "boats.txt", BOATS);
