@@ -52,7 +52,9 @@ function programs(): string[] {
   return readdirSync("/proc").flatMap((pid) => {
     const environment = readProcess(pid, "environ");
     if (!environment.includes(`HOME=${home.path}`)) return [];
-    const [program = "", script, verb] = readProcess(pid, "cmdline");
+    const [program = "", ...args] = readProcess(pid, "cmdline");
+    // Node's own flags may stand before the script.
+    const [script, verb] = args.slice(args.findIndex((arg) => !arg.startsWith("--")));
     return [script === home.tool.args[0] && verb ? verb : program];
   });
 }

@@ -1,21 +1,21 @@
 import { userInfo } from "node:os";
 import path from "node:path";
-import { Bridge } from "./bridge.ts";
-import { SessionBus } from "./bus.ts";
-import { desktopDialogs } from "./dialogs.ts";
+import { HostBrowser } from "./browser/host-browser.ts";
+import { SessionBus } from "./bus/bus.ts";
+import { DesktopNotifications } from "./desktop/notifications.ts";
+import { DesktopTheme } from "./desktop/theme.ts";
+import { DesktopTray } from "./desktop/tray.ts";
+import { desktopDialogs } from "./dialogs/dialogs.ts";
 import { appFacts } from "./facts.ts";
-import { Frames } from "./frame.ts";
+import { Frames } from "./frame/frame.ts";
+import { MenuActions } from "./frame/menu-actions.ts";
+import { Spelling } from "./frame/spelling.ts";
 import type { DesktopHost, HostOptions } from "./host.ts";
-import { HostBrowser } from "./host-browser.ts";
 import { log } from "./log.ts";
-import { MenuActions } from "./menu-actions.ts";
-import { DesktopNotifications } from "./notifications.ts";
-import { Pages } from "./pages.ts";
-import { Spelling } from "./spelling.ts";
+import { Bridge } from "./pages/bridge.ts";
+import { Pages } from "./pages/pages.ts";
 import { DesktopSystem } from "./system.ts";
-import { DesktopTheme } from "./theme.ts";
-import { DesktopTray } from "./tray.ts";
-import { DesktopWindows } from "./windows.ts";
+import { DesktopWindows } from "./windows/windows.ts";
 
 /** Joins the parts of the host. Nothing runs before `system.start`. */
 export function createDesktopHost(options: HostOptions) {

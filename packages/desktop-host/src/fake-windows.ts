@@ -9,7 +9,7 @@ import type {
   Windows,
 } from "./host.ts";
 import { Listeners } from "./listeners.ts";
-import { WindowListeners } from "./window-listeners.ts";
+import { WindowListeners } from "./windows/window-listeners.ts";
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown;
 

@@ -1,10 +1,10 @@
+import { type DialogAnswer, ScriptedDialogs } from "./dialogs/scripted-dialogs.ts";
 import { FakeSystem } from "./fake-system.ts";
 import { FakeWindows } from "./fake-windows.ts";
+import { labelOf, registeredKeys } from "./frame/menu.ts";
+import { keyPress } from "./frame/menu-keys.ts";
+import { actOnWindow } from "./frame/standard-actions.ts";
 import type { DesktopHost, MenuItem, Menus, Notifications, StandardAction, Tray } from "./host.ts";
-import { labelOf, registeredKeys } from "./menu.ts";
-import { keyPress } from "./menu-keys.ts";
-import { type DialogAnswer, ScriptedDialogs } from "./scripted-dialogs.ts";
-import { actOnWindow } from "./standard-actions.ts";
 
 type Note = Parameters<Notifications["show"]>[0];
 type TrayState = Parameters<Tray["update"]>[0];

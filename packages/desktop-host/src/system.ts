@@ -1,16 +1,16 @@
 import { userInfo } from "node:os";
-import { showLauncherCount } from "./badge.ts";
-import type { BusSource } from "./bus.ts";
+import type { HostBrowser } from "./browser/host-browser.ts";
+import type { BusSource } from "./bus/bus.ts";
+import { showLauncherCount } from "./desktop/badge.ts";
+import { claimLinkScheme } from "./desktop/link-scheme.ts";
+import { openOutside } from "./desktop/open-outside.ts";
+import type { DesktopTheme, Theme } from "./desktop/theme.ts";
 import type { HostOptions, Off, System } from "./host.ts";
-import type { HostBrowser } from "./host-browser.ts";
 import { claimInstance } from "./instance.ts";
-import { claimLinkScheme } from "./link-scheme.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
-import { openOutside } from "./open-outside.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
-import type { DesktopTheme, Theme } from "./theme.ts";
-import type { DesktopWindows } from "./windows.ts";
+import type { DesktopWindows } from "./windows/windows.ts";
 
 export interface DesktopSystemOptions {
   app: HostOptions;

@@ -1,9 +1,9 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
-import { type Browser, startBrowser } from "./browser.ts";
+import { type Browser, startBrowser } from "./browser/browser.ts";
+import { type Target, Targets } from "./browser/targets.ts";
 import { findBrowser } from "./find-browser.ts";
-import { PAGE_WORLD, PageSession } from "./page-session.ts";
-import { type Target, Targets } from "./targets.ts";
+import { PAGE_WORLD, PageSession } from "./pages/page-session.ts";
 
 /** What the browser needs beside the name of a key to act on it. */
 const KEY_CODES: Record<string, number> = {

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { runInThisContext } from "node:vm";
-import { AppWindow } from "@quillmere/desktop-host/app-window.ts";
 import { inPage } from "@quillmere/desktop-host/test-host.ts";
+import { AppWindow } from "@quillmere/desktop-host/windows/app-window.ts";
 import { launchOptions } from "../launch-options.ts";
 import { startApp } from "../start-app.ts";
 import type { PageCall } from "./test-app.ts";

@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
 import path from "node:path";
-import { DevTools } from "@quillmere/desktop-host/devtools.ts";
+import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import { processesOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
 import { NODE_FLAGS } from "../../../scripts/node-flags.ts";

@@ -1,0 +1,175 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import path from "node:path";
+import { tooOldBrowser } from "../find-browser.ts";
+import { notWritable } from "../profile-folder.ts";
+import { COMPANION_FOLDER } from "./companion.ts";
+import { DevTools } from "./devtools.ts";
+
+export interface BrowserOptions {
+  executable: string;
+  /** The browser's own profile: local storage lives there. */
+  profile: string;
+  /** Groups the windows with the desktop entry: "Quillmere". */
+  name: string;
+  /** Links of these schemes never open a browser dialog. */
+  ownSchemes: string[];
+  /** No window ever reaches a screen. */
+  unseen: boolean;
+  env: NodeJS.ProcessEnv;
+  isRoot: boolean;
+}
+
+export interface Browser {
+  readonly pid: number;
+  readonly devtools: DevTools;
+  /** Settles when the process has ended, for whatever reason. */
+  readonly ended: Promise<void>;
+}
+
+/** Another browser holds the profile. */
+class ProfileInUse extends Error {}
+
+/** The first whose pages have `toBase64` and `fromBase64` for bytes, which the bridge needs. */
+const LEAST_VERSION = 140;
+const LONGEST_ENDING_MS = 5000;
+const LONGEST_START_MS = 30_000;
+
+/**
+ * Starts the browser without a window. It ends by itself, with its storage saved, when this
+ * process ends or closes the pipe: never kill it.
+ */
+export async function startBrowser(options: BrowserOptions): Promise<Browser> {
+  prepareProfile(options);
+  const giveUpAt = performance.now() + LONGEST_ENDING_MS;
+  for (;;) {
+    try {
+      return await launch(options);
+    } catch (error) {
+      // After a kill the last run's browser needs about a second to save and end.
+      if (!(error instanceof ProfileInUse) || performance.now() > giveUpAt) throw error;
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+  }
+}
+
+async function launch(options: BrowserOptions): Promise<Browser> {
+  const child = spawn(options.executable, flags(options), {
+    // A process group of its own: Ctrl+C in a terminal would else end it before the app.
+    detached: true,
+    env: browserEnvironment(options),
+    stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+  });
+  const firstWords = collectFirstWords(child);
+  const [, , , toBrowser, fromBrowser] = child.stdio;
+  if (!toBrowser || !("write" in toBrowser) || !fromBrowser || !("read" in fromBrowser)) {
+    throw new Error("The browser could not be started.");
+  }
+  const devtools = new DevTools(toBrowser, fromBrowser);
+  const ended = new Promise<number | null>((resolve, reject) => {
+    child.once("exit", resolve);
+    child.once("error", reject);
+  });
+  // A browser of another family runs but says nothing, and does not end with this process.
+  const giveUp = () => child.kill();
+  const patience = setTimeout(giveUp, LONGEST_START_MS);
+  process.once("exit", giveUp);
+  const failed = ended.then((status) => {
+    if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
+    throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
+  });
+  try {
+    const answered = devtools.browser.send("Browser.getVersion").catch(() => failed);
+    const { product } = await Promise.race([answered, failed]);
+    const version = Number(/\/(\d+)/.exec(product)?.[1]);
+    if (version < LEAST_VERSION) {
+      devtools.browser.send("Browser.close").catch(() => {});
+      throw new Error(tooOldBrowser(options.executable, version, LEAST_VERSION));
+    }
+  } finally {
+    clearTimeout(patience);
+    process.off("exit", giveUp);
+  }
+  return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
+}
+
+function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[] {
+  return [
+    "--remote-debugging-pipe",
+    `--user-data-dir=${profile}`,
+    "--no-startup-window",
+    `--load-extension=${COMPANION_FOLDER}`,
+    "--enable-unsafe-extension-debugging", // the pipe may load it too
+    // Hidden windows keep their timers and paint.
+    "--disable-backgrounding-occluded-windows",
+    "--disable-renderer-backgrounding",
+    "--disable-background-timer-throttling",
+    "--no-first-run",
+    "--no-default-browser-check",
+    "--password-store=basic", // else the keyring may ask for a password
+    "--disable-sync",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-domain-reliability",
+    "--no-pings",
+    "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
+    "--disable-features=EnableHangWatcher", // it wakes every process for reports that nobody gets
+    "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
+    `--class=${name}`,
+    ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
+    ...(!unseen && env.DISPLAY ? ["--ozone-platform=x11"] : []),
+    // The sandbox refuses to run as root; the second flag hides the warning about that.
+    ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+function browserEnvironment({ env, profile }: BrowserOptions): NodeJS.ProcessEnv {
+  const userBus = path.join(env.XDG_RUNTIME_DIR || "/nonexistent", "bus");
+  const bus = existsSync(userBus) ? `unix:path=${userBus}` : "disabled:";
+  return {
+    ...env,
+    // With a display but no address the browser would start a bus that stays behind.
+    DBUS_SESSION_BUS_ADDRESS: env.DBUS_SESSION_BUS_ADDRESS || bus,
+    // Reports of crashes would else go to the person's own browser profile.
+    BREAKPAD_DUMP_LOCATION: path.join(profile, "Crash Reports"),
+  };
+}
+
+/** The preferences count only before the profile's first start. */
+function prepareProfile({ profile, ownSchemes }: BrowserOptions): void {
+  const file = path.join(profile, "Default", "Preferences");
+  try {
+    mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
+    if (existsSync(file)) return;
+    writeFileSync(file, JSON.stringify(firstPreferences(ownSchemes)), { mode: 0o600 });
+  } catch (error) {
+    throw notWritable(profile, error);
+  }
+}
+
+function firstPreferences(ownSchemes: string[]): object {
+  return {
+    protocol_handler: {
+      excluded_schemes: Object.fromEntries(ownSchemes.map((scheme) => [scheme, true])),
+    },
+    credentials_enable_service: false,
+    autofill: { profile_enabled: false, credit_card_enabled: false },
+    translate: { enabled: false },
+  };
+}
+
+/** What it says first, without the process and the place in its code that begin each line. */
+function collectFirstWords(child: ChildProcess): () => string {
+  let words = "";
+  child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+    if (words.length < 4000) words += text;
+  });
+  return () => {
+    // Without a bus it complains, and goes on.
+    const lines = words.split("\n").filter((line) => line !== "" && !line.includes("dbus"));
+    return lines
+      .slice(0, 2)
+      .map((line) => line.replace(/^\[[^\]]*\] ?/, ""))
+      .join(" ");
+  };
+}

@@ -1,0 +1,137 @@
+import { userInfo } from "node:os";
+import path from "node:path";
+import { downloadFolder } from "../desktop/download-folder.ts";
+import type { DesktopNotifications } from "../desktop/notifications.ts";
+import type { DesktopTheme } from "../desktop/theme.ts";
+import { findBrowser, missingBrowser } from "../find-browser.ts";
+import type { HostOptions } from "../host.ts";
+import type { Pages } from "../pages/pages.ts";
+import { BrowserWindows } from "../windows/browser-windows.ts";
+import type { WindowSystem } from "../windows/window-system.ts";
+import type { DesktopWindows } from "../windows/windows.ts";
+import { XServer } from "../x11/x11.ts";
+import { X11Windows } from "../x11/x11-windows.ts";
+import { BrowserKeeper, type BrowserRun } from "./browser-keeper.ts";
+import type { Companion } from "./companion.ts";
+import { readDisplays } from "./displays.ts";
+
+export interface HostBrowserOptions {
+  app: HostOptions;
+  platform: NodeJS.Platform;
+  pages: Pages;
+  /** What each browser that starts is given to. */
+  windows: DesktopWindows;
+  theme: DesktopTheme;
+  notifications: DesktopNotifications;
+  /** No window can be shown any more: the person has logged out. */
+  onScreenGone(): void;
+}
+
+/** The browser behind the host, and the X server beside it. */
+export class HostBrowser {
+  readonly #options: HostBrowserOptions;
+  #keeper: BrowserKeeper | undefined;
+  #run = Promise.withResolvers<BrowserRun>();
+  #xServer: Promise<XServer | undefined> = Promise.resolve(undefined);
+
+  constructor(options: HostBrowserOptions) {
+    this.#options = options;
+  }
+
+  async start(profileFolder: string, unseen: boolean): Promise<void> {
+    const { app, platform, pages, windows, theme } = this.#options;
+    const { env, name, scheme } = app;
+    const executable = findBrowser(env, platform);
+    if (!executable) throw new Error(missingBrowser(env));
+    theme.rememberIn(profileFolder);
+    // The desktop answers while the browser starts.
+    const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
+    const display = !unseen && platform === "linux" ? env.DISPLAY : undefined;
+    if (display) {
+      this.#xServer = XServer.connect(display).catch(() => undefined);
+      void this.#xServer.then((server) => server?.ended.then(this.#options.onScreenGone));
+    }
+    this.#keeper = new BrowserKeeper({
+      browser: {
+        executable,
+        profile: path.join(profileFolder, "browser"),
+        name,
+        ownSchemes: [scheme, "mailto"],
+        unseen,
+        env,
+        isRoot: process.getuid?.() === 0,
+      },
+      pages,
+      downloads: {
+        growing: path.join(profileFolder, "downloads"),
+        saved: downloadFolder(env, env.HOME || userInfo().homedir),
+      },
+      onRun: (run) => this.#use(run, unseen, isThemeKnown),
+      onEnd: () => {
+        this.#run = Promise.withResolvers();
+        windows.pause();
+      },
+    });
+    try {
+      await this.#keeper.start();
+    } catch (error) {
+      if (!display || (await this.#xServer)) throw error;
+      throw new Error(`No screen answers at ${display}, which DISPLAY names.`, { cause: error });
+    }
+  }
+
+  /** Ends the browser of a host that goes on, as in tests. */
+  async stop(): Promise<void> {
+    (await this.#xServer)?.close();
+    await this.#keeper?.stop();
+  }
+
+  /** Of the browser that runs, or of the next one. */
+  async companion(): Promise<Companion> {
+    return (await this.#run.promise).companion;
+  }
+
+  /** Opens the developer tools for a page. */
+  async inspect(targetId: string): Promise<void> {
+    const { browser } = await this.#run.promise;
+    await browser.devtools.browser.send("Target.openDevTools", { targetId });
+  }
+
+  /** Undefined without an X server. */
+  async idleMs(): Promise<number | undefined> {
+    return (await this.#xServer)?.idleMs();
+  }
+
+  async #use(run: BrowserRun, unseen: boolean, isThemeKnown: Promise<void>): Promise<void> {
+    const { windows, theme, notifications } = this.#options;
+    const { companion } = run;
+    const showDisplays = async () => {
+      const displays = await readDisplays(companion);
+      windows.setWorkAreas(displays.workAreas);
+      return displays;
+    };
+    companion.on("displays", () => void showDisplays().catch(() => {}));
+    const [{ width }] = await Promise.all([
+      showDisplays(),
+      isThemeKnown.then(() => theme.follow(companion, unseen)),
+      notifications.start(companion),
+    ]);
+    this.#run.resolve(run);
+    windows.runIn(await this.#windowSystem(run, unseen, width));
+  }
+
+  /** `width` is that of all displays, in the browser's units. */
+  async #windowSystem(run: BrowserRun, unseen: boolean, width: number): Promise<WindowSystem> {
+    const server = await this.#xServer;
+    if (!server) return new BrowserWindows({ ...run, unseen });
+    const { name, env } = this.#options.app;
+    return new X11Windows({
+      ...run,
+      server,
+      windowClass: name,
+      // The browser drops what is less than one of its units.
+      scale: Math.round((100 * server.widthPixels) / width) / 100,
+      drawsFrame: env.QUILLMERE_FRAME !== "system",
+    });
+  }
+}

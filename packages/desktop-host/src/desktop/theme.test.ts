@@ -1,0 +1,40 @@
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { canStartBus, startTestBus } from "../bus/test-bus.ts";
+import { eventually, PATIENCE_MS } from "../test-wait.ts";
+import { DesktopTheme } from "./theme.ts";
+
+vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
+
+describe.skipIf(!canStartBus)("with a settings portal", () => {
+  let bus: Awaited<ReturnType<typeof startTestBus>>;
+  beforeAll(async () => {
+    bus = await startTestBus();
+  });
+  afterAll(() => bus?.stop());
+
+  test("the theme is the portal's, and its changes are told", async () => {
+    const desktop = await bus.connect();
+    const scheme = (value: number) => desktop.variant("u", value);
+    const tell = desktop.publish({
+      path: "/org/freedesktop/portal/desktop",
+      interface: "org.freedesktop.portal.Settings",
+      properties: {},
+      methods: {
+        Read: { takes: "ss", gives: "v", run: () => desktop.variant("v", scheme(1)) },
+      },
+      signals: { SettingChanged: "ssv" },
+    });
+    await desktop.takeName("org.freedesktop.portal.Desktop");
+
+    const theme = new DesktopTheme(() => bus.connect());
+    await theme.followPortal();
+    await eventually(() => expect(theme.isDark()).toBe(true));
+
+    const heard = vi.fn();
+    theme.onChange(heard);
+    tell("SettingChanged", "org.freedesktop.appearance", "accent-color", scheme(2));
+    tell("SettingChanged", "org.freedesktop.appearance", "color-scheme", scheme(2));
+    await eventually(() => expect(heard).toHaveBeenCalledOnce());
+    expect(theme.isDark()).toBe(false);
+  });
+});

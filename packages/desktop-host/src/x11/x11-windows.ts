@@ -1,0 +1,77 @@
+import type { Browser } from "../browser/browser.ts";
+import type { Companion } from "../browser/companion.ts";
+import type { Targets } from "../browser/targets.ts";
+import { makeWindow, zoomWindow } from "../windows/browser-windows.ts";
+import type {
+  OpenWindow,
+  WindowEvents,
+  WindowRequest,
+  WindowSystem,
+} from "../windows/window-system.ts";
+import type { XServer } from "./x11.ts";
+import { nextBrowserWindow } from "./x11-new-window.ts";
+import { X11Window } from "./x11-window.ts";
+
+export interface X11WindowsOptions {
+  companion: Companion;
+  targets: Targets;
+  server: XServer;
+  browser: Browser;
+  windowClass: string;
+  /** Pixels for each of the browser's units. */
+  scale: number;
+  /** False: the window manager's frame stays around every window. */
+  drawsFrame: boolean;
+}
+
+/** Windows that nobody sees before they are shown, without the system's frame. */
+export class X11Windows implements WindowSystem {
+  readonly drawsFrame: boolean;
+  readonly paintsUnseen = true;
+  readonly #options: X11WindowsOptions;
+  readonly #windows = new Map<number, X11Window>();
+
+  constructor(options: X11WindowsOptions) {
+    this.#options = options;
+    this.drawsFrame = options.drawsFrame;
+    const off = options.server.onEvent((event) => {
+      // `ConfigureNotify` names the window that changed beside the one that listens.
+      this.#windows.get(event.wid1 ?? event.wid)?.hear(event);
+    });
+    void options.browser.ended.then(off);
+  }
+
+  async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
+    const { companion, targets, server } = this.#options;
+    const over = new AbortController();
+    const zoom = async (factor: number) => zoomWindow(companion, (await made).id, factor);
+    const taken = this.#takeNext(request, events, over.signal, zoom);
+    const { width, height } = request.bounds;
+    // A busy server would else make the window before it hears that someone waits for it.
+    const made = server
+      .caughtUp()
+      .then(() => makeWindow(companion, targets, request.url, { width, height }, events));
+    try {
+      const [{ target }, window] = await Promise.all([made, taken]);
+      void target.gone.then(() => this.#windows.delete(window.id));
+      return window;
+    } finally {
+      over.abort();
+    }
+  }
+
+  /** Takes hold of the next window at once, before anyone sees it. */
+  async #takeNext(
+    request: WindowRequest,
+    events: WindowEvents,
+    signal: AbortSignal,
+    zoom: (factor: number) => Promise<void>,
+  ): Promise<X11Window> {
+    const { server, browser, windowClass, scale } = this.#options;
+    const id = await nextBrowserWindow(server, { pid: browser.pid, windowClass }, signal);
+    const hasFrame = !(this.drawsFrame && request.drawsFrame);
+    const window = new X11Window({ server, id, request, events, hasFrame, scale, zoom });
+    this.#windows.set(id, window);
+    return window;
+  }
+}
