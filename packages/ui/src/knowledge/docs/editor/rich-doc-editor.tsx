@@ -41,7 +41,6 @@ const REMOTE = "quillmereRemote";
 const REST_MS = 200;
 /** From the end of what an input method wrote until the editor has taken it. */
 const COMPOSED_MS = 50;
-/** Blanks that a person has just typed. */
 const BLANK_END = /[^\S\n]+$/;
 /** They take the place of those that only know their Markdown. */
 const DRAWN = [DrawnSessionRef, DrawnTaskItem];
@@ -265,19 +264,16 @@ function keepCaret(
     });
   }
   const found = isAnew ? find() : undefined;
-  const near = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
-  if (!near.parent.inlineContent) return;
-  // In a line that says what it said, the caret stands where it stood.
-  const isSame = near.parent.content.eq($head.parent.content);
-  const caret = isSame ? transaction.doc.resolve(near.start() + $head.parentOffset) : near;
-  const blankBefore = ({ nodeBefore }: ResolvedPos) =>
-    BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
-  // The Markdown may not hold it yet.
-  const blank = found === undefined || blankBefore(caret) ? "" : blankBefore($head);
-  const isThere = caret.nodeAfter?.text?.trim() === "";
-  if (blank && !isThere) transaction.insertText(blank, caret.pos);
+  const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  if (!caret.parent.inlineContent) return;
+  // A text that is read loses the blanks at a line's end: those that the person has just typed come back.
+  const blank = blankBefore(caret) ? "" : blankBefore($head);
+  if (blank) transaction.insertText(blank, caret.pos);
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
+
+const blankBefore = ({ nodeBefore }: ResolvedPos) =>
+  BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
 
 /** Whether only one place of the text can have changed so: not with an "a" typed beside another one. */
 function isPlaceClear(before: string, after: string): boolean {
