@@ -33,7 +33,7 @@ const background = defineConfig({
         "test-app": here("src/main/test-app/main.ts"),
         "fast-test-app": here("src/main/test-app/fast/main.ts"),
       },
-      // Side by side, as deep in the project as their sources: `src/main/launch-options.ts` counts on it.
+      // Side by side, as deep in the project as their sources: `src/main/desktop.ts` counts on it.
       output: { chunkFileNames: "[name]-[hash].js" },
     },
   },

@@ -12,7 +12,7 @@ import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { buildApp } from "../../scripts/build.ts";
 import { TestHome } from "./cli/test-home.ts";
-import { appFile } from "./launch-options.ts";
+import { at } from "./desktop.ts";
 import { TestApp } from "./test-app/test-app.ts";
 
 vi.setConfig({ testTimeout: 6 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
@@ -167,7 +167,7 @@ test("an app whose log nobody reads any more goes on, and quits", async () => {
   const tool = `${home.path}/talker.mjs`;
   writeFileSync(tool, TALKER);
   const log = brokenPipe();
-  const app = spawn(process.execPath, [appFile("dist/main/main.js")], {
+  const app = spawn(process.execPath, [at("dist/main/main.js")], {
     env: { ...home.env, QUILLMERE_CLI_PATH: tool },
     stdio: ["ignore", log, log],
   });

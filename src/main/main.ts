@@ -1,4 +1,4 @@
-import { appFile, launchOptions } from "./launch-options.ts";
+import { at, thisDesktop } from "./desktop.ts";
 import { startApp } from "./start-app.ts";
 
 // The start in its order: `start-app.ts` starts the browser and loads the rest meanwhile, `app.ts`
@@ -8,12 +8,12 @@ import { startApp } from "./start-app.ts";
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
 try {
-  const options = launchOptions(process);
-  if (!options.host.system.facts.packaged) {
-    process.env.QUILLMERE_CLI_PATH ??= appFile("dist/tool/bin/quillmere.js");
+  const desktop = thisDesktop(process);
+  if (!desktop.host.system.facts.packaged) {
+    process.env.QUILLMERE_CLI_PATH ??= at("dist/tool/bin/quillmere.js");
     process.env.QUILLMERE_DESKTOP_BACKGROUND ??= "0";
   }
-  await startApp(options);
+  await startApp(desktop);
   // People keep the app open all day: a fault in one part must not end all others.
   process.on("uncaughtException", (error) => console.error("[app]", error));
 } catch (error) {

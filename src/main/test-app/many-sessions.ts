@@ -4,7 +4,7 @@ import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { eventually } from "@quillmere/desktop-host/test-wait.ts";
 import { TestHome } from "../cli/test-home.ts";
-import { appFile } from "../launch-options.ts";
+import { at } from "../desktop.ts";
 import { TestApp } from "./test-app.ts";
 
 const COUNT_SESSIONS = `async () => {
@@ -28,7 +28,7 @@ export async function openWithSessions(
   const surroundings = {
     ...env,
     ...home.env,
-    QUILLMERE_CLI_PATH: appFile("dist/tool/bin/quillmere.js"),
+    QUILLMERE_CLI_PATH: at("dist/tool/bin/quillmere.js"),
   };
   const app = new TestApp(surroundings, [], program);
   const harbor = home.repository("harbor");

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
-import { appFile } from "../launch-options.ts";
+import { at } from "../desktop.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page or in its own process. */
 export interface PageCall {
@@ -26,7 +26,7 @@ export class TestApp {
   #calls = 0;
 
   constructor(env: NodeJS.ProcessEnv, args: string[] = [], program = "test-app") {
-    const file = appFile(`dist/main/${program}.js`);
+    const file = at(`dist/main/${program}.js`);
     this.process = spawn(process.execPath, [...NODE_FLAGS, file, ...args], {
       // A killed browser leaves its socket in the temporary folder.
       env: { TMPDIR: env.HOME, ...env },

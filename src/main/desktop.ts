@@ -6,20 +6,20 @@ import type { LaunchOptions } from "./launch.ts";
 import { armExitWatchdog } from "./quit/exit-watchdog.ts";
 
 /** A file of the app, by its place in the project. */
-export const appFile = (file: string) => path.join(import.meta.dirname, "../..", file);
+export const at = (file: string) => path.join(import.meta.dirname, "../..", file);
 
 /** What the app starts on: the real desktop and this process. */
-export function launchOptions(process: NodeJS.Process): LaunchOptions {
+export function thisDesktop(process: NodeJS.Process): LaunchOptions {
   const { env } = process;
-  const pages = appFile("dist/renderer");
+  const pages = at("dist/renderer");
   const devServer = env.QUILLMERE_DEV_SERVER;
   const host = createDesktopHost({
     name: "Quillmere",
     scheme: "quillmere",
     pages,
-    bridgeScript: appFile("dist/bridge/bridge.js"),
+    bridgeScript: at("dist/bridge/bridge.js"),
     devServer,
-    icon: readFileSync(appFile("src/main/app-icon.png")),
+    icon: readFileSync(at("src/main/app-icon.png")),
     env,
   });
   return { host, env, account: userInfo(), pages, devServer, process, armExitWatchdog };
