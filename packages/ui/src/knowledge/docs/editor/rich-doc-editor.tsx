@@ -1,6 +1,5 @@
 import { type Editor, Extension } from "@tiptap/core";
-import type { ResolvedPos } from "@tiptap/pm/model";
-import { Selection, type Transaction } from "@tiptap/pm/state";
+import type { Transaction } from "@tiptap/pm/state";
 import { EditorContent, useEditor } from "@tiptap/react";
 import {
   type Ref,
@@ -15,7 +14,6 @@ import { type DrawnCarets, placedCarets, placesOf, wentAlong } from "../carets/p
 import { cursorsKey, RemoteCursors } from "../carets/remote-cursors.ts";
 import { useDocsHost } from "../host.tsx";
 import { baseExtensions } from "../markdown/doc-schema.ts";
-import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { expectEdit, rebaseEdit } from "../markdown/rebase-edit.ts";
 import { replaceChanged } from "../markdown/replace-changed.ts";
 import { editBetween } from "../markdown/text-edit.ts";
@@ -29,6 +27,7 @@ import { DocToolbar } from "../toolbar.tsx";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
+import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import styles from "./rich-doc-editor.module.css";
@@ -41,7 +40,6 @@ const REMOTE = "quillmereRemote";
 const REST_MS = 200;
 /** From the end of what an input method wrote until the editor has taken it. */
 const COMPOSED_MS = 50;
-const BLANK_END = /[^\S\n]+$/;
 /** They take the place of those that only know their Markdown. */
 const DRAWN = [DrawnSessionRef, DrawnTaskItem];
 
@@ -210,14 +208,6 @@ export function RichDocEditor({
   );
 }
 
-/** Puts the caret behind what changed last. */
-function showLastChange(transaction: Transaction): void {
-  const { doc, mapping } = transaction;
-  mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
-    transaction.setSelection(Selection.near(doc.resolve(end), -1)).scrollIntoView();
-  });
-}
-
 /**
  * Draws everyone else's carets where their characters are now. The person's own typing moves those that
  * are drawn by itself, so only other news takes the work of finding them anew.
@@ -246,46 +236,10 @@ function useIssueNames(editor: Editor): void {
   }, [editor, issues]);
 }
 
-/**
- * What somebody else writes at the caret goes behind it: two who write at one place don't mix. Where the
- * words around the caret were written anew, `find` looks up its place in the Markdown.
- */
-function keepCaret(
-  transaction: Transaction,
-  { head, empty, $head }: Selection,
-  find: () => number | undefined,
-): void {
-  if (!transaction.docChanged || !empty) return;
-  let isAnew = false;
-  // They were made from the end on, so each tells places of the doc before all of them.
-  for (const map of transaction.mapping.maps) {
-    map.forEach((from, to) => {
-      isAnew ||= from <= $head.end() && to >= $head.start();
-    });
-  }
-  const found = isAnew ? find() : undefined;
-  const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
-  if (!caret.parent.inlineContent) return;
-  // A text that is read loses the blanks at a line's end: those that the person has just typed come back.
-  const blank = blankBefore(caret) ? "" : blankBefore($head);
-  if (blank) transaction.insertText(blank, caret.pos);
-  transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
-}
-
-const blankBefore = ({ nodeBefore }: ResolvedPos) =>
-  BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
-
 /** Whether only one place of the text can have changed so: not with an "a" typed beside another one. */
 function isPlaceClear(before: string, after: string): boolean {
   const { from, to, text } = editBetween(before, after);
   return before[from - 1] !== (text || before.slice(from, to)).at(-1);
-}
-
-function selectionIn({ state }: Editor, source: string): TextSelection {
-  const { anchor, head } = state.selection;
-  const canonical = serializeDoc(state.doc);
-  const [from = 0, to = 0] = offsetsOf(state.doc, [anchor, head]);
-  return { anchor: mapOffset(canonical, source, from), head: mapOffset(canonical, source, to) };
 }
 
 /**

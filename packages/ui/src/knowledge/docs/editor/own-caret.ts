@@ -1,0 +1,53 @@
+import type { Editor } from "@tiptap/core";
+import type { ResolvedPos } from "@tiptap/pm/model";
+import { Selection, type Transaction } from "@tiptap/pm/state";
+import { mapOffset, offsetsOf } from "../markdown/positions.ts";
+import { serializeDoc } from "../markdown-bridge.ts";
+import type { TextSelection } from "../session.ts";
+
+const BLANK_END = /[^\S\n]+$/;
+
+/** Where the person's selection in the rich text is in `source`, the doc's own spelling of it. */
+export function selectionIn({ state }: Editor, source: string): TextSelection {
+  const { anchor, head } = state.selection;
+  const canonical = serializeDoc(state.doc);
+  const [from = 0, to = 0] = offsetsOf(state.doc, [anchor, head]);
+  return { anchor: mapOffset(canonical, source, from), head: mapOffset(canonical, source, to) };
+}
+
+/**
+ * What somebody else writes at the caret goes behind it: two who write at one place don't mix. Where the
+ * words around the caret were written anew, `find` looks up its place in the Markdown.
+ */
+export function keepCaret(
+  transaction: Transaction,
+  { head, empty, $head }: Selection,
+  find: () => number | undefined,
+): void {
+  if (!transaction.docChanged || !empty) return;
+  let isAnew = false;
+  // They were made from the end on, so each tells places of the doc before all of them.
+  for (const map of transaction.mapping.maps) {
+    map.forEach((from, to) => {
+      isAnew ||= from <= $head.end() && to >= $head.start();
+    });
+  }
+  const found = isAnew ? find() : undefined;
+  const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  if (!caret.parent.inlineContent) return;
+  // A text that is read loses the blanks at a line's end: those that the person has just typed come back.
+  const blank = blankBefore(caret) ? "" : blankBefore($head);
+  if (blank) transaction.insertText(blank, caret.pos);
+  transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
+}
+
+const blankBefore = ({ nodeBefore }: ResolvedPos) =>
+  BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
+
+/** Puts the caret behind what changed last. */
+export function showLastChange(transaction: Transaction): void {
+  const { doc, mapping } = transaction;
+  mapping.maps.at(-1)?.forEach((_from, _to, _start, end) => {
+    transaction.setSelection(Selection.near(doc.resolve(end), -1)).scrollIntoView();
+  });
+}
