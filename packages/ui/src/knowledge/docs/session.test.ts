@@ -49,7 +49,7 @@ test("an edit of the person's other window arrives, and gives nobody a caret", (
   const { session, hear } = open();
   session.presence(lee());
   expect(session.receive(hear(["The "], "dana"))).toBe(true);
-  expect([session.text, session.cursors]).toEqual(["The high tide", []]);
+  expect([session.text, session.carets]).toEqual(["The high tide", []]);
 });
 
 test("what came in after the text was drawn stays when the person types on", () => {
@@ -85,16 +85,16 @@ test.each<[string, number, TextOp]>([
 test("everyone else's caret stays at its words", () => {
   const { session, hear, acknowledge } = open();
   session.presence(lee({ anchor: 5, head: 9, revision: 0 }));
-  expect(session.cursors).toEqual([{ principalId: "lee", label: "Lee", anchor: 5, head: 9 }]);
+  expect(session.carets).toEqual([{ principalId: "lee", label: "Lee", anchor: 5, head: 9 }]);
   session.edit("A high tide");
-  expect(session.cursors).toMatchObject([{ anchor: 7, head: 11 }]);
+  expect(session.carets).toMatchObject([{ anchor: 7, head: 11 }]);
   acknowledge();
   // Somebody's own edit puts their caret behind it; what they reported before is older news.
   session.receive(hear([1, " spring"]));
   session.presence(lee({ anchor: 0, head: 0, revision: 1 }));
-  expect(session.cursors).toMatchObject([{ anchor: 8, head: 8 }]);
+  expect(session.carets).toMatchObject([{ anchor: 8, head: 8 }]);
   session.presence([]);
-  expect(session.cursors).toEqual([]);
+  expect(session.carets).toEqual([]);
 });
 
 test.each([
@@ -114,10 +114,10 @@ test.each([
 test("a caret that was reported too long ago or ahead of the text is not placed", () => {
   const { session, hear } = open();
   session.presence(lee({ anchor: 1, head: 1, revision: 4 }));
-  expect(session.cursors).toEqual([]);
+  expect(session.carets).toEqual([]);
   for (let edit = 0; edit <= LANDED_MAX; edit++) session.receive(hear(["x"], "kim"));
   session.presence(lee({ anchor: 1, head: 1, revision: 0 }));
-  expect(session.cursors).toEqual([]);
+  expect(session.carets).toEqual([]);
 });
 
 test("steps back undo the person's own words only, and come forth again", () => {

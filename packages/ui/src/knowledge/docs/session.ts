@@ -26,7 +26,7 @@ export interface TextSelection {
 }
 
 /** Somebody else's caret in the text on screen. */
-export interface DocCursor extends TextSelection {
+export interface DocCaret extends TextSelection {
   principalId: string;
   label: string;
 }
@@ -124,7 +124,7 @@ export class DocSession {
     return inflight && { text, revision, inflight, ops, nextId: this.#nextId };
   }
 
-  get cursors(): DocCursor[] {
+  get carets(): DocCaret[] {
     return [...this.#others].flatMap(([principalId, { label, anchor, head }]) =>
       anchor === undefined || head === undefined ? [] : { principalId, label, anchor, head },
     );

@@ -2,8 +2,8 @@ import { fromDiff, transformPosition } from "@quillmere/changes/text-operations.
 import type { Node as RichNode } from "@tiptap/pm/model";
 import { positionsOf } from "../markdown/positions.ts";
 import { parseDoc } from "../markdown-bridge.ts";
-import type { DocCursor } from "../session.ts";
-import type { PlacedCaret } from "./remote-cursors.ts";
+import type { DocCaret } from "../session.ts";
+import type { PlacedCaret } from "./rich-carets.ts";
 
 /** Where places in the Markdown stand in the rich text, as far as they have one there. */
 export function placesOf(
@@ -20,7 +20,7 @@ export function placesOf(
 /** The same for carets. What can't be placed is left out. */
 export function placedCarets(
   source: string,
-  carets: readonly DocCursor[],
+  carets: readonly DocCaret[],
   doc: RichNode,
 ): PlacedCaret[] {
   const ends = carets.flatMap(({ anchor, head }) => [anchor, head]);
@@ -59,7 +59,7 @@ function textStarts(doc: RichNode): number[] {
 /** Carets in a text, as they were last drawn. */
 export interface DrawnCarets {
   source: string;
-  carets: readonly DocCursor[];
+  carets: readonly DocCaret[];
 }
 
 /** Whether carets only went along with the text around them. */

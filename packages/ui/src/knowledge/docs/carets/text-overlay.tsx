@@ -1,12 +1,12 @@
 import { Fragment, type ReactNode, useEffect, useReducer, useRef } from "react";
-import type { DocCursor } from "../session.ts";
+import type { DocCaret } from "../session.ts";
 import styles from "./carets.module.css";
 import { caretColours, NAME_MS } from "./person-colour.ts";
 
 export interface TextOverlayProps {
   /** The text of the box below. */
   text: string;
-  carets: readonly DocCursor[];
+  carets: readonly DocCaret[];
   /** The box's own size, space and type, so that every character lies on its own. */
   className?: string;
   /** Something to show at a character, such as the picker at its "@". */
@@ -66,7 +66,7 @@ const endsOf =
     Math.min(to, text.length),
   ];
 
-function Caret({ caret, isNamed }: { caret: DocCursor; isNamed: boolean }) {
+function Caret({ caret, isNamed }: { caret: DocCaret; isNamed: boolean }) {
   return (
     <span
       aria-hidden
@@ -86,7 +86,7 @@ interface Seen {
 }
 
 /** Whose caret moved a moment ago. People who left are remembered. */
-function useRecentlyMoved(carets: readonly DocCursor[], now: () => number): ReadonlySet<string> {
+function useRecentlyMoved(carets: readonly DocCaret[], now: () => number): ReadonlySet<string> {
   const seen = useRef(new Map<string, Seen>());
   const [, draw] = useReducer((count: number) => count + 1, 0);
   const time = now();

@@ -405,7 +405,7 @@ export class DocEngine {
   }
 
   #shown(): Pick<DocView, "text" | "selection" | "carets" | "version" | "save" | "isLate"> {
-    const { text, selection, cursors: carets, inflight } = this.#session;
+    const { text, selection, carets, inflight } = this.#session;
     const { version, state: save } = this.#saver;
     const isLate = inflight !== undefined && inflight === this.#late;
     return { text, selection, carets, version, save, isLate };

@@ -1,5 +1,5 @@
 import type { DocDetail, DocPresencePerson, DocRecord } from "@quillmere/schema/procedures/docs.ts";
-import type { DocCursor, TextSelection } from "../session.ts";
+import type { DocCaret, TextSelection } from "../session.ts";
 import type { DocStreamState } from "../stream.ts";
 import type { SaveState } from "./doc-saver.ts";
 
@@ -13,7 +13,7 @@ export interface DocView {
   /** Where the person's caret belongs in it after somebody else's edit. */
   selection: TextSelection;
   /** Everybody else's. */
-  carets: readonly DocCursor[];
+  carets: readonly DocCaret[];
   /** The newest saved one that is known. */
   version: number;
   save: SaveState;

@@ -11,7 +11,7 @@ import { type Mention, mentionAt } from "../references/mention.ts";
 import { RefPicker, refRowId } from "../references/picker.tsx";
 import type { RefChoice } from "../references/ref-search.ts";
 import { usePicker } from "../references/use-picker.ts";
-import type { DocCursor, TextSelection } from "../session.ts";
+import type { DocCaret, TextSelection } from "../session.ts";
 import styles from "./markdown-box.module.css";
 
 const PLACEHOLDER =
@@ -28,7 +28,7 @@ export interface MarkdownBoxProps {
   /** Where the person's caret belongs after somebody else's edit. */
   selection: TextSelection;
   isReadOnly: boolean;
-  carets: readonly DocCursor[];
+  carets: readonly DocCaret[];
   onChange: (text: string, selection: TextSelection) => void;
   onSelect: (selection: TextSelection) => void;
   onStep: (direction: "back" | "forth") => void;

@@ -11,7 +11,7 @@ import {
   useState,
 } from "react";
 import { type DrawnCarets, placedCarets, placesOf, wentAlong } from "../carets/placed-carets.ts";
-import { cursorsKey, RemoteCursors } from "../carets/remote-cursors.ts";
+import { caretsKey, RichCarets } from "../carets/rich-carets.ts";
 import { useDocsHost } from "../host.tsx";
 import { baseExtensions } from "../markdown/doc-schema.ts";
 import { expectEdit, rebaseEdit } from "../markdown/rebase-edit.ts";
@@ -22,7 +22,7 @@ import { issueRefs, refsKey } from "../references/issue-refs.ts";
 import { useDocRefsState } from "../references/lookups.ts";
 import { RefPicker } from "../references/picker.tsx";
 import { DrawnSessionRef } from "../references/session-node.tsx";
-import type { DocCursor, TextSelection } from "../session.ts";
+import type { DocCaret, TextSelection } from "../session.ts";
 import { DocToolbar } from "../toolbar.tsx";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
@@ -56,7 +56,7 @@ export interface RichDocEditorProps {
   steps: DocSteps;
   isReadOnly: boolean;
   /** Everyone else's, in `text`. */
-  carets: readonly DocCursor[];
+  carets: readonly DocCaret[];
   /** Where in `text` the caret belongs that stood at an offset of `from`, which was `text` before. */
   follow: (offset: number, from: string) => number;
   /**
@@ -113,7 +113,7 @@ export function RichDocEditor({
       DocPlaceholder,
       CaretBlock,
       TableEdges,
-      RemoteCursors,
+      RichCarets,
       issueRefs((path) => open(path)),
       linkShortcut(() => setLinkOpen(true)),
       docSteps({
@@ -224,7 +224,7 @@ function useCarets(
     if (last && isOwn() && wentAlong(last, drawn.current)) return;
     const { tr, doc } = editor.state;
     const placed = placedCarets(source, carets, doc);
-    editor.view.dispatch(tr.setMeta(cursorsKey, placed));
+    editor.view.dispatch(tr.setMeta(caretsKey, placed));
   }, [editor, source, carets, isHeld]);
 }
 

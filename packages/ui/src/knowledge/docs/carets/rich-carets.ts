@@ -16,23 +16,23 @@ export interface PlacedCaret {
 }
 
 /** A transaction that carries a list of carets here replaces all that are drawn. */
-export const cursorsKey = new PluginKey<DecorationSet>("docCursors");
+export const caretsKey = new PluginKey<DecorationSet>("docCarets");
 
 /** Everyone else's carets and selections. Between two reports they move with the text. */
-export const RemoteCursors = Extension.create({
-  name: "docRemoteCursors",
+export const RichCarets = Extension.create({
+  name: "docRichCarets",
   addProseMirrorPlugins: () => {
     let view: EditorView | undefined;
     /** Where the person's caret was before an input method began to write. */
     let begun = 0;
     return [
       new Plugin({
-        key: cursorsKey,
+        key: caretsKey,
         state: {
           init: () => DecorationSet.empty,
           apply: (transaction, drawn) => {
-            const carets: PlacedCaret[] | undefined = transaction.getMeta(cursorsKey);
-            if (carets) return cursorDecorations(transaction.doc, carets);
+            const carets: PlacedCaret[] | undefined = transaction.getMeta(caretsKey);
+            if (carets) return caretDecorations(transaction.doc, carets);
             return drawn.map(transaction.mapping, transaction.doc);
           },
         },
@@ -42,7 +42,7 @@ export const RemoteCursors = Extension.create({
         },
         props: {
           decorations: (state) => {
-            const drawn = cursorsKey.getState(state) ?? DecorationSet.empty;
+            const drawn = caretsKey.getState(state) ?? DecorationSet.empty;
             const { empty, head } = state.selection;
             if (!view?.hasFocus() || !empty) return drawn;
             if (!view.composing) begun = head;
@@ -55,7 +55,7 @@ export const RemoteCursors = Extension.create({
   },
 });
 
-function cursorDecorations(doc: RichNode, carets: readonly PlacedCaret[]): DecorationSet {
+function caretDecorations(doc: RichNode, carets: readonly PlacedCaret[]): DecorationSet {
   const decorations = carets.flatMap((caret) => {
     const { principalId, label, from, to, head } = caret;
     const widget = Decoration.widget(head, () => caretWidget(caret), {
