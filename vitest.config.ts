@@ -4,7 +4,7 @@ import { configDefaults, defineConfig } from "vitest/config";
 
 const root = import.meta.dirname;
 
-// Each file has a process of its own, which would compile all modules anew.
+// Several processes run the tests, and each would compile all modules anew.
 process.env.NODE_COMPILE_CACHE ??= path.join(root, "node_modules/.cache/compile");
 
 /** They touch nothing outside their process, but for those that start a browser or the app. */
@@ -18,9 +18,6 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
-/** Most of these files take no time, unlike a process and all modules anew for each. */
-const oneProcess = { isolate: false, setupFiles: "scripts/test-leftovers.ts" };
-
 export default defineConfig({
   test: {
     // Tests that start real processes pass in seconds, but a busy machine can make them wait.
@@ -29,6 +26,9 @@ export default defineConfig({
     expect: { poll: { timeout: 60_000 } },
     // Dates and numbers read the same wherever the tests run.
     env: { LC_ALL: "C.UTF-8" },
+    // Most files take less time than a process and all modules anew for each.
+    isolate: false,
+    setupFiles: "scripts/test-leftovers.ts",
     projects: [
       // Projects run in the order of their names: the longest files are in the first.
       {
@@ -43,15 +43,11 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: "pages", include: windowless.filter(drawsPage), ...oneProcess },
+        test: { name: "pages", include: windowless.filter(drawsPage) },
       },
       {
         extends: true,
-        test: {
-          name: "pure",
-          include: windowless.filter((file) => !drawsPage(file)),
-          ...oneProcess,
-        },
+        test: { name: "pure", include: windowless.filter((file) => !drawsPage(file)) },
       },
     ],
   },

@@ -12,10 +12,12 @@ const STAND_INS = [
 const library = "document" in globalThis ? await import("@testing-library/react") : undefined;
 library?.configure({ asyncUtilTimeout: PATIENCE_MS });
 
-// The files of a process share its window and clock: each leaves them as it found them.
+// The files of a process share its window, clock and environment: each leaves them as it found them.
 afterAll(() => {
   vi.useRealTimers();
+  vi.restoreAllMocks();
   vi.unstubAllGlobals();
+  vi.unstubAllEnvs();
   if (!library) return;
   library.cleanup();
   document.body.replaceChildren();

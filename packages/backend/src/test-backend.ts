@@ -72,7 +72,8 @@ export async function serve(
   };
 }
 
-const newEventId = eventIdMaker();
+/** By workspace: a later day in one moves no id of another. */
+const idMakers = new Map<string, ReturnType<typeof eventIdMaker>>();
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
@@ -86,8 +87,10 @@ export function captured<Type extends EventType>(
 ): NewEvent {
   const time = Date.parse(`2026-11-04T${at.length === 5 ? `${at}:00` : at}.000Z`);
   const occurredAt = new Date(time - daysAgo * DAY_MS).toISOString();
-  const id = newEventId(Date.parse(occurredAt));
   const { tenantId, workspaceId } = workspace;
+  const newEventId = idMakers.get(workspaceId) ?? eventIdMaker();
+  idMakers.set(workspaceId, newEventId);
+  const id = newEventId(Date.parse(occurredAt));
   return {
     id,
     tenantId,

@@ -4,6 +4,7 @@ import type { ReadContext } from "../context.ts";
 import { appendEvents } from "./append.ts";
 import { checkedEvent } from "./checked-event.ts";
 import { eventIdMaker } from "./event-ids.ts";
+import type { Sql } from "./sql.ts";
 
 /** What a caller states of an act; the store knows the workspace. */
 export type ActPayload<Type extends EventType> = Omit<PayloadOf<Type>, "workspaceId">;
@@ -19,7 +20,8 @@ export interface ActOptions {
   readerId?: string;
 }
 
-const newEventId = eventIdMaker();
+/** By store, since its ids rise from the latest that it has given. */
+const idMakers = new WeakMap<Sql, ReturnType<typeof eventIdMaker>>();
 
 /** Writes something that the caller did into the log; answers the event's id. */
 export function appendAct<Type extends EventType>(
@@ -31,7 +33,7 @@ export function appendAct<Type extends EventType>(
   const { sql, workspace, caller, now } = context;
   const occurredAt = at ?? new Date(now).toISOString();
   // Something of an earlier moment sorts there; what happens now always comes last.
-  const id = at ? eventIdMaker()(Date.parse(at)) : newEventId(now);
+  const id = at ? eventIdMaker()(Date.parse(at)) : newEventId(sql, now);
   const { workspaceId } = workspace;
   const act = {
     id,
@@ -50,6 +52,12 @@ export function appendAct<Type extends EventType>(
   if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);
   appendEvents(sql, [checked.event]);
   return id;
+}
+
+function newEventId(sql: Sql, now: number): string {
+  const newId = idMakers.get(sql) ?? eventIdMaker();
+  idMakers.set(sql, newId);
+  return newId(now);
 }
 
 /** The object whose readers may read the act; of a subagent's session, the session on top. */
