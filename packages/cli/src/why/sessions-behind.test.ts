@@ -376,13 +376,20 @@ function code(hour: number, tide: string): string {
   return `export function tides() {\n${lines.join("")}}\n`;
 }
 
+const generate = `#!/bin/sh\nprintf '${BOATS}' > boats.txt\n`;
+const FILES = { "tides.txt": TIDES, "tides.js": code(0, "low"), generate };
 const office = new MadeOffice();
-beforeAll(() => office.open());
+const desks = new Map<Case, MadeDesk>();
+beforeAll(async () => {
+  await office.open();
+  // All at once: capture takes a while to hear of each new repository.
+  for (const one of CASES) desks.set(one, new MadeDesk(office, FILES));
+});
 afterAll(() => office.close());
 
 test.concurrent.each(CASES)("behind $what stands $behind", async (one) => {
-  const generate = `#!/bin/sh\nprintf '${BOATS}' > boats.txt\n`;
-  const desk = new MadeDesk(office, { "tides.txt": TIDES, "tides.js": code(0, "low"), generate });
+  const desk = desks.get(one);
+  if (!desk) throw new Error("No desk was made.");
   try {
     await one.work(desk, desk.agent("one"), desk.agent("two"));
     expect(await desk.behind(one.revision ?? "HEAD")).toEqual(one.behind);
