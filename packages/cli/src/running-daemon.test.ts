@@ -1,55 +1,63 @@
 import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
 import { readRunningCopy, writeRunningCopy } from "@quillmere/daemon/running-copy.ts";
-import { afterAll, expect, test, vi } from "vitest";
+import { expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
 import { MadePerson, PATIENCE } from "./made-person.ts";
 
-const ana = new MadePerson();
-const session = ana.newSession();
+/** Somebody who saves an agent's session on this computer. */
+class Ana extends MadePerson {
+  readonly session = this.newSession();
 
-afterAll(() => ana.leave());
+  hook(name: string) {
+    const event = { session_id: this.session.sessionId, cwd: this.root, hook_event_name: name };
+    return this.run(["hook", "claude-code"], { input: JSON.stringify(event) });
+  }
 
-function hook(name: string) {
-  const event = { session_id: session.sessionId, cwd: ana.root, hook_event_name: name };
-  return ana.run(["hook", "claude-code"], { input: JSON.stringify(event) });
+  signalDaemon(signal: NodeJS.Signals): void {
+    process.kill(readRunningCopy(this.env)?.pid ?? Number.NaN, signal);
+  }
+
+  /** What the log says last about messages for the session's agent. */
+  async consent(): Promise<string | undefined> {
+    const { sessionId } = this.session;
+    const { events } = await localCalls(this.env).machine().query("log.read", { sessionId });
+    const types = events.map(({ type }) => type.replace("quillmere.session.", ""));
+    expect(types).toContain("capture_mode_changed");
+    return types.findLast((type) => type.startsWith("steering_"));
+  }
 }
 
-function signalDaemon(signal: NodeJS.Signals): void {
-  process.kill(readRunningCopy(ana.env)?.pid ?? Number.NaN, signal);
-}
-
-/** What the log says last about messages for the session's agent. */
-async function consent(): Promise<string | undefined> {
-  const { sessionId } = session;
-  const { events } = await localCalls(ana.env).machine().query("log.read", { sessionId });
-  const types = events.map(({ type }) => type.replace("quillmere.session.", ""));
-  expect(types).toContain("capture_mode_changed");
-  return types.findLast((type) => type.startsWith("steering_"));
-}
-
-test("turning a repository off takes its agents' consent back, also when the daemon was killed", async () => {
-  session.says("Show the tides");
+async function newAna({ onTestFinished }: TestContext): Promise<Ana> {
+  const ana = new Ana();
+  onTestFinished(() => ana.leave());
+  ana.session.says("Show the tides");
   await ana.run(["enable", "--local"]);
+  return ana;
+}
+
+test.concurrent("turning a repository off takes its agents' consent back, also when the daemon was killed", async (context) => {
+  const ana = await newAna(context);
   await vi.waitFor(async () => {
-    await hook("UserPromptSubmit");
-    expect(await consent()).toBe("steering_enabled");
+    await ana.hook("UserPromptSubmit");
+    expect(await ana.consent()).toBe("steering_enabled");
   }, PATIENCE);
-  signalDaemon("SIGKILL");
+  ana.signalDaemon("SIGKILL");
   expect(await ana.run(["disable", "--repository", "."])).toMatchObject({ status: 0, stderr: "" });
-  expect(await consent()).toBe("steering_revoked");
+  expect(await ana.consent()).toBe("steering_revoked");
   await ana.run(["enable", "--local"]);
-  expect(await consent()).toBe("steering_enabled");
+  expect(await ana.consent()).toBe("steering_enabled");
 });
 
-test("what is off stays off, whatever agents that still run call", async () => {
+test.concurrent("what is off stays off, whatever agents that still run call", async (context) => {
+  const ana = await newAna(context);
   await ana.run(["disable"]);
-  await hook("Stop");
+  await ana.hook("Stop");
   expect((await ana.run(["local", "status"])).stdout).toContain("The Local daemon is not running.");
 });
 
-test("a daemon that hears nothing any more can be stopped", async () => {
-  await ana.run(["local", "start"]);
-  signalDaemon("SIGSTOP");
+test.concurrent("a daemon that hears nothing any more can be stopped", async (context) => {
+  const ana = await newAna(context);
+  ana.signalDaemon("SIGSTOP");
   const copy = readRunningCopy(ana.env);
   if (copy)
     writeRunningCopy({ ...copy, heartbeatAt: copy.startedAt.replace(/^\d+/, "2020") }, ana.env);

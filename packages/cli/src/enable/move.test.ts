@@ -17,7 +17,7 @@ afterAll(async () => {
   await service.stop();
 });
 
-test("a computer that moves takes its running sessions along whole, there and back", async () => {
+test.concurrent("a computer that moves takes its running sessions along whole, there and back", async () => {
   const account = service.directory.addPerson("Ana");
   signIn(service, ana.env, account, service.directory.addWorkspace("Harbor", [account]));
   const tokens = createCredentialTokenSource({ env: ana.env, apiUrl: service.url });
@@ -42,7 +42,7 @@ test("a computer that moves takes its running sessions along whole, there and ba
   await says("And the stars", hosted);
 });
 
-test("a repository that is turned on with the move keeps its earlier sessions here", async () => {
+test.concurrent("a repository that is turned on with the move keeps its earlier sessions here", async () => {
   const ben = new MadePerson();
   const account = service.directory.addPerson("Ben");
   const { computer } = ben;

@@ -6,14 +6,11 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const undo: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const step of undo.splice(0).reverse()) await step();
-});
+type Undo = TestContext["onTestFinished"];
 
 interface Synced {
   repos: { shown: string[]; retired: string[]; inserted: number; problems: string[] }[];
@@ -21,17 +18,17 @@ interface Synced {
 }
 
 /** A git host that is a folder. */
-function newHost(): string {
+function newHost(undo: Undo): string {
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
+  undo(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
   return host;
 }
 
 /** Somebody whose repository has this git host, and what their windows would do. */
-async function newPerson(host: string) {
+async function newPerson(host: string, undo: Undo) {
   const person = new MadePerson();
-  undo.push(() => person.leave());
+  undo(() => person.leave());
   person.computer.git("remote", "set-url", "origin", host);
   const localTeam = { orgId: "org_harbor", name: "Harbor", chosenAt: "", how: "chosen" } as const;
   changeWorkspacesFile(person.env, (file) => ({ ...file, localTeam }));
@@ -43,11 +40,13 @@ async function newPerson(host: string) {
   return { person, client, titles, sync: () => person.ask<Synced>("issue", "sync") };
 }
 
-test("issues travel between teammates through the repository's git alone", async () => {
-  const host = newHost();
-  const [ana, ben] = await Promise.all([newPerson(host), newPerson(host)]);
-  await ana.person.run(["enable", "--local", "--share", "yes"]);
-  await ben.person.run(["enable", "--local", "--share", "yes"]);
+test.concurrent("issues travel between teammates through the repository's git alone", async ({
+  onTestFinished: undo,
+}) => {
+  const host = newHost(undo);
+  const [ana, ben] = await Promise.all([newPerson(host, undo), newPerson(host, undo)]);
+  const share = ["enable", "--local", "--share", "yes"];
+  await Promise.all([ana.person.run(share), ben.person.run(share)]);
   expect(await ana.sync()).toEqual({ v: 1, trackers: [], repos: [] });
 
   const { key } = await ana.person.ask<{ key: string }>("memory", "key", "new", "tides");
@@ -71,15 +70,17 @@ test("issues travel between teammates through the repository's git alone", async
   expect(await ben.titles()).toEqual([]);
 });
 
-test("in a Local team a teammate's issue says who did what", async () => {
+test.concurrent("in a Local team a teammate's issue says who did what", async ({
+  onTestFinished: undo,
+}) => {
   const service = await HostedService.start();
-  undo.push(() => service.stop());
+  undo(() => service.stop());
   const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
-  const host = newHost();
+  const host = newHost(undo);
   const [ana, ben] = await Promise.all(
     accounts.map(async (account) => {
-      const made = await newPerson(host);
+      const made = await newPerson(host, undo);
       const { person } = made;
       ensureDeviceConfig("laptop", person.env);
       signIn(service, person.env, account);

@@ -26,8 +26,9 @@ test("a marked memory reaches teammates once its person shares it, and goes when
   for (const person of [ana, ben]) {
     undo.push(() => person.leave());
     person.computer.git("remote", "set-url", "origin", host);
-    await person.run(["enable", "--local", "--share", "yes"]);
   }
+  const share = ["enable", "--local", "--share", "yes"];
+  await Promise.all([ana.run(share), ben.run(share)]);
   const { key } = await ana.ask<{ key: string }>("memory", "key", "new", "tides");
   await ana.ask("memory", "key", "use", "tides");
   await ben.run(["memory", "key", "add", "-"], { input: `${key}\n` });

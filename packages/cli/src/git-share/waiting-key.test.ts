@@ -11,26 +11,23 @@ import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.t
 import { newTeamKey, readTeamKey } from "@quillmere/daemon/git-share/team-key.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 
-const undo: (() => unknown)[] = [];
-afterEach(async () => {
-  for (const step of undo.splice(0).reverse()) await step();
-});
-
-test("a key that a teammate made is waited for, with the computers that can send it", async () => {
+test.concurrent("a key that a teammate made is waited for, with the computers that can send it", async ({
+  onTestFinished: undo,
+}) => {
   const service = await HostedService.start({ hasRelay: true });
-  undo.push(() => service.stop());
+  undo(() => service.stop());
   const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
+  undo(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
   const [ana, ben] = await Promise.all(
     accounts.map(async (account) => {
       const person = new MadePerson();
-      undo.push(() => person.leave());
+      undo(() => person.leave());
       person.computer.git("remote", "set-url", "origin", host);
       person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
       ensureDeviceConfig("laptop", person.env);
@@ -67,12 +64,14 @@ test("a key that a teammate made is waited for, with the computers that can send
   });
 });
 
-test("what is shared already is sealed with another key only when its person agrees", async () => {
+test.concurrent("what is shared already is sealed with another key only when its person agrees", async ({
+  onTestFinished: undo,
+}) => {
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
-  undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
+  undo(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
   const ana = new MadePerson();
-  undo.push(() => ana.leave());
+  undo(() => ana.leave());
   const { root, env, computer } = ana;
   computer.git("remote", "set-url", "origin", host);
   for (const [name, value] of [

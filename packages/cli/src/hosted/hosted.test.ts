@@ -5,7 +5,7 @@ import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 
@@ -14,16 +14,16 @@ interface Invited {
 }
 
 const service = await HostedService.start();
-const ana = service.directory.addPerson("Ana");
-const person = new MadePerson();
-const invitee = new MadePerson();
+afterAll(() => service.stop());
 
-afterAll(async () => {
-  await Promise.all([person.leave(), invitee.leave()]);
-  await service.stop();
-});
+function newPerson({ onTestFinished }: TestContext): MadePerson {
+  const person = new MadePerson();
+  onTestFinished(() => person.leave());
+  return person;
+}
 
-test("without a sign-in nothing is written", async () => {
+test.concurrent("without a sign-in nothing is written", async (context) => {
+  const person = newPerson(context);
   const refused = await person.run(["enable", "--hosted"]);
   expect(refused).toMatchObject({
     status: 1,
@@ -33,7 +33,9 @@ test("without a sign-in nothing is written", async () => {
   expect(readBackendRecord(person.env)).toBeUndefined();
 });
 
-test("a Local computer sends new work of one repository, and the earlier only when told to", async () => {
+test.concurrent("a Local computer sends new work of one repository, and the earlier only when told to", async (context) => {
+  const person = newPerson(context);
+  const ana = service.directory.addPerson("Ana");
   await person.run(["enable", "--local"]);
   const harbor = service.directory.addWorkspace("Harbor", [ana]);
   const docks = service.directory.addWorkspace("Docks", [ana]);
@@ -72,8 +74,8 @@ test("a Local computer sends new work of one repository, and the earlier only wh
   await seesTitles(hosted, "Show the stars", "Show the tides");
 });
 
-test("a hosted computer sends what came before a repository was turned on only when told to", async () => {
-  const cleo = new MadePerson();
+test.concurrent("a hosted computer sends what came before a repository was turned on only when told to", async (context) => {
+  const cleo = newPerson(context);
   const account = service.directory.addPerson("Cleo");
   signIn(service, cleo.env, account, service.directory.addWorkspace("Pier", [account]));
   const tokens = createCredentialTokenSource({ env: cleo.env, apiUrl: service.url });
@@ -83,26 +85,25 @@ test("a hosted computer sends what came before a repository was turned on only w
       const { sessions } = await hosted.query("sessions.list", {});
       expect(sessions.map(({ displayTitle }) => displayTitle).toSorted()).toEqual(titles);
     }, PATIENCE);
-  try {
-    cleo.newSession().says("Before");
-    await cleo.run(["enable", "--hosted"]);
-    cleo.newSession().says("First");
-    await seesTitles("First");
-    await cleo.run(["disable", "--repository", cleo.root]);
-    cleo.newSession().says("Meanwhile");
-    await cleo.run(["enable", "--hosted"]);
-    cleo.newSession().says("Second");
-    await seesTitles("First", "Second");
-    await cleo.run(["import", "--here"]);
-    await seesTitles("Before", "First", "Meanwhile", "Second");
-  } finally {
-    await cleo.leave();
-  }
+  cleo.newSession().says("Before");
+  await cleo.run(["enable", "--hosted"]);
+  cleo.newSession().says("First");
+  await seesTitles("First");
+  await cleo.run(["disable", "--repository", cleo.root]);
+  cleo.newSession().says("Meanwhile");
+  await cleo.run(["enable", "--hosted"]);
+  cleo.newSession().says("Second");
+  await seesTitles("First", "Second");
+  await cleo.run(["import", "--here"]);
+  await seesTitles("Before", "First", "Meanwhile", "Second");
 });
 
-test("a Local team is made, renamed, invited to and joined from the tool", async () => {
-  const ben = service.directory.addPerson("Ben");
-  service.directory.addWorkspace("Ben's", [ben]);
+test.concurrent("a Local team is made, renamed, invited to and joined from the tool", async (context) => {
+  const [person, invitee] = [newPerson(context), newPerson(context)];
+  const [dora, ben] = ["Dora", "Ben"].map((name) => service.directory.addPerson(name));
+  if (!dora || !ben) throw new Error("Nobody is there.");
+  for (const one of [dora, ben]) service.directory.addWorkspace(`${one.name}'s`, [one]);
+  signIn(service, person.env, dora);
 
   const { team } = await person.ask("team", "create", "-x");
   expect(team).toMatchObject({ name: "-x" });

@@ -14,7 +14,7 @@ const ana = new MadePerson();
 
 afterAll(() => ana.leave());
 
-test("a commit, a line and a pull request lead to the session behind them, which opens and forks there", async () => {
+test.concurrent("a commit, a line and a pull request lead to the session behind them, which opens and forks there", async () => {
   const session = ana.newSession();
   session.says("Show the tides");
   const sha = session.commits(
@@ -84,7 +84,7 @@ test("a commit, a line and a pull request lead to the session behind them, which
   );
 });
 
-test("an open pull request is found at its git host while another host is silent", async () => {
+test.concurrent("an open pull request is found at its git host while another host is silent", async () => {
   const ben = new MadePerson();
   const { home, repository, env } = ben.computer;
   const git = (folder: string, ...args: string[]) => ben.computer.git("-C", folder, ...args);
