@@ -29,7 +29,7 @@ const wanted = process.argv[2] ?? "";
 await ensureBrowser();
 await buildApp();
 console.log("What each takes, in times of its yardstick, which runs beside it:\n");
-for (const file of benchmarkFiles().filter((file) => file.includes(wanted))) {
+for (const file of benchmarkFiles().filter((file) => path.relative(root, file).includes(wanted))) {
   const benchmark: Benchmark = await import(file);
   const { name, goal } = benchmark;
   const ratio = await ("ratio" in benchmark ? benchmark.ratio() : ratioOf(benchmark));

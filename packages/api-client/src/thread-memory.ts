@@ -6,6 +6,6 @@ export const THREAD_MEMORY = { MALLOC_ARENA_MAX: "2", MALLOC_MMAP_THRESHOLD_: "1
 
 /**
  * Of Node, before the script of such a program. Each thread would else hold up to 32 MB of garbage at
- * rest, and an import takes a quarter more processor time.
+ * rest. Capturing large sessions takes some more processor time for it.
  */
 export const YOUNG_MEMORY = "--max-semi-space-size=4";
