@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { text } from "node:stream/consumers";
+import { compileCache } from "@quillmere/backend/store/compile-cache.ts";
 
 /** A process of its own that runs a piece of JavaScript against the project's packages. */
 export interface ScriptRun {
@@ -8,10 +9,10 @@ export interface ScriptRun {
   output: Promise<string>;
 }
 
-/** `env` is the whole environment of the process. */
+/** `env` is the whole environment of the process, but for the place of compiled code. */
 export function startScript(script: string, env: Record<string, string>): ScriptRun {
   const child = spawn(process.execPath, ["--input-type=module", "--eval", script], {
-    env,
+    env: { ...compileCache(), ...env },
     stdio: ["ignore", "pipe", "pipe"],
   });
   const ended = new Promise<number | null>((resolve) => child.once("close", resolve));
