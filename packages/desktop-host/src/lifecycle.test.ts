@@ -28,7 +28,7 @@ function startAppIn(env: NodeJS.ProcessEnv, folder: string, ...args: string[]) {
     process.execPath,
     [`${import.meta.dirname}/test-app/main.ts`, folder, ...args],
     {
-      env,
+      env: { ...env, NODE_COMPILE_CACHE: process.env.NODE_COMPILE_CACHE },
       stdio: ["ignore", "pipe", "inherit"],
     },
   );
