@@ -21,7 +21,9 @@ export function installScriptedAgent(
   mkdirSync(join(home, ".claude"), { recursive: true });
   if (!existsSync(credentials)) writeFileSync(credentials, "{}", { mode: 0o600 });
   const agent = join(import.meta.dirname, "main.ts");
-  const command = `exec '${process.execPath}' '${agent}' --step-ms=${stepMs} "$@"`;
+  // Half of a start would be reading the same sources anew.
+  const cache = join(import.meta.dirname, "../../../../node_modules/.cache/compile");
+  const command = `NODE_COMPILE_CACHE='${cache}' exec '${process.execPath}' '${agent}' --step-ms=${stepMs} "$@"`;
   writeFileSync(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
   return program;
 }
