@@ -1,5 +1,4 @@
 import { globSync, readFileSync } from "node:fs";
-import { availableParallelism } from "node:os";
 import path from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
 
@@ -29,8 +28,6 @@ export default defineConfig({
     env: { LC_ALL: "C.UTF-8" },
     // Most files take less time than a process and all modules anew for each.
     isolate: false,
-    // Many tests wait for programs, and leave their processor to others.
-    maxWorkers: Math.ceil(availableParallelism() * 1.5),
     setupFiles: "scripts/test-leftovers.ts",
     projects: [
       // Projects run in the order of their names: the longest files are in the first.

@@ -90,7 +90,8 @@ test("the runtime runs for the backend shown, and its report is told", async () 
   const { runtime, onChange } = hostRuntime();
   expect(runtime.machineStatus().state).toBe("not-set-up");
   runtime.start();
-  await until(() => existsSync(at("backend")));
+  // The shell makes the file first, and then writes its line.
+  await until(() => existsSync(at("backend")) && readFileSync(at("backend"), "utf8") !== "");
   expect(readFileSync(at("backend"), "utf8")).toBe("local\n");
   expect(labels(runtime.menuItems())).toEqual(["Runs on this machine: starting"]);
 
