@@ -17,5 +17,7 @@ export async function openKit(): Promise<{ browser: Browser; page: Page }> {
   );
   await page.goto(`${ORIGIN}/kit.html`);
   await page.getByRole("main").waitFor();
+  // Parts that get their height only once in sight would move a button away while it is pressed.
+  await page.addStyleTag({ content: ":root { --off-screen: visible }" });
   return { browser, page };
 }

@@ -25,6 +25,13 @@ const left = () =>
     Math.round(element.scrollHeight - element.scrollTop - element.clientHeight),
   );
 
+/** Only a person's own hand lets go of the end. */
+async function turnWheelUp(): Promise<void> {
+  await thread().hover();
+  await page.mouse.wheel(0, -300);
+  await expect.poll(left).toBeGreaterThan(250);
+}
+
 /** Scrolls up in steps of 90 px; answers how far the text that is read went with each. */
 const scrollUp = (steps: number) =>
   thread().evaluate(async (element, count) => {
@@ -71,6 +78,18 @@ test("a thread stays at its end while its rows change their height", async () =>
   await expect.poll(left).toBe(0);
 });
 
+test("a thread keeps its end when the room for it grows and shrinks between two frames", async () => {
+  await thread().evaluate((element) => {
+    const room = element.parentElement;
+    if (!room) return;
+    const { height } = room.style;
+    room.style.height = "800px";
+    element.getBoundingClientRect(); // the browser moves it up to fill the room
+    room.style.height = height;
+  });
+  await expect.poll(left).toBe(0);
+});
+
 const middleRow = () =>
   thread().evaluate((element) => {
     const { top, height } = element.getBoundingClientRect();
@@ -80,6 +99,7 @@ const middleRow = () =>
   });
 
 test("the text moves as far as it is scrolled, and stays while both ends grow", async () => {
+  await turnWheelUp();
   expect(new Set(await scrollUp(30))).toEqual(new Set([90]));
   const read = await middleRow();
   const before = await topOf(read);
@@ -115,9 +135,7 @@ test("whoever scrolls up while new rows stream in stays there", async () => {
   await press("Follow");
   await expect.poll(left).toBe(0);
   await press("Live");
-  await thread().hover();
-  await page.mouse.wheel(0, -300);
-  await expect.poll(left).toBeGreaterThan(250);
+  await turnWheelUp();
   const read = await middleRow();
   const before = await topOf(read);
   const below = await left();

@@ -42,7 +42,14 @@ test("nobody is jumped to when nothing waits", () => {
   expect([thread.following, screen.queryAllByRole("region").length]).toEqual([true, 1]);
 });
 
-test("scrolling up lets go of a thread whose rows came later", async () => {
+test.each([
+  { hand: "a turn of the wheel", begin: fireEvent.wheel, restMs: 0 },
+  {
+    hand: "a drag that rested on its way",
+    begin: (scroller: HTMLElement) => fireEvent.pointerDown(scroller, { buttons: 1 }),
+    restMs: 400,
+  },
+])("only its person lets go of a thread whose rows came later: $hand", async (person) => {
   const { rerender } = render(<Thread isEmpty />);
   rerender(<Thread />);
   const scroller = screen.getByRole("region");
@@ -50,8 +57,14 @@ test("scrolling up lets go of a thread whose rows came later", async () => {
     scrollHeight: { value: 1_200 },
     clientHeight: { value: 200 },
   });
-  for (const scrollTop of [1_000, 100]) fireEvent.scroll(scroller, { target: { scrollTop } });
-  await expect.poll(() => thread.following).toBe(false);
+  // Rows that turn out smaller move the thread up as well.
+  for (const scrollTop of [1_000, 200]) fireEvent.scroll(scroller, { target: { scrollTop } });
+  expect(thread.following).toBe(true);
+  person.begin(scroller);
+  await new Promise((resolve) => setTimeout(resolve, person.restMs));
+  fireEvent.scroll(scroller, { target: { scrollTop: 100 } });
+  expect(thread.following).toBe(false);
+  fireEvent.pointerUp(scroller);
 });
 
 test("a plain scroller goes on to its end when a row grows, unless the person opened it", async () => {

@@ -70,11 +70,11 @@ export function useFollow(options: FollowOptions): FollowController {
     if (following && contentVersion > 0) goToEnd();
   });
   const keepAtEnd = useEffectEvent(() => hand.current.whenFree(() => catchUp()));
-  const readScroll = useEffectEvent((isUpwards: boolean) => {
+  const readScroll = useEffectEvent((isPulledUp: boolean) => {
     const { scrollTop = 0, clientHeight = 0, scrollHeight = 0 } = scrollRef.current ?? {};
     const isAtEnd = isAtBottom(scrollTop, clientHeight, scrollHeight);
     // Rows that are still being measured may move the end away: only the person lets go of it.
-    if (!isAtEnd && following && !isUpwards) return;
+    if (!isAtEnd && following && !isPulledUp) return;
     setAtBottom(isAtEnd);
     setFollowing(isAtEnd && contentVersion > 0);
     if (!isAtEnd) list?.current?.letGo();
