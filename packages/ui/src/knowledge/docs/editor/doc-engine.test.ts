@@ -198,3 +198,14 @@ test("steps back go on when a doc is opened again, also from what was read earli
   again.step("back");
   expect([again.getSnapshot().text, again.canStep("back")]).toEqual(["The high tide", false]);
 });
+
+test("what was typed in an outage reaches the doc after its person left it, however late", async () => {
+  const { server, engine } = await open();
+  server.hurdle = { ok: false, offline: true };
+  engine.changed("high tide at noon");
+  void engine.stop();
+  await vi.advanceTimersByTimeAsync(60 * 60 * 1_000);
+  server.hurdle = undefined;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(server.body).toBe("high tide at noon");
+});

@@ -6,7 +6,7 @@ import type {
   DocStreamFrames,
 } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit, DocEditResult, DocsApi, DocWriteResult } from "../api.ts";
-import { DocSession, type TextSelection } from "../session.ts";
+import { DocSession, type TextSelection, type UnsentEdits } from "../session.ts";
 import {
   DOC_STREAM_RETRY_MS,
   type DocStreamConnect,
@@ -14,7 +14,7 @@ import {
   followDocStream,
 } from "../stream.ts";
 import { CaretReports, type ReportedCaret } from "./caret-reports.ts";
-import { deliverEdits } from "./deliver-edits.ts";
+import { type Delivery, deliverEdits } from "./deliver-edits.ts";
 import { DocSaver } from "./doc-saver.ts";
 import type { DocView } from "./doc-view.ts";
 import { type OpenPlace, UnsentKeeper } from "./unsent-keeper.ts";
@@ -137,7 +137,7 @@ export class DocEngine {
     const kept = this.#kept;
     const { unsent } = this.#session;
     kept.keep(unsent);
-    if (unsent && (await this.#deliver(unsent)) === "delivered") kept.keep(undefined);
+    if (unsent && (await this.#deliverAtLast(unsent)) === "delivered") kept.keep(undefined);
     if (this.#saver.isDirty) this.#options.api.saveOnLeave(this.#id);
     kept.close();
   }
@@ -370,11 +370,21 @@ export class DocEngine {
     this.#show({ stale: conflict ? MOVED_ON : (error ?? REFUSED), hasConflict: conflict });
   }
 
-  #deliver(unsent: NonNullable<DocSession["unsent"]>) {
+  #deliver(unsent: UnsentEdits): Promise<Delivery> {
     return deliverEdits({
       ...{ ...this.#options, entityId: this.#id },
       ...{ unsent, withinMs: DELIVER_MS },
     });
+  }
+
+  /** Tries through an outage of any length: the person may not open the doc here again. */
+  async #deliverAtLast(unsent: UnsentEdits): Promise<Delivery> {
+    let delivery = await this.#deliver(unsent);
+    while (delivery === "unreachable") {
+      await pause(DELIVER_MS);
+      delivery = await this.#deliver(unsent);
+    }
+    return delivery;
   }
 
   /** Sends what windows that are gone have left. */
@@ -385,13 +395,12 @@ export class DocEngine {
       const left = await kept.nextLeft();
       const unsent = left?.read();
       if (!left || !unsent) return;
-      const delivery = await this.#deliver(unsent);
-      if (delivery === "refused") {
+      const delivery = await this.#deliverAtLast(unsent);
+      if (delivery === "delivered") left.keep(undefined);
+      if (delivery === "delivered" || this.#isStopped) left.leave();
+      else {
         await kept.setAside(left);
         await this.reviewTheirs(unsent.text);
-      } else {
-        if (delivery === "delivered") left.keep(undefined);
-        left.leave();
       }
     }
   }
