@@ -7,6 +7,11 @@ const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** Of unpacked text. No shared session comes near it. */
 const MOST_BYTES = 64 * 1024 * 1024;
+/** Each takes some fifty bytes of memory, even one that is empty and three bytes long in the text. */
+const MOST_VALUES = 4_000_000;
+const BEFORE_VALUES = new Set([..."[{,"].map((sign) => sign.charCodeAt(0)));
+
+const TOO_LARGE = "What a teammate shares here is too large to open.";
 
 /** Where a sealed file belongs. It opens nowhere else, so that nobody can swap two files. */
 export interface SealedPlace {
@@ -43,7 +48,18 @@ export function open(
   decipher.setAAD(placeBytes(place)).setAuthTag(tag);
   const text = file.subarray(NONCE_BYTES, -TAG_BYTES);
   const packed = Buffer.concat([decipher.update(text), decipher.final()]);
-  return JSON.parse(unpacked(packed, mostBytes).toString());
+  const json = unpacked(packed, mostBytes);
+  if (json.length > MOST_VALUES && mostValuesIn(json) > MOST_VALUES) {
+    throw new SealedTooLargeError(TOO_LARGE);
+  }
+  return JSON.parse(json.toString());
+}
+
+/** Counts the signs in its texts, too. */
+function mostValuesIn(json: Buffer): number {
+  let values = 0;
+  for (const byte of json) if (BEFORE_VALUES.has(byte)) values += 1;
+  return values;
 }
 
 function unpacked(packed: Buffer, maxOutputLength: number): Buffer {
@@ -51,7 +67,7 @@ function unpacked(packed: Buffer, maxOutputLength: number): Buffer {
     return gunzipSync(packed, { maxOutputLength });
   } catch (cause) {
     if (errorCode(cause) !== "ERR_BUFFER_TOO_LARGE") throw cause;
-    throw new SealedTooLargeError("What a teammate shares here is too large to open.", { cause });
+    throw new SealedTooLargeError(TOO_LARGE, { cause });
   }
 }
 

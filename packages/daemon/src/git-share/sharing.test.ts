@@ -231,4 +231,6 @@ test("a sealed file opens with its key at its place, and nowhere else", () => {
   expect(() => open(file, newTeamKey("team").secret, place)).toThrow();
   const bomb = seal(" ".repeat(10_000), secret, place);
   expect(() => open(bomb, secret, place, 1_000)).toThrow("too large to open");
+  const manyValues = seal(new Array(4_100_000).fill(0), secret, place);
+  expect(() => open(manyValues, secret, place)).toThrow("too large to open");
 });
