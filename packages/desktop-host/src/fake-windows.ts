@@ -9,7 +9,7 @@ import type {
   Windows,
 } from "./host.ts";
 import { Listeners } from "./listeners.ts";
-import { WindowListeners } from "./windows/window-listeners.ts";
+import { newWindowState, WindowListeners } from "./windows/window-listeners.ts";
 
 type Handler = (from: Sender, ...args: unknown[]) => unknown;
 
@@ -101,14 +101,7 @@ export class FakeWindow extends WindowListeners implements HostWindow {
   readonly id: number;
   readonly options: WindowOptions;
   readonly url: string;
-  readonly state = {
-    destroyed: false,
-    loaded: false,
-    visible: false,
-    minimized: false,
-    maximized: false,
-    fullScreen: false,
-  };
+  readonly state = newWindowState();
   /** Every push to the page, oldest first. */
   readonly sent: { channel: string; args: unknown[] }[] = [];
   background: string;

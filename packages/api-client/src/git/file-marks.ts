@@ -25,12 +25,16 @@ export function markedFile(
   { path, newBlob, patch = [] }: WorktreeFileChange,
   root: string,
 ): MarkedFile {
-  const lines = patch.flatMap((hunk) => hunk.lines.filter((line) => !line.startsWith(" ")));
-  const changed = lines.join("\n");
+  const changed = signedLines(patch).join("\n");
   const marks =
     changed.length < LEAST_CHARACTERS ? [] : [hash("sha256", changed).slice(0, MARK_LENGTH)];
   if (newBlob) marks.push(newBlob.slice(0, MARK_LENGTH));
   return { path: relativePath(path, root) || path, marks };
+}
+
+/** The lines that a patch took away or brought, with their signs. */
+export function signedLines(patch: readonly PatchHunk[]): string[] {
+  return patch.flatMap((hunk) => hunk.lines.filter((line) => !line.startsWith(" ")));
 }
 
 /** A text that is the same before and after a formatter. */

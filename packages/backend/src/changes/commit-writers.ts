@@ -93,7 +93,7 @@ function writersOfLines(context: ReadContext, place: Place, commit: ChangingComm
   });
   const others = reportedEdits(sql, place.roots, [...left.keys()], until.committedAt)
     .filter(({ session_id }) => canOpenSession(context, session_id))
-    .filter((edit) => claims(left, linesOfEdit(sql, edit, place.roots, left)));
+    .filter((edit) => left.size > 0 && claims(left, linesOfEdit(sql, edit, place.roots, left)));
   if (commit.isMade) return [...editors, ...others];
   const runners = [...changes].filter(([turn, changed]) => {
     return left.size > 0 && claims(left, linesOfCommands(sql, turn, changed, until));

@@ -1,4 +1,4 @@
-import { alsoChangedBy, unformatted } from "@quillmere/api-client/git/file-marks.ts";
+import { alsoChangedBy, signedLines, unformatted } from "@quillmere/api-client/git/file-marks.ts";
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import type { FileChange, WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
@@ -107,8 +107,8 @@ function linesOfEdit(
   lines: readonly string[],
 ): readonly string[] {
   if (patch) {
-    const changed = patch.flatMap((hunk) => hunk.lines.filter((line) => !line.startsWith(" ")));
-    const text = unformatted(changed.map((line) => line.slice(1)).join("\n"));
+    const changed = signedLines(patch).map((line) => line.slice(1));
+    const text = unformatted(changed.join("\n"));
     return lines.filter((line) => text.includes(line.trim()));
   }
   // It was too long to keep.

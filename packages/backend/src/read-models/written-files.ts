@@ -1,4 +1,5 @@
 import { markedFile } from "@quillmere/api-client/git/file-marks.ts";
+import { relativePath } from "@quillmere/schema/paths.ts";
 import type { ReadModel } from "./read-model.ts";
 
 /** The `mark` of rows that come from a turn: these are looked up by path alone. */
@@ -25,8 +26,9 @@ export const writtenFiles: ReadModel = {
       const { sessionId, root, span, files } = payload;
       const [began, ended] = [Date.parse(payload.startedAt), Date.parse(payload.endedAt)];
       for (const file of files) {
-        const { path, marks } = markedFile(file, root);
-        for (const mark of span === "commit" ? marks : [OF_TURN]) {
+        const path = relativePath(file.path, root) ?? file.path;
+        const marks = span === "commit" ? markedFile(file, root).marks : [OF_TURN];
+        for (const mark of marks) {
           sql.run`
             INSERT INTO written_files
             VALUES (${path}, ${mark}, ${sessionId}, ${id}, ${root}, ${began}, ${ended})

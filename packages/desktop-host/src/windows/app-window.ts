@@ -5,7 +5,7 @@ import type { HostWindow, Rect, WindowOptions } from "../host.ts";
 import { log } from "../log.ts";
 import type { Bridge } from "../pages/bridge.ts";
 import type { PageSession } from "../pages/page-session.ts";
-import { WindowListeners } from "./window-listeners.ts";
+import { newWindowState, WindowListeners } from "./window-listeners.ts";
 import { WindowPage } from "./window-page.ts";
 import type {
   Edge,
@@ -35,14 +35,7 @@ export interface AppWindowOptions {
  */
 export class AppWindow extends WindowListeners implements HostWindow {
   readonly id: number;
-  readonly state = {
-    destroyed: false,
-    loaded: false,
-    visible: false,
-    minimized: false,
-    maximized: false,
-    fullScreen: false,
-  };
+  readonly state = newWindowState();
   readonly #given: AppWindowOptions;
   /** Every call waits for it. After a crash of the browser it begins anew. */
   #opened = Promise.withResolvers<OpenWindow>();

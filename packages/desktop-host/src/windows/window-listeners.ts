@@ -4,6 +4,16 @@ import { Listeners, NamedListeners } from "../listeners.ts";
 type WindowEvent = Parameters<HostWindow["on"]>[0];
 type LinkKind = "new-window" | "navigation";
 
+/** Of a window that is not there yet. */
+export const newWindowState = () => ({
+  destroyed: false,
+  loaded: false,
+  visible: false,
+  minimized: false,
+  maximized: false,
+  fullScreen: false,
+});
+
 /** Who hears a window's events, links and right-clicks, whatever shows the window. */
 export class WindowListeners {
   readonly #events = new NamedListeners<WindowEvent>();

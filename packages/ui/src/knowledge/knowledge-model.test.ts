@@ -9,26 +9,13 @@ import {
   unlinkedSentence,
   writtenByLastRun,
 } from "./knowledge-model.ts";
+import { testDoc } from "./test-docs.ts";
 import { statusCopy } from "./writing-status-copy.ts";
 
 const NOW = Date.parse("2026-11-13T12:00:00.000Z");
 
-const doc = (title: string, more: Partial<DocRecord> = {}): DocRecord => ({
-  entityId: title,
-  title,
-  projectEntityId: null,
-  teamEntityId: null,
-  parentEntityId: null,
-  archived: false,
-  generated: null,
-  createdBy: null,
-  lastContributors: [],
-  wordCount: 1,
-  linkedIssues: [],
-  linkedSessions: [],
-  updatedAt: "2026-11-13T11:00:00.000Z",
-  ...more,
-});
+const doc = (title: string, more: Partial<DocRecord> = {}) =>
+  testDoc({ entityId: title, title, ...more });
 
 const status = (more: Partial<KnowledgeStatusView>): KnowledgeStatusView => ({
   state: "idle",

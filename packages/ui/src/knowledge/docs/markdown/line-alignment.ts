@@ -1,4 +1,5 @@
 import { lcsSteps } from "@quillmere/changes/lcs.ts";
+import { commonEnds } from "@quillmere/changes/line-diff.ts";
 
 /** The most pairs of lines that are compared: those left in one text times those in the other. */
 const LCS_MAX_CELLS = 4_000_000;
@@ -33,17 +34,9 @@ export function alignLines(
   maxCells = LCS_MAX_CELLS,
 ): number[] {
   const places = new Array<number>(a.length).fill(ALONE);
-  const most = Math.min(a.length, b.length);
-  let start = 0;
-  while (start < most && a[start] === b[start]) {
-    places[start] = start;
-    start += 1;
-  }
-  let end = 0;
-  while (end < most - start && a.at(-1 - end) === b.at(-1 - end)) {
-    end += 1;
-    places[a.length - end] = b.length - end;
-  }
+  const [start, end] = commonEnds(a, b);
+  for (let at = 0; at < start; at++) places[at] = at;
+  for (let left = 1; left <= end; left++) places[a.length - left] = b.length - left;
   const [left, right] = [a.slice(start, a.length - end), b.slice(start, b.length - end)];
   if (left.length * right.length > maxCells) return places;
   let [inA, inB] = [start, start];

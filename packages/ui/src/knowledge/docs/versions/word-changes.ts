@@ -1,3 +1,4 @@
+import { commonEnds } from "@quillmere/changes/line-diff.ts";
 import { wordCount } from "@quillmere/schema/plain-text.ts";
 
 /** A change of more tokens is shown as one stretch replaced. */
@@ -18,11 +19,7 @@ export function tokens(text: string): string[] {
 /** What a reader sees changed between two texts. */
 export function diffWords(before: string, after: string): WordPart[] {
   const [old, fresh] = [tokens(before), tokens(after)];
-  const shorter = Math.min(old.length, fresh.length);
-  let start = 0;
-  while (start < shorter && old[start] === fresh[start]) start += 1;
-  let end = 0;
-  while (end < shorter - start && old.at(-1 - end) === fresh.at(-1 - end)) end += 1;
+  const [start, end] = commonEnds(old, fresh);
   const parts = [
     part("same", old.slice(0, start)),
     ...middle(old.slice(start, old.length - end), fresh.slice(start, fresh.length - end)),
