@@ -43,6 +43,8 @@ export interface NewSessionFacts {
   /** As the operating system names itself. */
   platform?: string;
   repositories: readonly string[];
+  /** Folders whose sessions are saved here, and which no run can name. */
+  withoutRemote?: readonly string[];
   issues: readonly IssueChoice[];
   /** When the machines were read. */
   now: number;

@@ -1,3 +1,4 @@
+import { joinNames } from "@quillmere/schema/words.ts";
 import { type ReactNode, useState } from "react";
 import { TextButton } from "../controls/button-link.tsx";
 import type { DispatchErrorView } from "../dispatch/dispatch-error.ts";
@@ -57,6 +58,9 @@ export function Notes(props: NotesProps) {
           </TextButton>
         </p>
       )}
+      {hasNoCheckout && facts.withoutRemote?.length ? (
+        <p>{withoutRemoteLine(facts.withoutRemote)}</p>
+      ) : null}
       {setUp.error && (
         <p role="alert">
           {setUp.error} <TextButton onClick={onOpenSettings}>Open Settings</TextButton>
@@ -75,6 +79,17 @@ export function Notes(props: NotesProps) {
       {blocked && hasPrompt && !refusal && !isExplained && <p>{blocked}.</p>}
     </>
   );
+}
+
+const NAMED = 3;
+
+/** Why what was added is no place for a run. */
+function withoutRemoteLine(names: readonly string[]): string {
+  const more = names.length > NAMED ? [`${names.length - NAMED} more`] : [];
+  const named = joinNames([...names.slice(0, NAMED), ...more]);
+  return names.length === 1
+    ? `${named} is saved here, but no run can be sent to it until it has a git remote.`
+    : `${named} are saved here, but no run can be sent to them until they have a git remote.`;
 }
 
 /** In a small window it would stand below the edge. */

@@ -42,6 +42,27 @@ test("a run stops at the second press, which must follow soon", () => {
   expect(onStop).toHaveBeenCalledOnce();
 });
 
+test("the menu's keys press the button that ends the run, but not from behind a dialog", () => {
+  const onStop = vi.fn();
+  const props = { onJumpToAnswer: vi.fn(), onStop };
+  const { container, rerender } = render(<RunStopControls status="working" {...props} />);
+  const press = (more = {}) =>
+    fireEvent.keyDown(document.body, { key: ".", code: "Period", ctrlKey: true, ...more });
+  container.setAttribute("inert", "");
+  press();
+  expect(names()).toEqual(["Stop run"]);
+  container.removeAttribute("inert");
+  press();
+  press({ repeat: true });
+  expect(names()).toEqual(["Confirm stop"]);
+  expect(onStop).not.toHaveBeenCalled();
+  press();
+  expect(onStop).toHaveBeenCalledOnce();
+  rerender(<RunStopControls status="needs_input" {...props} />);
+  press();
+  expect(onStop).toHaveBeenCalledTimes(2);
+});
+
 function openTitle(props: Partial<SessionTitleProps>) {
   const rename = vi.fn(async () => {});
   const given = { title: "Mend totals", named: false, automatic: "Totals are off", rename };

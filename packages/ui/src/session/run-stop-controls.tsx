@@ -1,14 +1,18 @@
 import { waitDuration } from "@quillmere/schema/activity.ts";
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { CircleCheck, CircleStop } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import type { ConversationStatus } from "../conversation/view.ts";
+import { usePlatform } from "../keyboard/shortcut.tsx";
+import { matchesShortcut } from "../keyboard/shortcuts.ts";
 import { RunDot } from "../marks/run-dot.tsx";
 import styles from "./run-stop-controls.module.css";
 
 const ARMED_MS = 3_000;
+/** The menu's Stop Run shows it. */
+const STOP_KEYS = "mod+.";
 
 interface Background {
   jobs: readonly BackgroundJob[];
@@ -31,6 +35,8 @@ export function RunStopControls(props: RunStopControlsProps) {
   const isRunning = status !== "ended" && status !== "idle";
   const jobs = background?.jobs.map(({ id }) => id) ?? [];
   const isHandedBack = status === "needs_input" && needsAnswer === 0;
+  const stop = useRef<HTMLButtonElement>(null);
+  useStopKeys(stop);
   return (
     <>
       {needsAnswer > 0 && (
@@ -43,19 +49,46 @@ export function RunStopControls(props: RunStopControlsProps) {
         <StopJobsButton count={jobs.length} onStop={() => onStopBackground(jobs)} />
       )}
       {isRunning && onStop && isHandedBack && (
-        <SecondaryButton title="End the run. The session moves to Done." onClick={onStop}>
+        <SecondaryButton
+          ref={stop}
+          title="End the run. The session moves to Done."
+          onClick={onStop}
+        >
           <CircleCheck size={14} aria-hidden />
           Mark done
         </SecondaryButton>
       )}
-      {isRunning && onStop && !isHandedBack && <StopRunButton onStop={onStop} />}
+      {isRunning && onStop && !isHandedBack && <StopRunButton ref={stop} onStop={onStop} />}
     </>
   );
 }
 
-function StopRunButton({ onStop }: { onStop: () => void }) {
+/** The keys press the button that ends the run, which asks once more where a click does. */
+function useStopKeys(button: RefObject<HTMLButtonElement | null>): void {
+  const platform = usePlatform();
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.defaultPrevented || !matchesShortcut(event, STOP_KEYS, platform)) return;
+    // A dialog over the page has the keys to itself.
+    if (!button.current || button.current.closest("[inert]")) return;
+    event.preventDefault();
+    if (!event.repeat) button.current.click();
+  });
+  useEffect(() => {
+    const listen = (event: KeyboardEvent) => press(event);
+    window.addEventListener("keydown", listen);
+    return () => window.removeEventListener("keydown", listen);
+  }, []);
+}
+
+interface StopRunButtonProps {
+  ref: RefObject<HTMLButtonElement | null>;
+  onStop: () => void;
+}
+
+function StopRunButton({ ref, onStop }: StopRunButtonProps) {
   return (
     <ConfirmedStop
+      ref={ref}
       label="Stop run"
       title="End the run. Asks once more first."
       armedTitle="Click again to end the run"
@@ -77,6 +110,7 @@ function StopJobsButton({ count, onStop }: { count: number; onStop: () => void }
 }
 
 interface ConfirmedStopProps {
+  ref?: RefObject<HTMLButtonElement | null>;
   label: string;
   title: string;
   armedTitle: string;
@@ -84,7 +118,7 @@ interface ConfirmedStopProps {
 }
 
 /** Acts on the second press. The first is forgotten after a while, or when the focus goes. */
-function ConfirmedStop({ label, title, armedTitle, onStop }: ConfirmedStopProps) {
+function ConfirmedStop({ ref, label, title, armedTitle, onStop }: ConfirmedStopProps) {
   const [isArmed, setArmed] = useState(false);
   useEffect(() => {
     if (!isArmed) return;
@@ -97,6 +131,7 @@ function ConfirmedStop({ label, title, armedTitle, onStop }: ConfirmedStopProps)
   };
   return (
     <SecondaryButton
+      ref={ref}
       className={styles.stop}
       data-armed={isArmed}
       title={isArmed ? armedTitle : title}

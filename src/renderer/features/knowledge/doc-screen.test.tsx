@@ -181,4 +181,5 @@ test("a doc that is gone or private does not say which", async () => {
     await screen.findByText("You do not have access to this, or it does not exist."),
   ).toBeTruthy();
   expect(screen.queryByText(/deleted by/)).toBeNull();
+  expect(screen.getByLabelText("Close Doc")).toBeTruthy();
 });

@@ -5,6 +5,8 @@ import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/ho
 import { desktopDocStreamConnect } from "@quillmere/ui/knowledge/docs/stream.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
+import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { AppWindow } from "lucide-react";
 import { useMemo } from "react";
 import { deepLinkFor } from "../../../shared/deep-links.ts";
@@ -31,6 +33,7 @@ export default function DocScreen() {
 function DocOf({ id }: { id: string }) {
   const navigate = useNavigate();
   const doc = useDocScreenData(id);
+  useTitleWithoutDoc(!doc.data && doc.failure !== undefined);
   return (
     <div className={styles.screen}>
       {!doc.data && (
@@ -51,6 +54,13 @@ function DocOf({ id }: { id: string }) {
       </ScreenData>
     </div>
   );
+}
+
+/** A tab that has never shown its doc would go by the doc's id. */
+function useTitleWithoutDoc(isMissing: boolean): void {
+  const tabs = useTabs();
+  const known = tabs && activeTab(tabs.state)?.title;
+  useTabTitle({ title: isMissing ? (known ?? "Doc") : undefined });
 }
 
 function LoadedDoc({

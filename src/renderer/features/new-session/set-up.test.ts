@@ -10,18 +10,17 @@ const harbor: RepositoryChoice = {
   remote: true,
   error: null,
 };
-const notes: RepositoryChoice = { path: "/code/notes", name: "notes", remote: false, error: null };
-const photos: RepositoryChoice = { ...notes, name: "photos", error: "Not a git repository." };
+const photos: RepositoryChoice = {
+  path: "/code/photos",
+  name: "photos",
+  remote: false,
+  error: "Not a git repository.",
+};
 
 test.each([
   { picked: [], saved: [], result: undefined },
   { picked: [photos, harbor], saved: [harbor.path], result: { ok: true } },
   { picked: [photos], saved: [], result: { ok: false, message: "photos: Not a git repository." } },
-  {
-    picked: [notes],
-    saved: [notes.path],
-    result: { ok: false, message: expect.stringMatching(/^notes is saved .* no git remote/) },
-  },
 ])("of $picked.length picked folders, $saved are saved", async ({ picked, saved, result }) => {
   const enableRepositories = vi.fn<Bridge["local"]["enableRepositories"]>(async () => ({
     ok: true,

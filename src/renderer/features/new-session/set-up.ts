@@ -35,15 +35,11 @@ export async function repositoryAdder({
   const [first] = picked;
   if (!first) return undefined;
   const usable = picked.filter(({ error }) => !error);
-  const [saved] = usable;
-  if (!saved) {
+  if (usable.length === 0) {
     return { ok: false, message: `${first.name}: ${first.error || "cannot be added"}` };
   }
   const repositories = usable.map(({ path }) => ({ path, share: null }));
   const unasked = { subscription: null, history: undefined, move: undefined };
   const result = await local.enableRepositories({ repositories, ...unasked });
-  if (!result.ok) return { ok: false, message: result.message };
-  if (usable.some(({ remote }) => remote)) return { ok: true };
-  const message = `${saved.name} is saved from now on. It has no git remote yet, and no run can be sent to it without one.`;
-  return { ok: false, message };
+  return result.ok ? { ok: true } : { ok: false, message: result.message };
 }

@@ -39,6 +39,11 @@ export function useNewSessionData(startedFrom?: string) {
     `issues:${ISSUES}`,
     { pace: REFRESH_MS },
   );
+  const saved = useScreenData(
+    isShown && backend === "local" ? () => bridge.local.enabledRepositories() : undefined,
+    "saved-repositories",
+    { pace: REFRESH_MS },
+  );
   const listed = issues.data?.issues;
   const isMissing =
     listed !== undefined && !listed.some(({ entityId }) => entityId === startedFrom);
@@ -53,7 +58,7 @@ export function useNewSessionData(startedFrom?: string) {
   const reload = () => {
     void places.reload();
     void machine.reload();
-    if (isShown) void repositories.reload();
+    if (isShown) void Promise.all([repositories.reload(), saved.reload()]);
   };
   const facts: NewSessionFacts | undefined = places.data && {
     ...places.data,
@@ -61,6 +66,8 @@ export function useNewSessionData(startedFrom?: string) {
     thisRuntimeId: machine.data?.runtimeId,
     platform: bridge.platform,
     repositories: repositories.data?.map(({ fullName }) => fullName) ?? [],
+    withoutRemote:
+      saved.data?.filter(({ repository }) => repository === null).map(({ name }) => name) ?? [],
     issues: [...(missing.data ? [missing.data.issue] : []), ...(listed ?? [])],
     now: places.reading.readAt ?? 0,
   };

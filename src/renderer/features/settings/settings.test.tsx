@@ -95,6 +95,13 @@ test("a section that cannot be read says why, and tries again", async () => {
   expect(await screen.findByText("No agents seen yet")).toBeTruthy();
 });
 
+test("usage that this copy is too old to read says how to update", async () => {
+  const tooOld = "This copy of Quillmere (0.9.0) is too old: the service needs 1.0.0 or newer.";
+  openSettings("Usage", { state: hosted, answers: { "costs.workspace": () => refused(tooOld) } });
+  expect(await screen.findByText("Usage could not be read just now")).toBeTruthy();
+  expect(screen.getByText(tooOld)).toBeTruthy();
+});
+
 test("a refused key stays in its field with the provider's sentence; an accepted one leaves", async () => {
   const sent: unknown[] = [];
   const status = { hostedRuns: false, anthropic: { connected: false } };

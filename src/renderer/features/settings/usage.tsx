@@ -1,3 +1,5 @@
+import { messageOf } from "@quillmere/schema/words.ts";
+import { isOutdated } from "@quillmere/ui/errors/failure.ts";
 import { CostView } from "@quillmere/ui/settings/cost-view.tsx";
 import { monthLabel } from "@quillmere/ui/settings/cost-words.ts";
 import { SectionData } from "@quillmere/ui/settings/section-data.tsx";
@@ -10,8 +12,27 @@ import { useSection } from "./use-section.ts";
 const readUsage = (api: DesktopApi) =>
   api.query("costs.workspace").then(
     (cost) => ({ cost }),
-    (error: unknown) => ({ isForbidden: desktopApiErrorCode(error) === "FORBIDDEN" }),
+    (error: unknown) => ({ refusal: refusalOf(error) }),
   );
+
+interface Refusal {
+  title: string;
+  body: string;
+}
+
+function refusalOf(error: unknown): Refusal {
+  if (desktopApiErrorCode(error) === "FORBIDDEN") {
+    return {
+      title: "Only a workspace admin can see usage",
+      body: "Ask an admin of this workspace if you need these numbers.",
+    };
+  }
+  const message = messageOf(error);
+  return {
+    title: "Usage could not be read just now",
+    body: isOutdated(message) ? message : "Try again in a minute.",
+  };
+}
 
 /** What the workspace's cloud sessions cost this month. */
 export function Usage() {
@@ -25,19 +46,9 @@ export function Usage() {
           detail="What this workspace's cloud sessions used this month, against the monthly caps. Both caps reset on the first of the month (UTC)."
         >
           {"cost" in read && <CostView cost={read.cost} />}
-          {"isForbidden" in read && <NoUsage isForbidden={read.isForbidden} />}
+          {"refusal" in read && <SettingsEmpty {...read.refusal} />}
         </SettingsSectionBlock>
       )}
     </SectionData>
   );
 }
-
-const NoUsage = ({ isForbidden }: { isForbidden: boolean }) =>
-  isForbidden ? (
-    <SettingsEmpty
-      title="Only a workspace admin can see usage"
-      body="Ask an admin of this workspace if you need these numbers."
-    />
-  ) : (
-    <SettingsEmpty title="Usage could not be read just now" body="Try again in a minute." />
-  );
