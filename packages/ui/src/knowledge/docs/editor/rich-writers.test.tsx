@@ -94,11 +94,15 @@ class Writer {
     this.told += 1;
     this.#events?.onEvent("op", JSON.stringify(frame));
   }
+  /** A letter, a line break, or "<Ctrl+z>". */
   press(key: string) {
     const { view } = this.editor;
     const { from, to } = view.state.selection;
-    if (key === "\n") {
-      const event = new KeyboardEvent("keydown", { key: "Enter" });
+    const name = key === "\n" ? "Enter" : /^<(.+)>$/.exec(key)?.[1];
+    if (name) {
+      const [ctrlKey, shiftKey] = [name.includes("Ctrl+"), name.includes("Shift+")];
+      const modifiers = { ctrlKey, shiftKey, altKey: name.includes("Alt+") };
+      const event = new KeyboardEvent("keydown", { key: name.split("+").at(-1), ...modifiers });
       view.someProp("handleKeyDown", (handle) => handle(view, event));
       return;
     }
@@ -251,4 +255,57 @@ test("an input method writes to the end of its word before others' news are draw
   expect([server.text, wordsOfAnn()]).toEqual(["A High tide", "High tide"]);
   ann.editor.view.dom.dispatchEvent(new CompositionEvent("compositionend"));
   await vi.waitUntil(() => wordsOfAnn() === "A High tide");
+});
+
+const keysIn = (keys: string) => keys.match(/<.+?>|[\s\S]/g) ?? [];
+
+test.each([
+  { keys: "- a\n\np", is: "- a\n\np" },
+  { keys: "- a\n\n\np", is: "- a\n\n\n\np" },
+  { keys: "<Ctrl+Shift+8>a<Ctrl+Shift+8>", is: "a" },
+  { keys: "1. a\nb<Ctrl+Shift+7>", is: "1. a\n\nb" },
+  { keys: "<Ctrl+Shift+9>a<Ctrl+Shift+9>", is: "a" },
+  { keys: "> a\n\np", is: "> a\n\np" },
+  { keys: "<Ctrl+Shift+b>a<Ctrl+Shift+b>", is: "a" },
+  { keys: "# a\np", is: "# a\n\np" },
+  { keys: "# a<Ctrl+Alt+0>", is: "a" },
+  { keys: "```\na\n\n\np", is: "```\na\n```\n\np" },
+  { keys: "<Ctrl+Alt+c>a<Ctrl+Alt+c>", is: "a" },
+  { keys: "a\n---p", is: "a\n\n---\n\np" },
+  { keys: "# a<Ctrl+a><Ctrl+Alt+2>", is: "## a" },
+  { keys: "# a<Ctrl+a><Ctrl+Shift+8>", is: "- a" },
+  { keys: "a\n", is: "a\n\n" },
+  { text: "- a\n\n\n\n", keys: "b<Ctrl+Shift+8>", is: "ba\n\n\n\n" },
+  { text: "| a |\n| --- |", keys: "b", is: "| ba |\n| --- |" },
+])("$keys makes $is, without the line that the editor keeps below", async (row) => {
+  const { text = "", keys, is } = row;
+  const { server, writers, settle } = await open(text, "one");
+  const press = async (all: readonly string[]) => {
+    for (const key of all) {
+      writers[0].press(key);
+      await settle();
+    }
+  };
+  await press(keysIn(keys));
+  expect(server.text).toBe(is);
+  await press(Array.from({ length: 20 }, () => "<Ctrl+z>"));
+  expect(server.text).toBe(text);
+  await press(Array.from({ length: 20 }, () => "<Ctrl+Shift+z>"));
+  expect(server.text).toBe(is);
+  const [mine, others] = writers.map(({ editor }) => editor.state.doc.toString());
+  expect(mine).toBe(others);
+});
+
+test("an empty line that a person made below a list outlives the list", async () => {
+  const { server, writers, settle } = await open("", "one");
+  const [ann, ben] = writers;
+  for (const key of "- a\n\n") ann.press(key);
+  await settle();
+  ben.editor.commands.setTextSelection(3);
+  ben.press("b");
+  await settle();
+  ann.editor.commands.setTextSelection(3);
+  ann.press("<Ctrl+Shift+8>");
+  await settle();
+  expect(server.text).toBe("ba\n\n");
 });
