@@ -47,6 +47,12 @@ export function docRefs(markdown: string): { issues: string[]; sessions: string[
   return { issues: [...issues], sessions: [...sessions] };
 }
 
+/** Each session whose name stands anywhere in a text, also where a word touches it. */
+export function sessionIdsIn(text: string): string[] {
+  const names = text.matchAll(new RegExp(SESSION, "gi"));
+  return [...new Set(Array.from(names, ([, id = ""]) => id.toLowerCase()))].slice(0, MAX_REFS);
+}
+
 /** A fenced block that never closes runs to the end of the text. */
 function withoutCode(markdown: string): string {
   const kept: string[] = [];

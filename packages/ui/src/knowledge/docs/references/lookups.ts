@@ -1,4 +1,4 @@
-import { docRefs, sessionRefText } from "@quillmere/changes/doc-refs.ts";
+import { docRefs, sessionIdsIn, sessionRefText } from "@quillmere/changes/doc-refs.ts";
 import type { RefIssue, RefSession } from "@quillmere/schema/procedures/docs.ts";
 import { createContext, useContext, useEffect, useEffectEvent, useState } from "react";
 import { LiveRead } from "../../../live/live-read.ts";
@@ -44,6 +44,11 @@ export function withLinked(named: DocNames, linked: DocNames): DocNames {
   };
 }
 
+/** The rich editor draws a session's chip also where a word touches its name: it counts for no other. */
+export function namesToLookUp(text: string, { issues, sessions }: DocNames): DocNames {
+  return withLinked(docRefs(text), { issues, sessions: [...sessions, ...sessionIdsIn(text)] });
+}
+
 function notLooked({ issues, sessions }: DocNames, { looked }: DocRefsState): DocNames {
   return {
     issues: issues.filter((ref) => !looked.has(issueKey(ref))),
@@ -72,7 +77,7 @@ export function useDocRefs(text: string, linked: DocNames): DocRefsState {
   const { api } = useDocsHost();
   const [state, setState] = useState(EMPTY);
   const lookUp = useEffectEvent(async (isNew: boolean) => {
-    const names = withLinked(docRefs(text), linked);
+    const names = namesToLookUp(text, linked);
     const asked = isNew ? notLooked(names, state) : names;
     if (asked.issues.length + asked.sessions.length === 0) return;
     const answer = await api.references({
