@@ -63,6 +63,7 @@ export function assembleApp(launch: Launch) {
       menu.followRuntime();
     },
     ask: (question) => dialogs.ask(question),
+    showAsked: () => dialogs.bringForward(),
     copy: (text) => {
       system.copyText(text).catch((error) => complain(`[runtime] ${error}`));
     },
@@ -83,6 +84,7 @@ export function assembleApp(launch: Launch) {
     windows: host.windows,
     system,
     ask: (question) => dialogs.ask(question),
+    showAsked: () => dialogs.bringForward(),
     countLiveRuns: () => liveRunsHere(runtime.startedSessionIds(), controller),
     stop: () => Promise.allSettled([runtime.stop(), watching.stopAll(), joins.leaveAll()]),
     waitForUpdate: (ms) => updater.beforeQuit(ms),

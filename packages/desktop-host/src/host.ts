@@ -209,6 +209,8 @@ export interface Dialogs {
     closeButton: number;
     parent?: HostWindow | null;
   }): Promise<number>;
+  /** Questions that are open and may stand behind a window. */
+  bringForward(): void;
 }
 
 export interface Notifications {

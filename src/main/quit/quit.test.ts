@@ -28,6 +28,7 @@ function setUp(options: Partial<QuitOptions> = {}) {
     windows: host.windows,
     system: host.system,
     ask: (options) => host.dialogs.ask(options),
+    showAsked: () => host.dialogs.bringForward(),
     countLiveRuns: async () => 0,
     stop: async () => {},
     waitForUpdate: async () => {},
@@ -75,8 +76,10 @@ describe("with a clock of its own", () => {
     host.system.quit();
     answer.resolve({ button: "Cancel" });
     await vi.advanceTimersByTimeAsync(0);
-    expect(host.dialogLog).toHaveLength(1);
-    expect(host.dialogLog[0]).toContain("3 runs on this Mac keep going after you quit.");
+    expect(host.dialogLog).toEqual([
+      expect.stringContaining("3 runs on this Mac keep going after you quit."),
+      "dialog: bringForward",
+    ]);
     expect([window.state.visible, host.system.exitStatus]).toEqual([true, undefined]);
 
     host.answerNext({ button: "Quit" });

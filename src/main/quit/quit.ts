@@ -15,6 +15,7 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
   windows: Pick<Windows, "all">;
   system: Pick<System, "exit">;
   ask: Dialogs["ask"];
+  showAsked: Dialogs["bringForward"];
   countLiveRuns: () => Promise<number>;
   /** Ends the process for good, should its exit hang. */
   armExitWatchdog: (ms: number) => void;
@@ -44,7 +45,10 @@ export class Quit {
 
   /** Asks the person when runs are live. Answers false when the app stays. */
   async ask(): Promise<boolean> {
-    if (this.#isAsking) return false;
+    if (this.#isAsking) {
+      this.#options.showAsked();
+      return false;
+    }
     this.#isAsking = true;
     const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
     this.#isAsking = false;

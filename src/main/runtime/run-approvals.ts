@@ -18,6 +18,7 @@ export interface RunApprovalsOptions {
   command: Pick<RuntimeCommand, "run" | "readList">;
   record: () => RuntimeStatusRecord | undefined;
   ask: Dialogs["ask"];
+  showAsked: Dialogs["bringForward"];
   openSession: (sessionId: string) => void;
 }
 
@@ -40,6 +41,7 @@ export class RunApprovals {
   /** With `again`, also a run that the person left waiting: that of the named session, else the first. */
   async promptNext({ again = false, of }: { again?: boolean; of?: string } = {}): Promise<void> {
     const record = this.#options.record();
+    if (this.#isAsking && again) this.#options.showAsked();
     if (!record || this.#isAsking) return;
     const run = record.awaiting.find(
       ({ requestId, sessionId }) =>

@@ -44,6 +44,7 @@ function hostRuntime(begin = ":") {
     backend: () => "local",
     onChange,
     ask: (options) => desktop.dialogs.ask(options),
+    showAsked: () => desktop.dialogs.bringForward(),
     copy: () => {},
     openSession: (id) => opened.push(id),
   });
@@ -206,9 +207,14 @@ test("a run left waiting is asked about again only from the tray", async () => {
 test("a session's page asks again about its own run", async () => {
   const { runtime, desktop } = hostRuntime();
   report({ awaiting: [{ ...WAITING, requestId: "req-2", sessionId: "s-2" }, WAITING] });
-  desktop.answerNext({ button: "Not Now" });
+  const first = Promise.withResolvers<{ button: string }>();
+  desktop.answerNext(first.promise);
   runtime.refresh();
   await until(() => desktop.dialogLog.length === 1);
+  // While it is open it may stand behind the page.
+  void runtime.runApprovals.promptNext({ again: true, of: "s-1" });
+  expect(desktop.dialogLog[1]).toBe("dialog: bringForward");
+  first.resolve({ button: "Not Now" });
   expect(runtime.machineStatus().awaiting).toEqual(["s-2", "s-1"]);
   desktop.answerNext({ button: "Decline" });
   await until(() => {

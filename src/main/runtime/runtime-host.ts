@@ -23,6 +23,7 @@ export interface RuntimeHostOptions extends RuntimeCommandOptions {
   /** Anything that is shown about the runtime may have changed. */
   onChange: () => void;
   ask: Dialogs["ask"];
+  showAsked: Dialogs["bringForward"];
   copy: (text: string) => void;
   openSession: (sessionId: string) => void;
   now?: () => number;
@@ -54,6 +55,7 @@ export class RuntimeHost {
       command: this.#command,
       record: () => this.#record,
       ask: options.ask,
+      showAsked: options.showAsked,
       openSession: options.openSession,
     });
   }

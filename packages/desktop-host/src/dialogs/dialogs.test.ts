@@ -96,6 +96,17 @@ test("Escape and closing the window answer the closing button", async () => {
   expect(await closed).toBe(2);
 });
 
+test("a question that stands behind a window comes in front again", async () => {
+  const { dialogs, nextBox, windows } = start();
+  void dialogs.ask(question);
+  await nextBox();
+  const [box] = windows.all();
+  windows.create({ page: "", title: "", width: 1, height: 1, background: "" }).show();
+  expect(windows.focused()).not.toBe(box);
+  dialogs.bringForward();
+  expect(windows.focused()).toBe(box);
+});
+
 test("a box that stays empty gives way to another one", async () => {
   const { dialogs, nextBox, windows } = start({}, 1);
   const asked = dialogs.ask(question);

@@ -30,6 +30,7 @@ export function desktopDialogs(options: DialogsOptions): Dialogs {
 
 class DesktopDialogs implements Dialogs {
   readonly #options: DialogsOptions;
+  readonly #boxes = new Set<HostWindow>();
 
   constructor(options: DialogsOptions) {
     this.#options = options;
@@ -44,6 +45,10 @@ class DesktopDialogs implements Dialogs {
   async ask({ title, detail, parent, closeButton, ...box }: AskOptions): Promise<number> {
     const answer = await this.#show({ ...box, title, detail, parent });
     return answer?.button ?? closeButton;
+  }
+
+  bringForward(): void {
+    for (const box of this.#boxes) if (box.state.visible) box.show();
   }
 
   /** Without any picker the person types the folder, until it is one or they cancel. */
@@ -71,7 +76,13 @@ class DesktopDialogs implements Dialogs {
   }
 
   #show({ title, detail, parent, ...box }: Omit<AskOptions, "closeButton"> & { field?: string }) {
-    const { name, platform, isDark, open } = this.#options;
+    const { name, platform, isDark } = this.#options;
+    const open: OpenDialog = (dialogOptions) => {
+      const dialog = this.#options.open(dialogOptions);
+      this.#boxes.add(dialog.window);
+      dialog.window.on("closed", () => this.#boxes.delete(dialog.window));
+      return dialog;
+    };
     return showMessageBox(open, {
       ...box,
       title: title ?? name,

@@ -35,6 +35,10 @@ export class ScriptedDialogs implements Dialogs {
     return button;
   }
 
+  bringForward(): void {
+    this.#log("dialog: bringForward");
+  }
+
   async #next(call: string, { parent, ...options }: FolderOptions | AskOptions) {
     this.#log(`dialog: ${call} ${JSON.stringify({ ...options, parent: parent?.id })}`);
     const answer = this.#answers.shift();
