@@ -1,8 +1,17 @@
 import { execFileSync } from "node:child_process";
-import { cpSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import {
+  cpSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
+import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { expect, test } from "vitest";
 import { buildApp } from "./build.ts";
 
@@ -26,22 +35,28 @@ test("the app that a start builds runs, and finds its pages and its command-line
   }
 });
 
-test("the daemon of a build goes on as the next one that takes its place", async () => {
+test("the daemon of a build goes on as the next one, be it at rest or still starting", async () => {
   await buildApp();
   const HOME = mkdtempSync(path.join(tmpdir(), "qm-build-"));
   const env = { PATH: process.env.PATH, HOME };
-  const [place, newer] = [path.join(HOME, "dist/tool/bin"), path.join(HOME, "newer")];
+  const place = path.join(HOME, "dist/tool/bin");
   const built = path.join(import.meta.dirname, "../dist/tool/bin");
-  for (const folder of [place, newer]) cpSync(built, folder, { recursive: true });
+  for (const folder of [place, `${place}2`, `${place}3`])
+    cpSync(built, folder, { recursive: true });
+  // The first one misses its files while it starts.
+  const swap = `renameSync("${place}", "${place}1"); renameSync("${place}2", "${place}");`;
+  const gone = `import { renameSync } from "node:fs"; ${swap} throw new Error("gone");`;
+  writeFileSync(path.join(place, "jobs.js"), gone);
   const local = (verb: string) =>
     execFileSync(process.execPath, [path.join(place, "quillmere.js"), "local", verb], { env });
+  const starts = () => readFileSync(localPaths(env).log, "utf8").match(/ started\.$/gm)?.length;
   try {
     local("start");
-    const older = readRunningCopy(env)?.pid;
-    renameSync(place, path.join(HOME, "older"));
-    renameSync(newer, place);
-    const isNext = (pid?: number) => pid !== undefined && pid !== older;
-    await expect.poll(() => readRunningCopy(env)?.pid).toSatisfy(isNext);
+    await expect.poll(starts).toBe(1);
+    expect(existsSync(`${place}1`)).toBe(true);
+    renameSync(place, `${place}2`);
+    renameSync(`${place}3`, place);
+    await expect.poll(starts).toBe(2);
   } finally {
     local("stop");
     rmSync(HOME, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });

@@ -150,10 +150,10 @@ export class Daemon {
     process.on("uncaughtExceptionMonitor", this.#log.fault);
     this.#beat();
     await this.#server.listen();
-    this.#look = setInterval(() => this.#lookAfterItself(), LOOK_MS);
     this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
     await this.#jobs.call("isReady");
     this.#openStores();
+    this.#look = setInterval(() => this.#lookAfterItself(), LOOK_MS);
     this.#captureLook = setInterval(() => this.#lookForRepositories(), CAPTURE_LOOK_MS);
     this.#lookForRepositories();
     this.#messageLook = setInterval(() => this.#lookForMessages(), MESSAGES_MS);

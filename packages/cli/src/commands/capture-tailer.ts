@@ -15,7 +15,7 @@ import { ownCommand } from "../own-command.ts";
 
 /** Runs this computer's daemon, until it is told to end. */
 export const captureTailer: Command = async (surroundings) => {
-  const { env, now, args } = surroundings;
+  const { env, args } = surroundings;
   const { flags } = readArguments(args, { verb: "capture-tailer", flags: ["if-older"] });
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
@@ -32,16 +32,23 @@ export const captureTailer: Command = async (surroundings) => {
     process.once("SIGTERM", onSignal).once("SIGINT", onSignal);
     freeMemoryAtRest();
     await daemon.ended;
-    if (isReplaced()) startDaemon(env, ownCommand());
   } catch (error) {
-    const { log, socket } = localPaths(env);
-    const kept = new DaemonLog(log, now);
-    const hurdle = socketHurdle(socket);
-    if (hurdle) kept.line(hurdle);
-    else kept.fault(error, "start");
-    throw error;
+    // A newer build that took this one's place takes away files that its start still needed.
+    if (!isReplaced()) {
+      noteFault(error, surroundings);
+      throw error;
+    }
   }
+  if (isReplaced()) startDaemon(env, ownCommand());
 };
+
+function noteFault(error: unknown, { env, now }: Surroundings): void {
+  const { log, socket } = localPaths(env);
+  const kept = new DaemonLog(log, now);
+  const hurdle = socketHurdle(socket);
+  if (hurdle) kept.line(hurdle);
+  else kept.fault(error, "start");
+}
 
 /** After an upgrade the daemon of the older release hands over to this one. */
 async function replaceOlder({ env, print }: Surroundings): Promise<void> {
