@@ -4,8 +4,11 @@ import { type Environment, quillmereFolder } from "./environment.ts";
 import { replaceJsonFile } from "./files/atomic-replace.ts";
 import { readJsonFile } from "./files/json-file.ts";
 
-/** Which hosted service this computer signed in to. */
-const ClientConfig = z.object({ v: z.literal(1), apiUrl: z.string().min(1) });
+/** Which hosted service this computer signed in to. With an address that nobody may use it is none. */
+const ClientConfig = z.object({
+  v: z.literal(1),
+  apiUrl: z.string().refine((url) => apiUrlProblem(url) === undefined),
+});
 export type ClientConfig = z.infer<typeof ClientConfig>;
 
 const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(["localhost", "127.0.0.1", "[::1]"]);
@@ -13,11 +16,17 @@ const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(["localhost", "127.0.0.1", "
 /** The one form of an API address. Throws for text that is none, and for plain http to the outside. */
 export function normalizeApiUrl(text: string): string {
   const url = withoutTrailing(text.trim());
-  const { protocol, hostname } = new URL(url);
-  if (protocol !== "https:" && !LOOPBACK_HOSTS.has(hostname)) {
-    throw new Error(`refusing a non-HTTPS API URL (${url}); only localhost may be plain http`);
-  }
+  const problem = apiUrlProblem(url);
+  if (problem) throw new Error(problem);
   return url;
+}
+
+function apiUrlProblem(url: string): string | undefined {
+  const address = URL.parse(url);
+  if (!address) return `"${url}" is not the address of a service. One begins with https://.`;
+  return address.protocol === "https:" || LOOPBACK_HOSTS.has(address.hostname)
+    ? undefined
+    : `refusing a non-HTTPS API URL (${url}); only localhost may be plain http`;
 }
 
 /** Trailing slashes and a trailing "/trpc" say nothing about where an API is. */

@@ -13,10 +13,7 @@ import { NO_SERVICE } from "../words.ts";
 /** Signs the person in through their browser, for every program of this computer. */
 export const login: Command = async ({ env, args, print }) => {
   const { settings } = readArguments(args, { verb: "login", settings: ["api"] });
-  if (settings.api !== undefined && !URL.canParse(settings.api)) {
-    throw new Error(`"${settings.api}" is not the address of a service. One begins with https://.`);
-  }
-  const apiUrl = settings.api ? normalizeApiUrl(settings.api) : hostedApiUrl(env);
+  const apiUrl = settings.api === undefined ? hostedApiUrl(env) : normalizeApiUrl(settings.api);
   if (!apiUrl) throw new Error(NO_SERVICE);
   const config = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
     throw new Error(UNREACHABLE, { cause });
