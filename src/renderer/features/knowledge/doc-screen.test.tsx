@@ -142,6 +142,17 @@ test("a refused title comes back with the reason, and an empty one is never sent
   expect(sent("docs.update")).toEqual([["docs.update", { entityId: ID, title: "Cents" }]]);
 });
 
+test("a title is saved when a key shows another tab in its place", async () => {
+  const later = refused("Not now.");
+  const { sent } = openDoc({ "decisions.byIssue": later, "memory.settings": later });
+  const title = await field("Title");
+  title.focus();
+  fireEvent.change(title, { target: { value: "Cents" } });
+  fireEvent.keyDown(title, { key: "Tab", code: "Tab", ctrlKey: true });
+  await waitFor(() => expect(screen.queryByRole("textbox", { name: "Title" })).toBeNull());
+  expect(sent("docs.update")).toEqual([["docs.update", { entityId: ID, title: "Cents" }]]);
+});
+
 test("an archived doc is only to read until it is restored", async () => {
   openDoc({
     "docs.detail": { ok: true, data: { ...DETAIL, doc: { ...RECORD, archived: true } } },
