@@ -144,13 +144,18 @@ test("a refused title comes back with the reason, and an empty one is never sent
 
 test("a title is saved when a key shows another tab in its place", async () => {
   const later = refused("Not now.");
-  const { sent } = openDoc({ "decisions.byIssue": later, "memory.settings": later });
+  const { sent } = openDoc({
+    "docs.update": { ok: true, data: { ...RECORD, title: "Cents" } },
+    "decisions.byIssue": later,
+    "memory.settings": later,
+  });
   const title = await field("Title");
   title.focus();
   fireEvent.change(title, { target: { value: "Cents" } });
   fireEvent.keyDown(title, { key: "Tab", code: "Tab", ctrlKey: true });
   await waitFor(() => expect(screen.queryByRole("textbox", { name: "Title" })).toBeNull());
   expect(sent("docs.update")).toEqual([["docs.update", { entityId: ID, title: "Cents" }]]);
+  expect(await screen.findByLabelText("Close Cents")).toBeTruthy();
 });
 
 test("an archived doc is only to read until it is restored", async () => {

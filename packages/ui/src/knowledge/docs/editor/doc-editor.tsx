@@ -9,9 +9,12 @@ import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import { type ReactNode, useRef } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { useCopied } from "../../../controls/copy-button.tsx";
+import { docHref } from "../../../links/hrefs.ts";
 import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
 import { useKeptScroll } from "../../../screen/use-kept-scroll.ts";
+import { classifyHref } from "../../../tabs/tab-kinds.ts";
+import { useTabs } from "../../../tabs/tabs-provider.tsx";
 import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
 import { DocRefsProvider, useDocRefs } from "../references/lookups.ts";
@@ -60,11 +63,13 @@ const isNew = ({ doc, body, version }: DocDetail, me: string) =>
 /** One doc, open to write in. Another doc needs another place in the tree. */
 export function DocEditor({ initial, me, places, parent, generated, actions }: DocEditorProps) {
   const { api, connect, navigation } = useDocsHost();
+  const tabs = useTabs();
   const history = useVersionHistory();
   const onKeySave = () => history.askName();
   const { engine, view } = useDocEngine({ api, connect, initial, me, onKeySave });
   const { doc, text, isReadOnly, stale, error } = view;
   const { entityId } = doc;
+  const tabKey = classifyHref(docHref(doc))?.key;
   const linked = { issues: doc.linkedIssues, sessions: doc.linkedSessions };
   const refs = useDocRefs(text, linked);
   // What only reads the text waits for a pause in typing where the text is long.
@@ -127,7 +132,10 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                 onEnter={() => (rich.current ?? box.current)?.focus()}
                 onSave={async (title) => {
                   const saved = await engine.write(api.update(entityId, { title }));
-                  if (saved) navigation.refresh();
+                  if (!saved) return;
+                  // Who left the doc with its title sees the new one on its tab.
+                  if (tabKey) tabs?.setMeta(tabKey, { title });
+                  navigation.refresh();
                 }}
               />
               {generated && !history.choice && <DocWrittenNote generated={generated} />}
