@@ -94,7 +94,10 @@ test.each([
   expect([status?.state, status?.waitingFor].filter(Boolean).join(" ")).toBe(state);
 });
 
-test("a question that was answered waits for nobody, though the agent has not gone on yet", () => {
+test.each([
+  ["the call", call("AskUserQuestion", { questions: [] })],
+  ["only the words before it", "agent: One decision is left"],
+])("a question that was answered waits for nobody while the log holds %s", (_, last) => {
   const store = openStore(":memory:");
   const { caller } = admission;
   const now = Date.parse("2026-11-04T10:00:00.000Z");
@@ -111,7 +114,7 @@ test("a question that was answered waits for nobody, though the agent has not go
   };
   const events = [
     captured(admission, "quillmere.session.created", { sessionId, title: "Work" }),
-    ...talk("person: Go", call("AskUserQuestion", { questions: [] })),
+    ...talk("person: Go", last),
     captured(admission, "quillmere.session.permission_requested", asked, "09:03"),
   ];
   write("log.append", { events, from: "runtime" });

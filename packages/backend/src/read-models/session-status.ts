@@ -18,7 +18,8 @@ export function whatItWaitsFor(
   const [ask] = openAsks;
   if (ask) return ask;
   // The transcript tells of an answer only once the agent has gone on.
-  if (tip?.kind === "calls" && tip.asks && lastAnswerId < id) return tip.asks;
+  if (lastAnswerId > id) return undefined;
+  if (tip?.kind === "calls" && tip.asks) return tip.asks;
   const handedBack = tip?.kind === "answer" || tip?.kind === "interrupted";
   return handedBack && jobs.length === 0 ? "turn" : undefined;
 }

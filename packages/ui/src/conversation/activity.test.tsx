@@ -30,6 +30,14 @@ test("work under way shows its last step; once over, a sentence that opens, and 
   expect(screen.getAllByRole("listitem")).toHaveLength(2);
 });
 
+test("a command whose result never came does not seem to run for ever", () => {
+  const steps = stepsOf(call("s", "Bash")).map((step) => ({ ...step, unrecorded: true }));
+  render(<ActivityGroup steps={steps} live={false} />);
+  fireEvent.click(button("Ran 1 command"));
+  fireEvent.click(button("Ran a command"));
+  expect(screen.getByText("No output")).toBeTruthy();
+});
+
 test.each([
   [12, null],
   [13, "Show 1 earlier line"],

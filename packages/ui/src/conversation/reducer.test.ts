@@ -290,6 +290,12 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
     "working",
   ],
   ["a call under way", [started(1, "r"), agentSays(2, "", call("a"))], true, "working"],
+  [
+    "an agent at work while somebody leaves a note for the room",
+    [personSays(1, "Mend it"), personSays(2, "Nice", { target: "room" })],
+    true,
+    "working",
+  ],
   ["a turn that is over", [started(1, "r"), agentSays(2, "Done.")], true, "needs_input"],
   [
     "an open question",
@@ -331,6 +337,11 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
   ["a session that nothing runs", [agentSays(1, "", call("a"))], false, "idle"],
 ])("%s reads as it is", (_, inputs, live, status) => {
   expect(viewOf(fold(...inputs), live).status).toBe(status);
+});
+
+test("the agent's last words stay its last, whatever the room says to them", () => {
+  const note = personSays(3, "Well done", { target: "room" });
+  expect(viewOf(fold(agentSays(1, "Mended."), ended(2), note)).finalId).toBe(idAt(1));
 });
 
 test("a view counts edits, and calls that nobody will answer do not run", () => {

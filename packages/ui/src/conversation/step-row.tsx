@@ -20,13 +20,13 @@ export function StepRow({ step, root, live = false }: StepRowProps) {
   const { category, status, command, output, unrecorded } = step;
   const [isOpen, setOpen] = useState(false);
   const hasFailed = status === "error";
-  const isPending = status === "pending";
+  const isUnderWay = status === "pending" && !unrecorded;
   const Icon = STEP_ICON[category];
   const line = (
     <>
       <Icon size={14} aria-hidden />
       <span className={styles.words}>{stepLine(step, root)}</span>
-      {live && isPending && !unrecorded && <Dots />}
+      {live && isUnderWay && <Dots />}
       {hasFailed && <span className={styles.word}>failed</span>}
     </>
   );
@@ -50,7 +50,12 @@ export function StepRow({ step, root, live = false }: StepRowProps) {
       </PlainButton>
       {isOpen && (
         <div className={styles.output}>
-          <CommandOutput command={command} output={output} failed={hasFailed} pending={isPending} />
+          <CommandOutput
+            command={command}
+            output={output}
+            failed={hasFailed}
+            pending={isUnderWay}
+          />
         </div>
       )}
     </div>

@@ -38,7 +38,7 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
   const isStarting = run.phase === "starting" && !isOver;
   const isRunning = isStarting || (live ?? run.phase === "running");
   const background = !isOver && run.phase === "running" ? run.background : undefined;
-  const last = items.findLast(({ kind }) => kind !== "notice");
+  const last = items.findLast((item) => item.kind !== "notice" && !isNote(item));
   const status = statusOf();
   const hasStopped = status !== "working" && status !== "background";
   const isFinal = hasStopped && last?.kind === "message" && last.role === "assistant";
@@ -86,11 +86,16 @@ export function viewDuring(
   return { ...view, status: "working", finalId: undefined };
 }
 
+/** For the people in the room: the agent never hears of it, and its turn goes on. */
+function isNote(item: ConversationItem): boolean {
+  return item.kind === "message" && item.target === "room";
+}
+
 /** Whether the agent is to go on after this item. */
 function isOwnTurn(last: ConversationItem | undefined): boolean {
   switch (last?.kind) {
     case "message":
-      return last.role === "user" && last.target !== "room";
+      return last.role === "user";
     case "question":
     case "permission":
       return last.state === "answered";
@@ -102,7 +107,7 @@ function isOwnTurn(last: ConversationItem | undefined): boolean {
 function wasInterruptedLast(items: readonly ConversationItem[]): boolean {
   const last = items.findLast(
     (item) =>
-      item.kind === "message" ||
+      (item.kind === "message" && !isNote(item)) ||
       (item.kind === "notice" && (item.fact === "interrupted" || item.fact === "stop_requested")),
   );
   return last?.kind === "notice";
@@ -150,7 +155,7 @@ export function settleUnrecorded(
 ): readonly ConversationItem[] {
   const lastMessage = isOver
     ? items.length
-    : items.findLastIndex((item) => item.kind === "message" && item.target !== "room");
+    : items.findLastIndex((item) => item.kind === "message" && !isNote(item));
   let changed: ConversationItem[] | undefined;
   for (let place = 0; place < lastMessage; place++) {
     const item = items[place];
