@@ -41,9 +41,10 @@ const pageOf = (sources: Partial<TeammateSources>) =>
 test.each<[string, Partial<TeammateSources>, object]>([
   [
     "published and heard live: the state of now, the rest of the copy",
-    { opened: copy(null), live: live({ status: "needs_input" }) },
+    { opened: copy(null), live: live({ status: "needs_input", lastLine: " Writing **tests** " }) },
     {
       title: "Cache rates",
+      sentence: "Writing tests",
       pillLabel: "Running",
       elapsed: "1h 9m",
       joinable: true,
