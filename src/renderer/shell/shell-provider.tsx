@@ -13,6 +13,7 @@ import { createDesktopApi } from "../lib/procedures.ts";
 import { ShellContext, ShellStateContext, SidebarContext } from "./shell-context.ts";
 import { ShellStates } from "./shell-states.ts";
 import { desktopTabsStore, passingTabsStore, tabsWorkspaceKey } from "./tabs-store.ts";
+import { useLeftField } from "./use-left-field.ts";
 import { useSidebarState } from "./use-sidebar-state.ts";
 import { WindowPlaces } from "./window-places.ts";
 
@@ -85,6 +86,7 @@ function TabbedShell({ bridge, store, start, generation, children }: TabbedShell
   const api = useMemo(() => createDesktopApi(bridge), [bridge]);
   const shell = useMemo(() => ({ bridge, api, places }), [bridge, api, places]);
   useEffect(() => bridge.navigation.onNavigate(places.open), [bridge, places]);
+  useLeftField(places);
 
   // A set that was on its way while the generation changed has been dropped.
   const saved = useRef(generation);

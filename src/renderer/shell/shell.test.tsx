@@ -301,6 +301,24 @@ test("a screen that tidies its own address takes the focus from nobody", () => {
   expect(document.activeElement).toBe(settings);
 });
 
+test.each<[string, (background: TestBridge) => void]>([
+  ["a key", () => press("Digit2")],
+  ["a link from outside", (background) => background.sendRoute({ kind: "home" })],
+])("%s to another place leaves the field that somebody writes in", (_, lead) => {
+  const onSaved = vi.fn();
+  const Component = () => (
+    <input aria-label="Title" onBlur={({ target }) => onSaved(target.value)} />
+  );
+  const issue = defineFeature({ id: "issue", slot: "main", routes: ["inbox"], Component });
+  const background = openWindow({ features: [issue], tabs: tabSet("inbox* home") });
+  const field = screen.getByRole("textbox", { name: "Title" });
+  field.focus();
+  fireEvent.change(field, { target: { value: "Tides" } });
+  act(() => lead(background));
+  expect(screen.getByTestId("screen-home")).toBeTruthy();
+  expect(onSaved).toHaveBeenCalledExactlyOnceWith("Tides");
+});
+
 test("a sign-in that is cancelled leaves the focus in the panel", () => {
   const hosted = { backend: "hosted", apiUrl: "https://api.quillmere.example" } as const;
   const auth = { status: "signing-in" } as const;

@@ -88,14 +88,6 @@ test("a name is written on after a look at another window, and saved when its fi
   expect(rename).toHaveBeenCalledExactlyOnceWith("Round once");
 });
 
-test("a name is saved when a key shows another tab in its place", () => {
-  const { rename } = openTitle({});
-  const field = screen.getByRole("textbox", { name: "Session name" });
-  fireEvent.change(field, { target: { value: "Round once" } });
-  cleanup();
-  expect(rename).toHaveBeenCalledExactlyOnceWith("Round once");
-});
-
 test("an empty name brings the automatic title back, and an unchanged one asks nothing", async () => {
   const { rename, write } = openTitle({ named: true });
   write(" ");

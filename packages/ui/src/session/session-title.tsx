@@ -1,9 +1,8 @@
 import { Pencil } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Spoken } from "../controls/spoken.tsx";
-import { useLostFocus } from "../keyboard/lost-focus.ts";
 import { isComposing, isLeft, isTextField } from "../keyboard/typing.ts";
 import styles from "./session-title.module.css";
 
@@ -34,7 +33,6 @@ export function SessionTitle(props: SessionTitleProps) {
   const [written, setWritten] = useState<Shown>();
   const [draft, setDraft] = useState<string>();
   const [error, setError] = useState<string>();
-  const place = useRef<HTMLDivElement>(null);
   const shown = written ?? { title, named };
 
   // What the host knows of next is newer than what was written here.
@@ -73,11 +71,8 @@ export function SessionTitle(props: SessionTitleProps) {
     }
   };
 
-  // A key for another tab takes the field away without a blur.
-  useLostFocus(place, () => void save());
-
   return (
-    <div ref={place} className={styles.title}>
+    <div className={styles.title}>
       {draft === undefined ? (
         <h1>
           <PlainButton className={styles.name} title="Rename (F2)" onClick={edit}>

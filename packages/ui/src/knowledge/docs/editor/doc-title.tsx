@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from "react";
-import { useLostFocus } from "../../../keyboard/lost-focus.ts";
 import { isEnter, isLeft } from "../../../keyboard/typing.ts";
 import styles from "./doc-editor.module.css";
 
@@ -29,8 +28,6 @@ export function DocTitle({ title, isReadOnly, isNew, onEnter, onSave }: DocTitle
     if (wanted && wanted !== title) await onSave(wanted);
     setWritten((latest) => (latest === written ? undefined : latest));
   };
-  // A key for another tab takes the field away without a blur.
-  useLostFocus(field, () => void save());
   return (
     <h1>
       <input
