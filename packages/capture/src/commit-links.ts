@@ -93,8 +93,9 @@ export class CommitLinks {
         }
         const call = this.#calls.get(id);
         this.#calls.delete(id);
-        if (block.isError) continue;
         const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
+        // What failed may have been a later command than the one that committed.
+        if (block.isError && printed.length === 0) continue;
         const { commits = 0, brings = false, folder } = call ?? {};
         if (printed.length === 0 && commits === 0) continue;
         const [from, to] = [Date.parse(call?.at ?? ""), Date.parse(at)];
@@ -129,7 +130,11 @@ export class CommitLinks {
   async #commitsOf(run: Run, notes: SessionNotes, objects: GitObjects): Promise<GitCommit[]> {
     const { printed, from, to } = run;
     const folder = run.folder ? resolve(notes.folder, run.folder) : objects.root;
-    const moves = () => headMoves({ folder, env: this.#options.worktrees.env });
+    let known: ReturnType<typeof headMoves> | undefined;
+    const moves = () => {
+      known ??= headMoves({ folder, env: this.#options.worktrees.env });
+      return known;
+    };
     const names =
       printed.length > 0
         ? printed
@@ -145,8 +150,11 @@ export class CommitLinks {
       if (!commit || commit.committedAt < from - TOLERANCE_MS) continue;
       // Work that is older than the session was amended by it, or only moved to another place.
       const isOlder = commit.authoredAt < Date.parse(notes.startedAt ?? "") - TOLERANCE_MS;
-      const move = (isOlder || run.brings) && (await moves()).find(({ sha }) => sha === commit.sha);
-      if (!move || MADE.test(move.how)) commits.push(commit);
+      const steps =
+        isOlder || run.brings ? (await moves()).filter(({ sha }) => sha === commit.sha) : [];
+      // HEAD may have come back to it since, or somebody else made it earlier.
+      const isMade = steps.some(({ at, how }) => MADE.test(how) && !(at < from - SECOND_MS));
+      if (steps.length === 0 || isMade) commits.push(commit);
     }
     return commits;
   }

@@ -285,6 +285,24 @@ const CASES: Case[] = [
     behind: [],
   },
   {
+    what: "a commit of an agent whose next command failed",
+    work: async (desk, one) => {
+      desk.write("boats.txt", BOATS);
+      await one.turn(shell("git add --all && git commit --message Boats && false"));
+    },
+    behind: ["one"],
+  },
+  {
+    what: "a commit to which the agent came back from another branch",
+    work: async (desk, one) => {
+      desk.write("boats.txt", BOATS);
+      const there = "git checkout --quiet -b release HEAD~ && git cherry-pick main";
+      const back = "git checkout --quiet main";
+      await one.turn(shell(`git add --all && git commit --message Boats && ${there} && ${back}`));
+    },
+    behind: ["one"],
+  },
+  {
     what: "an agent's own work that it brought there",
     work: async (desk, one) => {
       await one.turn([...shell("git branch release"), ...edit("tides.txt", HIGH), ...commits()]);
