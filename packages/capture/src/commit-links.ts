@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { canAct } from "@quillmere/changes/acting-call.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
@@ -26,6 +27,8 @@ const TOLERANCE_MS = 60_000;
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
 
+const UNKNOWN: Omit<Call, "at"> = { onlyLooks: false, commits: 0, brings: false };
+
 export interface CommitLinksOptions {
   positions: Positions;
   repositories: Repositories;
@@ -36,6 +39,8 @@ export interface CommitLinksOptions {
 
 interface Call {
   at: string;
+  /** What it prints may tell of others' commits. */
+  onlyLooks: boolean;
   /** How many commits it makes. */
   commits: number;
   brings: boolean;
@@ -87,19 +92,17 @@ export class CommitLinks {
         if (block.kind === "thinking") continue;
         const id = `${session} ${block.toolUseId}`;
         if (block.kind === "tool_use") {
-          const command = shellCommandText(block.input);
-          if (command) this.#calls.set(id, { at, ...committing(command, block.input) });
+          this.#calls.set(id, { at, ...committing(block.name, block.input) });
           continue;
         }
-        const call = this.#calls.get(id);
+        // A call that was read before the last start is not known any more.
+        const { at: began, onlyLooks, ...made } = this.#calls.get(id) ?? { at, ...UNKNOWN };
         this.#calls.delete(id);
         const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
         // What failed may have been a later command than the one that committed.
-        if (block.isError && printed.length === 0) continue;
-        const { commits = 0, brings = false, folder } = call ?? {};
-        if (printed.length === 0 && commits === 0) continue;
-        const [from, to] = [Date.parse(call?.at ?? ""), Date.parse(at)];
-        runs.push({ session, from, to, printed, commits, brings, folder });
+        const isQuiet = printed.length === 0 && (made.commits === 0 || block.isError);
+        if (onlyLooks || isQuiet) continue;
+        runs.push({ session, from: Date.parse(began), to: Date.parse(at), printed, ...made });
       }
     }
     return runs;
@@ -161,14 +164,16 @@ export class CommitLinks {
 }
 
 /** How often a command commits, and where: an agent may do so in another worktree than its own. */
-function committing(command: string, input: unknown): Omit<Call, "at"> {
+function committing(tool: string, input: unknown): Omit<Call, "at"> {
+  const command = shellCommandText(input) ?? "";
+  const onlyLooks = !canAct(tool, input);
   const brings = BRINGS.test(command);
   const commits = [...command.matchAll(COMMITS)];
   const [commit] = commits;
-  if (!commit) return { commits: 0, brings };
+  if (!commit) return { onlyLooks, commits: 0, brings };
   const [, elsewhere] = ELSEWHERE.exec(commit[1] ?? "") ?? [];
   const before = command.slice(0, commit.index);
   const start = textOf(recordOf(input).workdir);
   const folder = shellFolder(elsewhere ? `${before}; cd ${elsewhere}` : before, start);
-  return { commits: commits.length, brings, folder };
+  return { onlyLooks, commits: commits.length, brings, folder };
 }

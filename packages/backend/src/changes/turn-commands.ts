@@ -1,5 +1,4 @@
-import { shellCommandText } from "@quillmere/changes/shell-command.ts";
-import { categoryOf } from "@quillmere/changes/tool-category.ts";
+import { canWrite } from "@quillmere/changes/acting-call.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { firstIdAt } from "../store/event-ids.ts";
@@ -7,16 +6,6 @@ import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 
-/** Kinds of tools that may write any file. "other" holds every tool that we do not know. */
-const CAN_WRITE = new Set(["command", "other"]);
-/** What leaves the files of a repository alone. Agents run it all the time, also beside a person. */
-const LOOKS = [
-  /^(?:cat|cd|diff|du|echo|file|grep|head|jq|ls|ps|pwd|rg|sleep|sort|stat|tail|wc|which)(?!\S)/,
-  /^git (?:blame|diff|grep|log|ls-files|rev-parse|show|status)(?!\S)/,
-  /^(?:(?:npm|pnpm|yarn|bun)(?: run)? test|(?:cargo|go|make) test|(?:npx )?(?:jest|vitest|pytest))(?!\S)/,
-];
-const HARMLESS_OUTPUT = /\d?>(?:&\d|\s*\/dev\/null)/g;
-const QUOTED = /"[^"]*"|'[^']*'/g;
 /**
  * A command writes its files shortly before it ends. What changed earlier, while it waited for a yes
  * or ran tests, is more likely the work of a person beside it.
@@ -54,14 +43,6 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
     }
   }
   return commands;
-}
-
-function canWrite(tool: string, input: unknown): boolean {
-  if (!CAN_WRITE.has(categoryOf(tool))) return false;
-  const command = shellCommandText(input)?.replace(QUOTED, "_").replace(HARMLESS_OUTPUT, "");
-  if (!command || command.includes(">")) return true;
-  const parts = command.split(/[;&|\n]+/).flatMap((part) => part.trim() || []);
-  return parts.some((part) => !LOOKS.some((look) => look.test(part)));
 }
 
 /**

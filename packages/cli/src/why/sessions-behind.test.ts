@@ -303,6 +303,25 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "the person's commit that an agent read of",
+    work: async (desk, one) => {
+      desk.write("boats.txt", BOATS);
+      desk.write(".git/told", desk.git("commit", "--all", "--allow-empty", "--message", "Boats"));
+      await one.turn(shell("cat .git/told"));
+    },
+    behind: [],
+  },
+  {
+    what: "the person's work that an agent took out of the stash",
+    work: async (desk, one) => {
+      desk.write("tides.txt", HIGH);
+      desk.git("stash", "--quiet");
+      await one.turn(shell("git stash pop"));
+      desk.commit("High tide");
+    },
+    behind: [],
+  },
+  {
     what: "an agent's own work that it brought there",
     work: async (desk, one) => {
       await one.turn([...shell("git branch release"), ...edit("tides.txt", HIGH), ...commits()]);
