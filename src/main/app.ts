@@ -162,7 +162,7 @@ function makeFoundation(launch: Launch) {
     env,
     config,
     openBrowser: (url) => system.openOutside(url),
-    refreshWorkspaces: (options) => refreshWorkspaces(env, options),
+    refreshWorkspaces: () => refreshWorkspaces(env, { fresh: true }),
     localRepositoryCounts: () => localRepositoryCounts(env),
     log: (line) => say(`[shell] ${line}`),
   });

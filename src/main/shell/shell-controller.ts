@@ -33,6 +33,8 @@ export class ShellController {
   readonly #now: () => number;
   readonly #look: ShownWorkspaceLook;
   #lastHostedListAt = Number.NEGATIVE_INFINITY;
+  /** Whose hosted workspaces are listed. */
+  #listedAccount: string | undefined;
 
   constructor(
     deps: ShellDeps,
@@ -45,7 +47,8 @@ export class ShellController {
   ) {
     this.#deps = deps;
     this.#now = now;
-    this.#shell = new CurrentShell(deps, choices, () => void this.loadWorkspace());
+    this.#shell = new CurrentShell(deps, choices, () => this.#followStart());
+    this.#listedAccount = this.#shell.state.hostedAccount?.id;
     this.#look = new ShownWorkspaceLook(this.#shell, deps, () =>
       this.call("query", "workspace.get"),
     );
@@ -231,6 +234,15 @@ export class ShellController {
     this.#deps.log(`not a member of ${orgId} any more: showing the sign-in's own workspace`);
     this.#shell.attempt("leaving the workspace", () => this.#shell.chooseHostedWorkspace(null));
     this.#shell.startOver();
+    this.#readHostedListAgain();
+  }
+
+  /** Another account has workspaces and teams of its own. */
+  #followStart(): void {
+    void this.loadWorkspace();
+    const account = this.#shell.state.hostedAccount?.id;
+    if (account === this.#listedAccount) return;
+    this.#listedAccount = account;
     this.#readHostedListAgain();
   }
 

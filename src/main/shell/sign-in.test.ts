@@ -180,6 +180,18 @@ test("of two sign-ins in a row only the second lands", async () => {
   expect(controller.getState().hostedAccount).toEqual(ADA);
 });
 
+test("who signs in sees their workspaces at once", async () => {
+  const computer = new TestComputer();
+  const acme = { orgId: "org_acme", name: "Acme", role: "admin", signIn: true };
+  computer.readList = () => {
+    computer.facts.hostedWorkspaces = [acme];
+  };
+  const { controller } = computer.start();
+  void controller.signIn();
+  await computer.browsers[0]?.comeBack(ADA);
+  expect(controller.getState().hostedWorkspaces).toEqual([acme]);
+});
+
 test("a browser that never answers is given up in time", async () => {
   const computer = new TestComputer();
   const { controller } = computer.start({ signInTimeoutMs: 1 });

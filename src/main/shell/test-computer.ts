@@ -55,6 +55,8 @@ export class TestComputer {
   readonly configPath = join(mkdtempSync(join(tmpdir(), "qm-shell-")), "profile", "config.json");
   now = 1_000_000;
   listReads = 0;
+  /** What the hosted service lists gets into the facts. */
+  readList: () => void = () => {};
   verifications = 0;
   acceptsSignIn = true;
   pictures = new Map<string, string>();
@@ -106,6 +108,7 @@ export class TestComputer {
       webUrl: (backend) => `https://${backend}.acme.example`,
       refreshHostedWorkspaces: async () => {
         this.listReads += 1;
+        this.readList();
       },
       prepareLocalWorkspace: (team) => this.prepare(team),
       loadPicture: async (url) => this.pictures.get(url) ?? null,

@@ -30,7 +30,7 @@ export interface RealShellOptions {
   config: ConfigFile;
   openBrowser: (url: string) => Promise<void>;
   /** Reads the person's hosted workspaces into this computer's file; never fails. */
-  refreshWorkspaces: (options: { fresh: boolean }) => Promise<void>;
+  refreshWorkspaces: () => Promise<void>;
   localRepositoryCounts: () => Record<string, number>;
   log: (line: string) => void;
   signInPorts?: readonly number[];
@@ -60,7 +60,7 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
       withSteadyWrites(openClient(env, backend, apiUrl, workspace)),
     webUrl: (backend, apiUrl) =>
       backend === "local" ? fallback : webUrlFor(apiUrl, { explicit, fallback }),
-    refreshHostedWorkspaces: () => refreshWorkspaces({ fresh: true }),
+    refreshHostedWorkspaces: refreshWorkspaces,
     prepareLocalWorkspace: (team) => {
       ensureLocalTeamWorkspace({ ...team, userId: signedInUser(env) ?? null }, env);
     },
@@ -74,7 +74,6 @@ export function realShellDeps(options: RealShellOptions): ShellDeps {
         .then(logLines)
         .then(() => recheckTeamLayer({ env }))
         .catch((error: unknown) => log(`relay key: ${messageOf(error)}`));
-      void refreshWorkspaces({ fresh: false });
     },
     verifySignIn: () => isSignInAccepted(env),
     beforeSignOut: async () => logLines(await revokeDeviceAtLogout({ env })),
