@@ -26,10 +26,10 @@ export function ActivityRow({ place, session, now, withStarter, onOpen }: Activi
       icon={<AgentGlyph agent={agent} />}
       title={title}
       status={status}
+      starter={withStarter && <Starter session={session} />}
       repo={repo}
       state={
         <>
-          {withStarter && <Starter session={session} />}
           <RunStateDot state={state} />
           <StateWord session={session} />
         </>

@@ -19,6 +19,8 @@ export interface HomeRowProps {
   detail?: ReactNode;
   /** Stands there instead, where there is no other detail. */
   status?: SessionStatus | null;
+  /** Who began it. */
+  starter?: ReactNode;
   /** "owner/name" */
   repo?: string | null;
   /** The last words before the time. */
@@ -35,7 +37,7 @@ export interface HomeRowProps {
 
 /** One thing on Home: a press opens it. */
 export function HomeRow(props: HomeRowProps) {
-  const { place, isShort, icon, title, status, repo, state, actions } = props;
+  const { place, isShort, icon, title, status, starter, repo, state, actions } = props;
   const { at, now, onOpen, children } = props;
   const detail =
     props.detail || (status && <SessionStatusLine className={styles.now} status={status} />);
@@ -59,6 +61,7 @@ export function HomeRow(props: HomeRowProps) {
             <span className={styles.title}>{title}</span>
             {detail && <span className={styles.detail}>{detail}</span>}
           </span>
+          {starter}
           {repo && <span className={styles.repo}>{repo.slice(repo.lastIndexOf("/") + 1)}</span>}
           <span className={`${styles.now} ${styles.state}`}>{state}</span>
           {!actions && time}

@@ -18,7 +18,7 @@ interface Published {
   status: "loading" | "ready" | "error";
   view: TeammateSessionList;
   error: string | undefined;
-  /** When the whole list came last; never is the end of time. */
+  /** When the whole list came last, or first did not; never is the end of time. */
   readAt: number;
   reload: () => Promise<void>;
 }
@@ -55,13 +55,13 @@ function usePublished(isOn: boolean): Published {
     },
   );
   const view = whole.data ?? cached.data;
-  const { error } = whole.reading;
+  const { error, failingSince, readAt = Infinity } = whole.reading;
   const isRead = view !== undefined || !isOn;
   return {
     status: error === undefined ? (isRead ? "ready" : "loading") : "error",
     view: view ?? NOTHING,
     error: error === undefined ? undefined : ipcSentence(error),
-    readAt: whole.reading.readAt ?? Infinity,
+    readAt: failingSince ?? readAt,
     reload: whole.reload,
   };
 }
