@@ -5,7 +5,7 @@ import { NewSessionPanel, whereRunsGo } from "./new-session-panel.tsx";
 
 /** New session over whatever is on show. The screen underneath stays where it was. */
 export default function NewSessionDialog() {
-  const { backend, generation } = useShell();
+  const { backend, generation, ready } = useShell();
   const { request, close, host } = useNewSessionDialog();
   const navigate = useNavigate();
   const shown = useRef(request);
@@ -18,7 +18,8 @@ export default function NewSessionDialog() {
     };
   }, [host, close, generation]);
 
-  if (!request) return null;
+  // Until the workspace is ready there is nothing to fill in: the gate underneath says why.
+  if (!request || !ready) return null;
   return (
     <Dialog
       title="New session"

@@ -147,6 +147,14 @@ test("what was typed is there again until a run has started with it", async () =
   expect((await ask()).value).toBe("");
 });
 
+test("no empty dialog covers a window whose workspace is not ready", async () => {
+  const { background, ask } = openWindow(undefined, { shell: { ready: false } });
+  await act(async () => background.sendRoute({ kind: "new" }));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  await act(async () => void background.publish({ ready: true }));
+  await ask();
+});
+
 test("who types before anything is known goes on in the composer", async () => {
   const { promise: isKnown, resolve: answerAll } = Promise.withResolvers<void>();
   const { ask } = openWindow(undefined, { isKnown });
