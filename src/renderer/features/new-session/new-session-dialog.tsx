@@ -36,6 +36,7 @@ export default function NewSessionDialog() {
           if (shown.current === request) close();
           navigate.open({ kind: "session", id });
         }}
+        onLeave={close}
       />
     </Dialog>
   );

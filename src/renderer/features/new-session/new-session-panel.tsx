@@ -32,10 +32,12 @@ export interface NewSessionPanelProps {
   request?: NewSessionRoute;
   /** Shows the session that was started. */
   onStarted: (sessionId: string) => void;
+  /** The person goes to another screen, which a dialog would cover. */
+  onLeave?: () => void;
 }
 
 /** Joins New session with its data. What it begins with counts when it is first drawn. */
-export function NewSessionPanel({ request, onStarted }: NewSessionPanelProps) {
+export function NewSessionPanel({ request, onStarted, onLeave }: NewSessionPanelProps) {
   const shell = useShell();
   const api = useApi();
   const bridge = useBridge();
@@ -84,7 +86,10 @@ export function NewSessionPanel({ request, onStarted }: NewSessionPanelProps) {
               return { ...context, repository: context.repository?.fullName };
             }
       }
-      onOpenSettings={() => navigate({ kind: "settings", section: "this-mac" })}
+      onOpenSettings={() => {
+        onLeave?.();
+        navigate({ kind: "settings", section: "this-mac" });
+      }}
       onSetUpMachine={() => machineSetUp(bridge).finally(reload)}
       onAddRepositories={
         isLocal

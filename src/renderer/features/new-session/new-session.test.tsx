@@ -225,6 +225,18 @@ test("where no machine takes runs, this one is set up from here", async () => {
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("the way to Settings leaves the dialog, whose words are there on return", async () => {
+  const setUp = async () => ({ state: "not-set-up", conflict: {} });
+  const { background, ask } = openWindow(undefined, { runtimes: [], runtime: { setUp } });
+  await ask();
+  type("Fix the tides");
+  fireEvent.click(screen.getByRole("button", { name: "Set up this machine" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Open Settings" }));
+  expect(screen.queryByRole("dialog")).toBeNull();
+  expect(JSON.stringify(background.tabs)).toContain("settings");
+  expect((await ask()).value).toBe("Fix the tides");
+});
+
 test("who has saved only repositories without a remote hears why no run can go there", async () => {
   const saved = ["notes", "photos"].map((name) => ({ name, path: `/${name}`, repository: null }));
   const { ask } = openWindow(undefined, {
