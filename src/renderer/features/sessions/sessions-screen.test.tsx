@@ -28,12 +28,19 @@ const refused = (message: string): CallResult => ({
 
 /** A window on Sessions, over a backend that the test changes. */
 function openSessions(rows: SessionRow[], team: BridgeMembers = {}) {
-  const backend = { rows, refusal: undefined as CallResult | undefined, badges: [] as number[] };
-  const answer = (path: string, input: unknown): CallResult => {
+  const backend = {
+    rows,
+    refusal: undefined as CallResult | undefined,
+    /** A new name is not answered before. */
+    isKnown: Promise.resolve(),
+    badges: [] as number[],
+  };
+  const answer = (path: string, input: unknown): CallResult | Promise<CallResult> => {
     if (path === "principals.me") return { ok: true, data: { principalId: ADA } };
     if (path === "sessions.list") return { ok: true, data: { sessions: backend.rows } };
     if (path !== "sessions.rename") return { ok: true, data: [] };
-    if (backend.refusal) return backend.refusal;
+    const { refusal } = backend;
+    if (refusal) return backend.isKnown.then(() => refusal);
     backend.rows = backend.rows.map((row) => ({ ...row, displayTitle: nameIn(input) }));
     return { ok: true, data: null };
   };
@@ -123,6 +130,23 @@ test("a refused name stays in its dialog, an accepted one is on the row and its 
   expect(screen.queryByRole("dialog")).toBeNull();
   const tabs = within(screen.getByRole("navigation", { name: "Open tabs" }));
   expect(tabs.getByRole("button", { name: "Totals in cents" })).toBeTruthy();
+});
+
+test("a name that is taken late leaves the dialog of another session alone", async () => {
+  const backend = openSessions([listRow(), asking]);
+  const { promise, resolve: answer } = Promise.withResolvers<void>();
+  Object.assign(backend, { isKnown: promise, refusal: { ok: true, data: null } });
+  const openRename = async (...row: [section: string, name: string]) => {
+    fireEvent.contextMenu(await rowIn(...row));
+    fireEvent.click(await screen.findByRole("menuitem", { name: "Rename…" }));
+    return screen.findByRole<HTMLInputElement>("textbox", { name: "Session name" });
+  };
+  await openRename("Running", "Mend the totals, Codex, Running");
+  fireEvent.click(screen.getByRole("button", { name: "Rename" }));
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
+  const field = await openRename("Needs you", "Split the importer, Codex, Answer");
+  await act(async () => answer());
+  expect(screen.getByRole("dialog").contains(field)).toBe(true);
 });
 
 test("on Local the team's list has teammates' sessions, and says what could not be read", async () => {

@@ -74,7 +74,8 @@ export function useRowMenu({ open, ownRow, refresh }: RowMenuOptions) {
       <SessionRenameDialog
         key={renamed.id}
         title={renamed.title}
-        onClose={() => setRenamed(undefined)}
+        // A slow answer may come while another session's dialog is open.
+        onClose={() => setRenamed((open) => (open === renamed ? undefined : open))}
         onRename={(name) => rename(renamed.id, name)}
       />
     ),
