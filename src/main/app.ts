@@ -57,7 +57,11 @@ export function assembleApp(launch: Launch) {
   const runtime = new RuntimeHost({
     env,
     cliCommand: cli.cliCommand,
-    backend: () => controller.getState().backend,
+    // Before a workspace is open the runtime goes by what this computer is set up for.
+    backend: () => {
+      const { ready, backend } = controller.getState();
+      return ready ? backend : undefined;
+    },
     onChange: () => {
       tray.refresh();
       menu.followRuntime();

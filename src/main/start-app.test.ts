@@ -41,6 +41,7 @@ afterEach(async () => {
 /** A tool that notes what it was asked; `watch` and `runtime` stay until they are ended. */
 const TOOL = `#!/bin/sh
 echo "$PWD $*" >> "$HOME/ran"
+[ "$1" = runtime ] && echo "for \${QUILLMERE_BACKEND:-any backend}" >> "$HOME/ran"
 case "$*" in
   --version) echo "quillmere 1.2.3" ;;
   "runtime harnesses --json") echo $$ > "$HOME/stuck"; exec sleep 1000 ;;
@@ -99,7 +100,7 @@ test("the app opens its window, watches its repositories, and ends its programs 
   expect(await main().request(IPC.shellGet)).toMatchObject({ backend: "hosted", ready: false });
   await eventually(() => {
     expect(ran()).toContain(`${home} watch`);
-    expect(ran()).toContain(" runtime");
+    expect(ran()).toContain(" runtime\nfor any backend");
   });
   expect(host.tray.items[1]?.label).toBe("No Quillmere API configured");
   host.click("Workspace", "This Mac: Accepting Runs");
