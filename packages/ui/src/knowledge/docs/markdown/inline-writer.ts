@@ -84,13 +84,19 @@ const BLANK_END = /(?:\s|<br>)+$/;
 
 /** Marks begin and end at words, never at a blank: "** bold**" would stay as it is. */
 class InlineWriter {
-  text = "";
+  #done = "";
+  /** The last words and the blanks behind them. Whoever looked at all of a long text each time would be slow. */
+  #end = "";
   #open: Mark[] = [];
   /** These open with the next word. */
   #waiting: Mark[] = [];
 
+  get text(): string {
+    return this.#done + this.#end;
+  }
+
   get isAtLineStart(): boolean {
-    return this.text === "" || this.text.endsWith("\n");
+    return this.#end === "" || this.#end.endsWith("\n");
   }
 
   setMarks(marks: readonly Mark[]): void {
@@ -101,30 +107,34 @@ class InlineWriter {
 
   /** Two blanks at a line's end break it only between words. */
   addBreak(needsTag: boolean): void {
-    const words = this.text.trimEnd();
-    this.text = words + (needsTag || !words ? "<br>" : "  \n");
+    const words = this.#end.trimEnd();
+    this.#end = words + (needsTag || !words ? "<br>" : "  \n");
   }
 
   addText(text: string): void {
     const [blanks = ""] = /^\s*/.exec(text) ?? [];
-    if (!BREAK_END.test(this.text)) this.text += blanks;
+    if (!BREAK_END.test(this.#end)) this.#end += blanks;
     if (blanks.length < text.length) this.add(text.slice(blanks.length));
   }
 
   add(text: string): void {
-    for (const mark of this.#waiting) this.text += DELIMITERS[mark.type.name] ?? "[";
+    if (text.replace(BLANK_END, "")) {
+      this.#done += this.#end;
+      this.#end = "";
+    }
+    for (const mark of this.#waiting) this.#end += DELIMITERS[mark.type.name] ?? "[";
     this.#open.push(...this.#waiting);
     this.#waiting = [];
-    this.text += text;
+    this.#end += text;
   }
 
   #close(from: number): void {
-    const words = this.text.replace(BLANK_END, "");
-    const blanks = this.text.slice(words.length);
+    const words = this.#end.replace(BLANK_END, "");
+    const blanks = this.#end.slice(words.length);
     const ends = this.#open
       .splice(from)
       .reverse()
       .map((mark) => DELIMITERS[mark.type.name] ?? `](${addressOf(mark)})`);
-    this.text = words + ends.join("") + blanks;
+    this.#end = words + ends.join("") + blanks;
   }
 }
