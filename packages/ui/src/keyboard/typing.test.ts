@@ -31,6 +31,11 @@ test.each([
   expect([isTextField(element(html)), isTypingTarget(element(html))]).toEqual([text, keys]);
 });
 
+test("the open choices of a select box have the keys", () => {
+  const [choice] = element("<select><option>Ada</option></select>").children;
+  expect(isTypingTarget(choice)).toBe(true);
+});
+
 test("Escape leaves a field and keeps its text", () => {
   const field = element("<input value=half>");
   field.focus();

@@ -33,9 +33,12 @@ export function isTextField(element: unknown): element is HTMLElement {
 
 /** Whether keys belong to the element: as `isTextField`, with select boxes and every kind of input. */
 export function isTypingTarget(target: unknown): boolean {
-  return (
-    target instanceof HTMLInputElement || target instanceof HTMLSelectElement || isTextField(target)
-  );
+  return target instanceof HTMLInputElement || isInSelect(target) || isTextField(target);
+}
+
+/** Whether it is a select box, or one of its choices: while they are open, they have the focus. */
+export function isInSelect(target: unknown): boolean {
+  return target instanceof Element && target.closest("select") !== null;
 }
 
 function isEditable(element: HTMLElement): boolean {

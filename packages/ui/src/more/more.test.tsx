@@ -10,6 +10,7 @@ import { type MoreHost, MoreHostProvider } from "./host.tsx";
 import { ProjectsIndex } from "./projects-index.tsx";
 import { ProjectTeamMenu, type RowTarget } from "./row-menus.tsx";
 import { orderViews } from "./saved-views.ts";
+import { TeamHeader } from "./team-header.tsx";
 
 afterEach(() => {
   cleanup();
@@ -106,6 +107,28 @@ test.each<{ target: RowTarget; stays: string }>([
     await waitFor(() => expect(tabs.view().tabs.tabs).toEqual([]));
   },
 );
+
+test("a member is added from choices that take the focus when they open", async () => {
+  const { host, written } = hostWith([]);
+  const team = { entityId: "t", name: "Crew", archived: false, members: [], openIssueCount: 0 };
+  const ada = { id: "p", kind: "human", displayName: "Ada Moreno" } as const;
+  render(
+    <MoreHostProvider host={host}>
+      <TeamHeader team={team} members={[]} principals={[ada]} />
+    </MoreHostProvider>,
+  );
+  const open = () => {
+    fireEvent.click(screen.getByRole("button", { name: "Add" }));
+    return screen.getByLabelText("Add a member");
+  };
+  fireEvent.focusOut(open(), { relatedTarget: document.body });
+  const select = open();
+  fireEvent.focusOut(select, { relatedTarget: screen.getByText("Ada Moreno") });
+  fireEvent.change(select, { target: { value: "p" } });
+  await waitFor(() =>
+    expect(written).toEqual([["teams.addMember", { entityId: "t", principalId: "p" }]]),
+  );
+});
 
 test("the reader's own views come first, the latest change on top", () => {
   const view = (id: string, mine: boolean, updatedAt: string): SavedView => ({

@@ -6,6 +6,7 @@ import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Select } from "../controls/select.tsx";
+import { isComposing } from "../keyboard/typing.ts";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import type { SettingsResult } from "../settings/settings-result.ts";
 import { useMoreHost } from "./host.tsx";
@@ -56,7 +57,7 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
               className={styles.rename}
               onSubmit={rename}
               onKeyDown={(event) => {
-                if (event.key !== "Escape") return;
+                if (event.key !== "Escape" || isComposing(event)) return;
                 event.stopPropagation();
                 event.preventDefault();
                 setTyped(name);
@@ -112,7 +113,10 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
                     { value: NOBODY, label: "Choose someone", disabled: true },
                     ...others.map((other) => ({ value: other.id, label: choiceLabel(other) })),
                   ]}
-                  onBlur={() => setAdding(false)}
+                  // Its open choices take the focus, and they are a part of it.
+                  onBlur={({ currentTarget, relatedTarget }) => {
+                    if (!currentTarget.contains(relatedTarget)) setAdding(false);
+                  }}
                   onValueChange={(principalId) => {
                     setAdding(false);
                     void change(write("teams.addMember", { entityId, principalId }));

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
-import { isComposing, isTextField } from "../keyboard/typing.ts";
+import { isComposing, isInSelect, isTextField } from "../keyboard/typing.ts";
 
 /** Keys inside these belong to them. */
 const OWN_KEYS = "[role='menu'], [role='dialog'], [role='listbox']";
@@ -41,7 +41,7 @@ export function useListKeys(ids: readonly string[], open: OpenRow) {
 
 /** Whether a press is meant for what has the focus, and not for the list around it. */
 export function belongsElsewhere({ key, target }: KeyboardEvent): boolean {
-  if (isTextField(target) || target instanceof HTMLSelectElement) return true;
+  if (isTextField(target) || isInSelect(target)) return true;
   if (!(target instanceof Element) || key === "Escape") return false;
   if (target.closest(OWN_KEYS)) return true;
   if (key.startsWith("Arrow")) return target.closest(OWN_ARROWS) !== null;
