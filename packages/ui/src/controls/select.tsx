@@ -32,6 +32,11 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
           const chosen = options.find((option) => option.value === target.value);
           if (chosen) onValueChange(chosen.value);
         }}
+        // Open choices have the focus. Escape closes them alone, and not the form around them.
+        onKeyDown={(event) => {
+          const isOpen = event.target !== event.currentTarget;
+          if (isOpen && event.key === "Escape") event.stopPropagation();
+        }}
         {...rest}
       >
         {options.map((option) => (

@@ -67,7 +67,14 @@ test("a refused project stays in the form, also when the page is opened anew", a
   page.unmount();
   open();
   fireEvent.click(screen.getByRole("button", { name: "New project" }));
-  expect(screen.getByLabelText<HTMLInputElement>("Project name").value).toBe(" Pier ");
+  const name = screen.getByLabelText<HTMLInputElement>("Project name");
+  expect(name.value).toBe(" Pier ");
+
+  // Escape closes the open choices of a select box first, and then the form.
+  fireEvent.keyDown(screen.getByText("Add a lead"), { key: "Escape" });
+  expect(name.isConnected).toBe(true);
+  fireEvent.keyDown(screen.getByLabelText("Add a project lead"), { key: "Escape" });
+  expect(name.isConnected).toBe(false);
 });
 
 test.each<{ target: RowTarget; stays: string }>([
@@ -111,7 +118,7 @@ test.each<{ target: RowTarget; stays: string }>([
 test("a member is added from choices that take the focus when they open", async () => {
   const { host, written } = hostWith([]);
   const team = { entityId: "t", name: "Crew", archived: false, members: [], openIssueCount: 0 };
-  const ada = { id: "p", kind: "human", displayName: "Ada Moreno" } as const;
+  const ada = { id: "p", kind: "human", displayName: "Ada Moreno", member: true } as const;
   render(
     <MoreHostProvider host={host}>
       <TeamHeader team={team} members={[]} principals={[ada]} />
