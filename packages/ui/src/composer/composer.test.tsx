@@ -106,6 +106,14 @@ test("a draft is kept for 14 days", () => {
   expect(localStorage).toHaveLength(0);
 });
 
+test("words that are seen again are kept for another 14 days", () => {
+  const now = Date.now();
+  const day = 86_400_000;
+  writeDraft("here", "Half a thought", now - 13 * day);
+  openComposer().view.unmount();
+  expect(readDraft("here", now + 13 * day)).toBe("Half a thought");
+});
+
 test("long pastes and pictures become files; refusals are told together", async () => {
   const { paste } = openComposer({ attach: target });
   expect((await paste({ text: "short" })).defaultPrevented).toBe(false);

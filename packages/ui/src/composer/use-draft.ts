@@ -41,11 +41,19 @@ export function useDraft(
     };
   }, []);
 
+  const saveOnceStill = () => {
+    clearTimeout(pending.current);
+    pending.current = setTimeout(() => save(), STILL_MS);
+  };
+  // Old drafts are dropped: words that the person sees again are none.
+  useEffect(() => {
+    if (latest.current.text !== "") saveOnceStill();
+  }, [key]);
+
   const write = (text: string) => {
     latest.current = { key, text };
     setDraft(latest.current);
-    clearTimeout(pending.current);
-    pending.current = setTimeout(() => save(), STILL_MS);
+    saveOnceStill();
   };
   return [isOther ? "" : draft.text, write];
 }
