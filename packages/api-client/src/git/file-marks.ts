@@ -22,13 +22,14 @@ export interface MarkedFile {
 }
 
 export function markedFile(
-  { path, newBlob, patch = [] }: WorktreeFileChange,
+  { path, oldBlob, newBlob, patch = [] }: WorktreeFileChange,
   root: string,
 ): MarkedFile {
   const changed = signedLines(patch).join("\n");
   const marks =
     changed.length < LEAST_CHARACTERS ? [] : [hash("sha256", changed).slice(0, MARK_LENGTH)];
-  if (newBlob) marks.push(newBlob.slice(0, MARK_LENGTH));
+  // A new name or mode leaves the content to whoever wrote it.
+  if (newBlob && newBlob !== oldBlob) marks.push(newBlob.slice(0, MARK_LENGTH));
   return { path: relativePath(path, root) || path, marks };
 }
 
@@ -54,14 +55,17 @@ export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFile
 }
 
 /**
- * What tells who wrote one line of a change: the line itself or, where it says too little or only
- * moved, all that changed around it.
+ * What tells who wrote one line of a change: the line itself, with those before it where it says too
+ * little, such as one bracket. Where it only moved, it is all that changed around it.
  */
 export function changedLinesAt(file: WorktreeFileChange, line: number): string[] {
   const { old = "", new: fresh = "", patch } = file;
-  const text = unformatted(fresh.split("\n")[line - 1] ?? "");
-  if (isTelling(text) && !unformatted(old).includes(text)) {
-    return [text.slice(0, MOST_CHARACTERS)];
+  const lines = fresh.split("\n").slice(0, line).map(unformatted);
+  const isBlank = lines.at(-1) === "";
+  let text = "";
+  while (!isTelling(text) && lines.length > 0) text = lines.pop() + text;
+  if (!isBlank && isTelling(text) && !unformatted(old).includes(text)) {
+    return [text.slice(-MOST_CHARACTERS)];
   }
   const around = patch?.find(
     ({ newStart, newLines }) => newStart <= line && line < newStart + newLines,
@@ -95,15 +99,31 @@ function linesOnlyIn(text: string, other: string): string[] {
     .map((line) => line.slice(0, MOST_CHARACTERS));
 }
 
-/** Those of the lines to which another change did the same. */
-export function alsoChangedBy(
-  { old = "", new: fresh = "" }: Pick<WorktreeFileChange, "old" | "new">,
-  lines: readonly string[],
-): string[] {
-  const [before, after] = [unformatted(old), unformatted(fresh)];
-  return lines.filter((line) => {
-    const text = line.trimStart();
-    const [without, within] = line.startsWith(GONE) ? [after, before] : [before, after];
-    return text === "" || (within.includes(text) && !without.includes(text));
-  });
+/** Finds those of some lines to which another change did the same. */
+export function sameChanges({
+  old = "",
+  new: fresh = "",
+}: Pick<WorktreeFileChange, "old" | "new">): (lines: readonly string[]) => string[] {
+  const sides = { before: unformatted(old), after: unformatted(fresh) };
+  const changed = changedParts(sides);
+  return (lines) =>
+    lines.filter((line) => {
+      const text = line.trimStart();
+      if (text === "") return true;
+      return line.startsWith(GONE)
+        ? changed.before.includes(text) && !sides.after.includes(text)
+        : changed.after.includes(text) && !sides.before.includes(text);
+    });
+}
+
+/** Without what both sides begin and end with, but for as much of it as a changed line may need. */
+function changedParts({ before, after }: { before: string; after: string }) {
+  const most = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < most && before[start] === after[start]) start++;
+  let end = 0;
+  while (end < most - start && before.at(-1 - end) === after.at(-1 - end)) end++;
+  const changed = (text: string) =>
+    text.slice(Math.max(0, start - MOST_CHARACTERS), text.length - end + MOST_CHARACTERS);
+  return { before: changed(before), after: changed(after) };
 }

@@ -6,20 +6,16 @@ import type { ReadContext } from "../context.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
-import {
-  type ChangedFile,
-  changedInTurn,
-  editedLines,
-  type LinesOfFile,
-  linesOfCommands,
-} from "./own-lines.ts";
-import { linesOfEdit, reportedEdits } from "./reported-edits.ts";
+import { type LinesOfFile, type TurnLines, turnReader, type WrittenCommit } from "./own-lines.ts";
+import { editReader, reportedEdits } from "./reported-edits.ts";
 import type { RecordedTurn } from "./turn.ts";
 
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
 /** Work that waited longer for its commit is not looked for. */
 const MOST_TURNS = 100;
+/** Each takes a look into the log. */
+const MOST_EDITS = 500;
 
 /** The repository that is asked about. */
 interface Place {
@@ -35,10 +31,15 @@ export function writersOfCommits(
   place: Place,
   commits: readonly ChangingCommit[],
 ): CommitSession[] {
+  const writers = writersOfLines(
+    context,
+    place,
+    commits.filter(({ isOwn }) => isOwn),
+  );
   return commits.flatMap((commit) => {
     const writings = [
       ...(commit.isMade ? [] : committedBefore(context, place, commit)),
-      ...(commit.isOwn ? writersOfLines(context, place, commit) : []),
+      ...(writers.get(commit) ?? []),
     ];
     // Each session once, at the first of its writings: later entries of a map win, hence reversed.
     const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
@@ -72,37 +73,87 @@ function committedBefore(
   });
 }
 
-/**
- * Who wrote the lines of a commit. An edit tells more than a command that ran meanwhile; of two who wrote
- * the same line the later one counts.
- */
-function writersOfLines(context: ReadContext, place: Place, commit: ChangingCommit): Writing[] {
-  const left = new Map(commit.files.map(({ path, lines }) => [path, lines]));
-  const isTurn = part`mark = ${OF_TURN}
-    AND path IN (SELECT value FROM json_each(${JSON.stringify([...left.keys()])}))`;
-  const until = {
-    authoredAt: Date.parse(commit.authoredAt) + SECOND_MS,
-    committedAt: Date.parse(commit.committedAt) + SECOND_MS,
-  };
-  const { sql } = context;
-  const changes = new Map<RecordedTurn, ChangedFile[]>();
-  const editors = writingsOf(context, place, commit, isTurn, MOST_TURNS).filter((turn) => {
-    const changed = left.size > 0 ? changedInTurn(sql, turn, left) : [];
-    if (changed.length > 0) changes.set(turn, changed);
-    return changed.length > 0 && claims(left, editedLines(sql, turn, changed, until));
-  });
-  const others = reportedEdits(sql, place.roots, [...left.keys()], until.committedAt)
-    .filter(({ session_id }) => canOpenSession(context, session_id))
-    .filter((edit) => left.size > 0 && claims(left, linesOfEdit(sql, edit, place.roots, left)));
-  if (commit.isMade) return [...editors, ...others];
-  const runners = [...changes].filter(([turn, changed]) => {
-    return left.size > 0 && claims(left, linesOfCommands(sql, turn, changed, until));
-  });
-  return [...editors, ...others, ...runners.map(([turn]) => turn)];
+/** The search for those who wrote the lines of a commit. */
+interface Search extends WrittenCommit {
+  commit: ChangingCommit;
+  /** Lines that nobody claimed so far. */
+  left: Map<string, readonly string[]>;
+  writings: Writing[];
 }
 
-/** Takes lines from those that nobody claimed so far, and tells whether there were any. */
-function claims(left: Map<string, readonly string[]>, own: readonly LinesOfFile[]): boolean {
+/**
+ * An edit tells more than a command that ran meanwhile; of two who wrote the same line the later one
+ * counts.
+ */
+function writersOfLines(
+  context: ReadContext,
+  place: Place,
+  commits: readonly ChangingCommit[],
+): Map<ChangingCommit, Writing[]> {
+  const searches = commits.map((commit): Search => {
+    const linesOf = new Map(commit.files.map(({ path, lines }) => [path, lines]));
+    const authoredAt = Date.parse(commit.authoredAt) + SECOND_MS;
+    const committedAt = Date.parse(commit.committedAt) + SECOND_MS;
+    return { commit, linesOf, authoredAt, committedAt, left: new Map(linesOf), writings: [] };
+  });
+  const turns = linesOfTurns(context, place, searches);
+  for (const { search, turn, edited } of turns) claim(search, turn, edited);
+  claimReported(context, place.roots, searches);
+  for (const { search, turn, run } of turns) if (!search.commit.isMade) claim(search, turn, run);
+  return new Map(searches.map(({ commit, writings }) => [commit, writings]));
+}
+
+/** What turns may have brought into the commits, the latest turn first. */
+function linesOfTurns(
+  context: ReadContext,
+  place: Place,
+  searches: readonly Search[],
+): ({ search: Search; turn: RecordedTurn } & TurnLines)[] {
+  const turns = searches.flatMap((search) => {
+    const isTurn = part`mark = ${OF_TURN}
+      AND path IN (SELECT value FROM json_each(${JSON.stringify([...search.linesOf.keys()])}))`;
+    const found = writingsOf(context, place, search.commit, isTurn, MOST_TURNS);
+    return found.map((turn) => ({ search, turn }));
+  });
+  turns.sort((one, other) => other.turn.ended_at - one.turn.ended_at);
+  // One after the other: what a turn changed can be several megabytes.
+  return [...Map.groupBy(turns, ({ turn }) => turn.event_id).values()].flatMap((same) => {
+    const [first] = same;
+    const read = first && turnReader(context.sql, first.turn);
+    return same.flatMap(({ search, turn }) => {
+      const lines = read?.(search);
+      return lines && lines.changed.length > 0 ? [{ search, turn, ...lines }] : [];
+    });
+  });
+}
+
+function claimReported(
+  context: ReadContext,
+  roots: readonly string[],
+  searches: readonly Search[],
+): void {
+  const { sql } = context;
+  const open = searches.filter(({ left }) => left.size > 0);
+  if (open.length === 0) return;
+  const looks = new Map(open.map((search) => [search, MOST_EDITS]));
+  const paths = new Set(open.flatMap(({ left }) => [...left.keys()]));
+  const until = Math.max(...open.map(({ committedAt }) => committedAt));
+  for (const edit of reportedEdits(sql, roots, [...paths], until)) {
+    const possible = [...looks.keys()].filter(({ committedAt }) => edit.at < committedAt);
+    if (possible.length === 0 || !canOpenSession(context, edit.session_id)) continue;
+    const linesOf = editReader(sql, edit, roots);
+    for (const search of possible) {
+      claim(search, edit, linesOf(search.left));
+      const rest = (looks.get(search) ?? 0) - 1;
+      if (rest > 0 && search.left.size > 0) looks.set(search, rest);
+      else looks.delete(search);
+    }
+    if (looks.size === 0) return;
+  }
+}
+
+/** Notes who wrote lines that nobody claimed so far. */
+function claim({ left, writings }: Search, writing: Writing, own: readonly LinesOfFile[]): void {
   let isAny = false;
   for (const { path, lines } of own) {
     const unclaimed = left.get(path) ?? [];
@@ -111,7 +162,7 @@ function claims(left: Map<string, readonly string[]>, own: readonly LinesOfFile[
     if (others.length > 0) left.set(path, others);
     else left.delete(path);
   }
-  return isAny;
+  if (isAny) writings.push(writing);
 }
 
 /** What may have come into the commit, the latest first. */

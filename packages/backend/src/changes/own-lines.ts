@@ -1,4 +1,4 @@
-import { alsoChangedBy, signedLines, unformatted } from "@quillmere/api-client/git/file-marks.ts";
+import { sameChanges, signedLines, unformatted } from "@quillmere/api-client/git/file-marks.ts";
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import type { FileChange, WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
@@ -10,8 +10,12 @@ import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 import { commandsIn, hasRunFor } from "./turn-commands.ts";
 
-/** A rewritten commit keeps the time at which its change was written. */
-interface CommitTimes {
+export type LinesByPath = ReadonlyMap<string, readonly string[]>;
+
+/** A commit by its lines, with the times until which they were written. */
+export interface WrittenCommit {
+  linesOf: LinesByPath;
+  /** A rewritten commit keeps the time at which its change was written. */
   authoredAt: number;
   committedAt: number;
 }
@@ -22,61 +26,59 @@ export interface LinesOfFile {
   lines: readonly string[];
 }
 
-export type LinesByPath = ReadonlyMap<string, readonly string[]>;
-
-/** A file that changed in a turn, with those lines of a commit to which the same happened. */
-export interface ChangedFile extends LinesOfFile {
-  file: WorktreeFileChange;
+/** What a turn may have brought into a commit. */
+export interface TurnLines {
+  /** Whoever wrote it: others work in the same folder. */
+  changed: LinesOfFile[];
+  /** What the session's own edits brought. */
+  edited: LinesOfFile[];
+  /** What came while a command of the session ran, which may have written it. */
+  run: LinesOfFile[];
 }
 
-/** What a turn may have brought into a commit, whoever wrote it: others work in the same folder. */
-export function changedInTurn(sql: Sql, turn: RecordedTurn, linesOf: LinesByPath): ChangedFile[] {
+/** Reads a turn, once for all commits that it may have a part in. */
+export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit) => TurnLines {
+  const edits = once(() => editsIn(sql, turn));
+  const commands = once(() => commandsIn(sql, turn));
   const event = eventWithId(sql, turn.event_id);
   const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
-  return files.flatMap((file) => {
+  const readers = files.map((file) => {
     const path = relativePath(file.path, turn.root) ?? file.path;
-    const wanted = linesOf.get(path) ?? [];
-    const lines = hasText(file) ? alsoChangedBy(file, wanted) : wanted;
-    return lines.length > 0 ? [{ file, path, lines }] : [];
+    const ownEdits = once(() =>
+      edits()
+        .filter((edit) => edit.path === path)
+        .map(({ at, change }) => ({ at, linesOf: linesOfEdit(change, file) })),
+    );
+    return { file, path, same: hasText(file) ? sameChanges(file) : asTheyAre, ownEdits };
   });
-}
-
-/** Those of the lines that the session's own edits brought. */
-export function editedLines(
-  sql: Sql,
-  turn: RecordedTurn,
-  changed: readonly ChangedFile[],
-  { committedAt }: CommitTimes,
-): LinesOfFile[] {
-  const edits = editsIn(sql, turn).filter(({ at }) => at < committedAt);
-  return changed.flatMap(({ file, path, lines }) => {
-    // An edit is known by its lines, unless it made the file or these were too many to keep.
-    const isKnownByFile = file.status === "added" || !hasText(file);
-    const telling = lines.filter((line) => line !== "" || isKnownByFile);
-    const own = edits
-      .filter((edit) => edit.path === path)
-      .flatMap(({ change }) => linesOfEdit(change, file, telling));
-    return own.length > 0 ? { path, lines: own } : [];
-  });
-}
-
-/** Those that came while a command of the session ran, which may have written them. */
-export function linesOfCommands(
-  sql: Sql,
-  turn: RecordedTurn,
-  changed: readonly ChangedFile[],
-  { authoredAt, committedAt }: CommitTimes,
-): LinesOfFile[] {
-  // What was written before the turn came into the folder by git.
-  const commands = turn.began_at < authoredAt ? commandsIn(sql, turn) : [];
-  return changed.filter(({ file }) =>
-    commands.some((command) => hasRunFor(file, command, committedAt)),
-  );
+  return ({ linesOf, authoredAt, committedAt }) => {
+    const found: TurnLines = { changed: [], edited: [], run: [] };
+    for (const { file, path, same, ownEdits } of readers) {
+      const lines = same(linesOf.get(path) ?? []);
+      if (lines.length === 0) continue;
+      found.changed.push({ path, lines });
+      // An edit is known by its lines, unless it made the file or these were too many to keep.
+      const isKnownByFile = file.status === "added" || !hasText(file);
+      const telling = lines.filter((line) => line !== "" || isKnownByFile);
+      const edited = ownEdits()
+        .filter(({ at }) => at < committedAt)
+        .flatMap((edit) => edit.linesOf(telling));
+      if (edited.length > 0) found.edited.push({ path, lines: edited });
+      // What was written before the turn came into the folder by git.
+      const isFresh = turn.began_at < authoredAt;
+      if (isFresh && commands().some((command) => hasRunFor(file, command, committedAt))) {
+        found.run.push({ path, lines });
+      }
+    }
+    return found;
+  };
 }
 
 function hasText(file: WorktreeFileChange): boolean {
   return file.old !== undefined || file.new !== undefined;
 }
+
+type LineFilter = (lines: readonly string[]) => readonly string[];
 
 interface Edit {
   path: string;
@@ -101,22 +103,35 @@ function editsIn(sql: Sql, turn: RecordedTurn): Edit[] {
   );
 }
 
+/** Finds those of a file's changed lines that an edit brought. */
 function linesOfEdit(
   { kind, patch, old = "", new: fresh }: FileChange,
   file: WorktreeFileChange,
-  lines: readonly string[],
-): readonly string[] {
+): LineFilter {
   if (patch) {
     const changed = signedLines(patch).map((line) => line.slice(1));
     const text = unformatted(changed.join("\n"));
-    return lines.filter((line) => text.includes(line.trim()));
+    return (lines) => lines.filter((line) => text.includes(line.trim()));
   }
   // It was too long to keep.
-  if (fresh === undefined) return lines;
-  if (kind !== "modified") return alsoChangedBy({ old: file.old, new: fresh }, lines);
+  if (fresh === undefined) return asTheyAre;
+  if (kind !== "modified") return sameChanges({ old: file.old, new: fresh });
   // Some agents tell only the piece of a line that they changed.
   const pieces = [old, fresh].map(unformatted).filter((piece) => piece !== "");
-  return lines.filter((line) =>
-    pieces.some((piece) => piece.includes(line.trim()) || line.includes(piece)),
-  );
+  return (lines) =>
+    lines.filter((line) =>
+      pieces.some((piece) => piece.includes(line.trim()) || line.includes(piece)),
+    );
+}
+
+function asTheyAre(lines: readonly string[]): readonly string[] {
+  return lines;
+}
+
+function once<Result>(work: () => Result): () => Result {
+  let done: { result: Result } | undefined;
+  return () => {
+    done ??= { result: work() };
+    return done.result;
+  };
 }

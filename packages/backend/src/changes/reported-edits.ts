@@ -1,4 +1,4 @@
-import { alsoChangedBy, isTelling, sidesOf } from "@quillmere/api-client/git/file-marks.ts";
+import { isTelling, sameChanges, sidesOf } from "@quillmere/api-client/git/file-marks.ts";
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { joinPath } from "@quillmere/schema/paths.ts";
@@ -6,54 +6,54 @@ import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import type { Sql } from "../store/sql.ts";
 import type { LinesByPath, LinesOfFile } from "./own-lines.ts";
 
-/** Each takes a look into the log. */
-const MOST_EDITS = 500;
-
 /** An edit as its agent told of it. That of a subagent belongs to the session that started it. */
 export interface ReportedEdit {
   session_id: string;
   event_id: string;
+  at: number;
   call: EditCall;
 }
 
 /**
- * The latest edits of files, whether or not git's record of their turn was kept: there is none from
- * before a repository was saved, nor in one that is too large.
+ * Edits of files, the latest first, whether or not git's record of their turn was kept: there is none
+ * from before a repository was saved, nor in one that is too large.
  */
-export function reportedEdits(
+export function* reportedEdits(
   sql: Sql,
   roots: readonly string[],
   paths: readonly string[],
   until: number,
-): ReportedEdit[] {
-  if (paths.length === 0) return [];
+): Iterable<ReportedEdit> {
   const places = roots.flatMap((root) => paths.map((path) => joinPath(root, path)));
   const time = new Date(until).toISOString();
-  const calls = sql.all<EditCall & { event_id: string; root_id: string | null }>`
+  const calls = sql.each<EditCall & { event_id: string; root_id: string | null }>`
     SELECT edit_calls.*, events.id AS event_id, root_id
     FROM edited_paths JOIN edit_calls USING (session_id, paths) JOIN events USING (arrival)
       JOIN session_rows ON session_rows.session_id = edit_calls.session_id
     WHERE first_at < ${time} AND called_at < ${time} AND failed = 0 AND EXISTS (
       SELECT 1 FROM json_each(edited_paths.paths)
       WHERE value IN (SELECT value FROM json_each(${JSON.stringify(places)})))
-    ORDER BY called_at DESC, arrival LIMIT ${MOST_EDITS}`;
-  return calls.map(({ event_id, root_id, ...call }) => {
-    return { session_id: root_id ?? call.session_id, event_id, call };
-  });
+    ORDER BY called_at DESC, arrival`;
+  for (const { event_id, root_id, ...call } of calls) {
+    const at = Date.parse(call.called_at);
+    yield { session_id: root_id ?? call.session_id, event_id, at, call };
+  }
 }
 
-/** Those of a commit's lines that an edit brought. */
-export function linesOfEdit(
+/** Reads an edit, once for all commits that may hold lines of it. */
+export function editReader(
   sql: Sql,
   { call }: ReportedEdit,
   roots: readonly string[],
-  linesOf: LinesByPath,
-): LinesOfFile[] {
-  return changesOfCall(sql, call).flatMap((change) => {
-    const path = sessionPath(change.path, roots);
-    const lines = alsoChangedBy(sides(change), linesOf.get(path)?.filter(isTelling) ?? []);
-    return lines.length > 0 ? [{ path, lines }] : [];
+): (linesOf: LinesByPath) => LinesOfFile[] {
+  const changes = changesOfCall(sql, call).map((change) => {
+    return { path: sessionPath(change.path, roots), same: sameChanges(sides(change)) };
   });
+  return (linesOf) =>
+    changes.flatMap(({ path, same }) => {
+      const lines = same(linesOf.get(path)?.filter(isTelling) ?? []);
+      return lines.length > 0 ? [{ path, lines }] : [];
+    });
 }
 
 /** What a file held before it was written over whole is not known: then nothing counts as changed. */

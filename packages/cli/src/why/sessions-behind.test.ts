@@ -137,6 +137,26 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "a bracket that the person set below an agent's lines",
+    work: async (desk, one) => {
+      const begun = `${code(0, "low")}export function more() {\n  return 1;\n`;
+      await one.turn(edit("tides.js", begun));
+      desk.write("tides.js", `${begun}}\n`);
+      desk.commit("More");
+    },
+    revision: "tides.js:17",
+    behind: [],
+  },
+  {
+    what: "an agent's file that the person only made a program",
+    work: async (desk, one) => {
+      await one.turn([...edit("tides.txt", HIGH), ...commits()]);
+      desk.git("update-index", "--chmod=+x", "tides.txt");
+      desk.git("commit", "--quiet", "--message", "Run");
+    },
+    behind: [],
+  },
+  {
     what: "an agent's work in a file that the person renamed before the commit",
     work: async (desk, one) => {
       await one.turn(edit("tides.txt", HIGH));

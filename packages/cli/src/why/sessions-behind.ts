@@ -5,6 +5,7 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { changesOfCommit } from "@quillmere/capture/commits.ts";
+import { FewAtOnce } from "@quillmere/capture/few-at-once.ts";
 import { MOST_FILES } from "@quillmere/capture/tree-diff.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
@@ -16,6 +17,9 @@ import type {
 } from "@quillmere/schema/procedures/machine/commits.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { CommittedLine } from "./commits.ts";
+
+/** Git looks for the changes of one commit while those of others are compared. */
+const MOST_AT_ONCE = 4;
 
 interface Place {
   root: string;
@@ -71,27 +75,31 @@ async function changesOf(
     ([, one = ""]) => one,
   );
   const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
-  const commits: ChangingCommit[] = [];
+  const few = new FewAtOnce(MOST_AT_ONCE);
   try {
     const objects = await worktrees.objectsOf(root);
-    for (const sha of shas) {
+    const changing = async (sha: string): Promise<ChangingCommit[]> => {
       const commit = await objects.commit(sha);
-      if (!commit || commit.isMerge) continue;
+      if (!commit || commit.isMerge) return [];
       const { files } = await changesOfCommit(objects, commit);
-      commits.push({
-        sha,
-        authoredAt: new Date(commit.authoredAt).toISOString(),
-        committedAt: new Date(commit.committedAt).toISOString(),
-        isOwn: isBy(commit.author, name, email),
-        isMade: made.has(sha),
-        files: files.flatMap((file) => changedFile(file, objects.root, line)).slice(0, MOST_FILES),
-      });
-    }
+      const changed = files.flatMap((file) => changedFile(file, objects.root, line));
+      return [
+        {
+          sha,
+          authoredAt: new Date(commit.authoredAt).toISOString(),
+          committedAt: new Date(commit.committedAt).toISOString(),
+          isOwn: isBy(commit.author, name, email),
+          isMade: made.has(sha),
+          files: changed.slice(0, MOST_FILES),
+        },
+      ];
+    };
+    const commits = await Promise.all(shas.map((sha) => few.run(() => changing(sha))));
+    const repository = repositoryIdentity(remote)?.fullName ?? null;
+    return { repository, roots, commits: commits.flat() };
   } finally {
     await worktrees.stop();
   }
-  const repository = repositoryIdentity(remote)?.fullName ?? null;
-  return { repository, roots, commits };
 }
 
 /** What tells who changed a file. One that got another name had the old one when its lines were written. */
