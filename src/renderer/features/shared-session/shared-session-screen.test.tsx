@@ -89,6 +89,26 @@ test("a live session is joined, followed and steered, and left with its page", a
   await waitFor(() => expect(leave).toHaveBeenCalledExactlyOnceWith("h"));
 });
 
+test.each([
+  { kind: "working", ends: "Stop run" },
+  { kind: "waiting", ends: "Mark done" },
+] as const)("after the agent's last words it is still $kind", async ({ kind, ends }) => {
+  const said = { eventId: "01", occurredAt: row.startedAt, actorPrincipalId: "p" };
+  openPage({
+    open: async () => join,
+    tail: async () => ({
+      messages: [{ ...said, role: "assistant", text: "One rate a day.", messageId: "m" }],
+      deliveries: [],
+      runEvents: [],
+      ended: null,
+      cursor: "1",
+      reach: { live: true },
+      state: { kind, words: kind, canSteer: true },
+    }),
+  });
+  expect(await screen.findByRole("button", { name: ends })).toBeTruthy();
+});
+
 test("files of a joined session are named from the folder that its agent works in", async () => {
   const said = { occurredAt: row.startedAt, actorPrincipalId: "p" };
   const input = { file_path: "/srv/harbor/src/rates.ts", old_string: "1", new_string: "2" };
