@@ -12,6 +12,8 @@ import { alone } from "./alone.mjs";
 
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
+/** No build holds a test. */
+const NOT_BUILT = /^node_modules$|\.test\./;
 const sources = ["src", "packages", "scripts/build.ts", "vite.config.ts", "package-lock.json"];
 
 /** What is built together: its modes in `vite.config.ts`, each with its folder. */
@@ -80,6 +82,6 @@ function isNewer(entry: string, than: number): boolean {
   if (!stats) return false;
   if (!stats.isDirectory()) return stats.mtimeMs > than;
   return readdirSync(entry).some(
-    (name) => name !== "node_modules" && isNewer(path.join(entry, name), than),
+    (name) => !NOT_BUILT.test(name) && isNewer(`${entry}/${name}`, than),
   );
 }

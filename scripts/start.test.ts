@@ -7,13 +7,14 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { expect, test } from "vitest";
-import { buildApp } from "./build.ts";
+import { buildApp, isAppBuilt } from "./build.ts";
 
 test("a build that a test starts has the fast React, as every other one", async () => {
   await buildApp();
@@ -21,6 +22,13 @@ test("a build that a test starts has the fast React, as every other one", async 
   const scripts = readdirSync(assets).filter((name) => name.endsWith(".js"));
   const code = scripts.map((name) => readFileSync(path.join(assets, name), "utf8")).join();
   expect(code.includes("Minified React error")).toBe(true);
+});
+
+test("a test that has changed needs no new build", async () => {
+  await buildApp();
+  const now = new Date();
+  utimesSync(path.join(import.meta.dirname, "../src/main/main.test.ts"), now, now);
+  expect(isAppBuilt()).toBe(true);
 });
 
 test("the app that a start builds runs, and finds its pages and its command-line tool", () => {
