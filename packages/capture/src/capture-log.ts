@@ -20,6 +20,8 @@ export interface CaptureLog {
   addedAt?: string;
   /** Only sessions that began before the repository left the workspace still belong to it. */
   leftAt?: string;
+  /** Another workspace sent the run that began the session: this one keeps a copy. */
+  isCopy?: boolean;
   /** Takes calls in the order in which they are made, so that the next need not wait for an answer. */
   isOrdered?: boolean;
   append(events: NewEvent[]): Promise<AppendAnswer>;

@@ -13,6 +13,8 @@ export interface Draft {
   /** The top of a tree of subagents: its readers may read this too. */
   root: string;
   payload: Readonly<Record<string, unknown>>;
+  /** Of a session that a run began: whether it is for the copies, or for the log that sent the run. */
+  isCopy?: boolean;
 }
 
 /** Whose log an event goes to. */

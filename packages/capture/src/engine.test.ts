@@ -426,6 +426,30 @@ test("a session that one of our runs began gets its messages, under the stamp of
   ]);
 });
 
+test("the copy of such a session begins with its beginning, and is written once", async () => {
+  const copy = Object.assign(new MemoryLog(), { isCopy: true });
+  const logsOf = async (_: string, session?: string) =>
+    session ? [computer.log, copy] : [computer.log];
+  const isLaunched = (session: string) => session === SESSION;
+  computer.write(claudeFile(), line("Add a tide table"));
+  await computer.capture({ isLaunched, logsOf });
+  rmSync(join(computer.home, ".quillmere/local/capture"), { recursive: true });
+  computer.write(claudeFile(), line("Add a tide table") + line("Thank you"));
+  await computer.capture({ isLaunched, logsOf });
+  const told = ({ events }: MemoryLog) =>
+    events.map(({ type, payload }) => [type, Object(payload).agent]);
+  expect(told(copy)).toEqual([
+    ["quillmere.session.created", "claude-code"],
+    ["quillmere.session.repository_observed", undefined],
+    ["quillmere.session.message_posted", "claude-code"],
+    ["quillmere.session.message_posted", "claude-code"],
+  ]);
+  expect(told(computer.log)).toEqual([
+    ["quillmere.session.message_posted", "claude-code@quillmere"],
+    ["quillmere.session.message_posted", "claude-code@quillmere"],
+  ]);
+});
+
 test("damaged reading positions cost a second reading, nothing else", async () => {
   computer.write(claudeFile(), line("One"));
   await computer.capture();

@@ -1,5 +1,6 @@
 import { type Admission, type AdmissionOptions, admit } from "./admission.ts";
 import { breather } from "./breath.ts";
+import type { CaptureLog } from "./capture-log.ts";
 import type { Draft } from "./draft.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
@@ -15,6 +16,7 @@ const ALL_UNDER_WAY = 24;
 
 export interface FollowOptions extends AdmissionOptions {
   positions: Positions;
+  logsOf(repository: string, session: string): Promise<CaptureLog[]>;
   append(repository: string, drafts: Draft[]): Promise<void>;
   log(line: string): void;
   /** Pieces of all sources that the log still stores. They never reject. */
@@ -30,6 +32,7 @@ interface SavedState {
   format: number;
   reader: string;
   writer: WriterState;
+  copyWriter?: WriterState;
   repository: string;
   /** The log has a line about it already. */
   isBroken: boolean;
@@ -105,6 +108,8 @@ class SourceReading {
   readonly #options: FollowOptions;
   readonly #breathe = breather();
   #writer: WriterState;
+  /** Tells the sessions of our runs from their beginning, for the workspaces that did not send them. */
+  #copyWriter: WriterState;
   #repository: string;
   #drafts: Draft[] = [];
   #news: Fact[] = [];
@@ -114,6 +119,7 @@ class SourceReading {
     this.#source = source;
     this.#options = options;
     this.#writer = saved?.writer ?? emptyWriter;
+    this.#copyWriter = saved?.copyWriter ?? emptyWriter;
     this.#repository = saved?.repository ?? "";
     this.#isBroken = saved?.isBroken ?? false;
   }
@@ -148,6 +154,7 @@ class SourceReading {
       format: FORMAT,
       reader,
       writer,
+      copyWriter: this.#copyWriter,
       repository: this.#repository,
       isBroken: this.#isBroken,
     };
@@ -167,19 +174,36 @@ class SourceReading {
     const isFirst = Object.keys(this.#writer.sessions).length === 0;
     const admission = await admit(fact, this.#source.harness, this.#options);
     if (admission.kind === "ours") {
+      const { origin, repository } = admission;
       this.#options.beingRead.add(fact.session);
-      this.#writer = withSession(this.#writer, admission.origin);
-      if (isFirst) this.#repository = admission.repository;
+      this.#writer = withSession(this.#writer, origin);
+      if (origin.isLaunched && (await this.#hasCopies(repository, fact.session))) {
+        this.#copyWriter = withSession(this.#copyWriter, { ...origin, isLaunched: false });
+      }
+      if (isFirst) this.#repository = repository;
       return "done";
     }
     return isFirst ? admission.kind : "done";
   }
 
+  async #hasCopies(repository: string, session: string): Promise<boolean> {
+    const logs = await this.#options.logsOf(repository, session);
+    return logs.some(({ isCopy }) => isCopy);
+  }
+
   #write(fact: Exclude<Fact, SessionFact>): Followed {
     if (fact.kind === "spawn") this.#options.positions.saveSpawn(safeSpawn(fact));
-    const { state, drafts } = write(this.#writer, fact, this.#options.now());
+    const now = this.#options.now();
+    const { state, drafts } = write(this.#writer, fact, now);
     this.#writer = state;
-    this.#drafts.push(...drafts);
+    if (Object.hasOwn(this.#copyWriter.sessions, fact.session)) {
+      const copy = write(this.#copyWriter, fact, now);
+      this.#copyWriter = copy.state;
+      this.#drafts.push(
+        ...drafts.map((draft) => ({ ...draft, isCopy: false })),
+        ...copy.drafts.map((draft) => ({ ...draft, isCopy: true })),
+      );
+    } else this.#drafts.push(...drafts);
     if (fact.kind !== "title") this.#news.push(fact);
     return "done";
   }

@@ -67,7 +67,8 @@ export class Outlet {
   }
 
   /** A subagent follows the session that started it. */
-  #belongs(draft: Draft, { addedAt, leftAt }: CaptureLog): boolean {
+  #belongs(draft: Draft, { addedAt, leftAt, isCopy = false }: CaptureLog): boolean {
+    if (draft.isCopy !== undefined && draft.isCopy !== isCopy) return false;
     if (!addedAt && !leftAt) return true;
     const began = this.#options.positions.notes(draft.root)?.startedAt ?? draft.occurredAt;
     const isEarly = addedAt !== undefined && Date.parse(began) < Date.parse(addedAt);

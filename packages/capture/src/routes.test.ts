@@ -12,6 +12,7 @@ import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { MadeComputer } from "./made-computer.ts";
 import { CaptureRoutes } from "./routes.ts";
+import type { LaunchedSession } from "./run-place.ts";
 
 const PERSON = {
   tenantId: "0b1f9c1e-3a52-4c8e-9d6f-000000000001",
@@ -50,6 +51,34 @@ test("work goes to Personal, and to each team that the repository joined", async
     { workspace: PERSON },
     { workspace: { workspaceId: team.workspaceId, principalId: team.principalId }, addedAt: since },
   ]);
+});
+
+test("a run goes to the workspace that sent it, its copy only where the repository saved then", async () => {
+  const since = "2026-11-04T09:00:00.000Z";
+  for (const orgId of ["org_1", "org_2", "org_3"]) {
+    ensureLocalTeamWorkspace({ orgId, name: orgId, userId: "user_1" }, computer.env);
+  }
+  mutateLocalWorkspaces(computer.env, (file) => {
+    const added = { org_1: since, org_2: "2026-11-04T10:00:00.000Z" };
+    const workspaces = [null, "org_1", "org_2"];
+    file.repositories[computer.repository] = { orgId: "org_1", workspaces, added, since };
+    return { write: true, result: undefined };
+  });
+  const idsOf = async (run: LaunchedSession) => {
+    const found = await new CaptureRoutes({ env: computer.env }).logsOf(computer.repository, run);
+    return found.map(({ workspace, isCopy = false }) => [workspace.workspaceId, isCopy]);
+  };
+  const sender = { backend: "local", workspace: null, ...PERSON } as const;
+  const { workspaceId } = ensureLocalTeamWorkspace(
+    { orgId: "org_1", name: "Harbor" },
+    computer.env,
+  );
+  const own = [PERSON.workspaceId, false];
+  expect(await idsOf({ ...sender, since })).toEqual([own, [workspaceId, true]]);
+  // Those of older versions stay where they are.
+  expect(await idsOf(sender)).toEqual([own]);
+  chooseHosted();
+  expect(await idsOf({ ...sender, since })).toEqual([own]);
 });
 
 /** The person saves this repository to the hosted service. */

@@ -1,9 +1,7 @@
 import { keptSince, repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
-import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { type LocalRoute, localRoutesFor } from "@quillmere/api-client/local-routes.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
@@ -13,8 +11,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { z } from "zod";
 import { type CaptureLog, logBehind } from "./capture-log.ts";
-import type { Workspace } from "./draft.ts";
-import type { RunPlace } from "./run-place.ts";
+import { copyPlaces, type LaunchedSession, localWorkspace, type RunPlace } from "./run-place.ts";
 import { madeSessionId } from "./session-id.ts";
 
 export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
@@ -53,10 +50,14 @@ export class CaptureRoutes {
 
   /**
    * None while nobody chose a workspace for the repository, or nobody is signed in. What a run does
-   * goes to the workspace that sent it, wherever else the repository's work is saved.
+   * goes to the workspace that sent it, wherever the repository's work is saved, and as a copy to the
+   * others.
    */
-  async logsOf(root: string, run?: RunPlace): Promise<CaptureLog[]> {
-    if (run) return this.#ofRun(run);
+  async logsOf(root: string, launched?: LaunchedSession): Promise<CaptureLog[]> {
+    if (launched) {
+      const copies = copyPlaces(launched, root, this.#env).flatMap((place) => this.#ofRun(place));
+      return [...this.#ofRun(launched), ...copies.map((log) => ({ ...log, isCopy: true }))];
+    }
     const choice = repositoryBackend(this.#env, root, { rootOf: () => root });
     if (choice.kind === "local") return this.#onThisComputer(root);
     const hosted = this.#hosted(root);
@@ -68,7 +69,8 @@ export class CaptureRoutes {
     ];
   }
 
-  #ofRun({ backend, workspace, ...ids }: RunPlace): CaptureLog[] {
+  #ofRun({ backend, workspace, tenantId, workspaceId, principalId }: RunPlace): CaptureLog[] {
+    const ids = { tenantId, workspaceId, principalId };
     if (backend === "local") {
       return [logBehind(this.#local(workspace), ids, { isOrdered: this.#isOrdered })];
     }
@@ -78,17 +80,11 @@ export class CaptureRoutes {
   }
 
   #onThisComputer(root: string): CaptureLog[] {
-    return localRoutesFor(this.#env, root, () => root).flatMap((route) => {
-      const { orgId, addedAt } = route;
-      const workspace = this.#localWorkspace(route);
+    return localRoutesFor(this.#env, root, () => root).flatMap(({ orgId, addedAt }) => {
+      const workspace = localWorkspace(orgId, this.#env);
       const more = { addedAt, isOrdered: this.#isOrdered };
       return workspace ? [logBehind(this.#local(orgId), workspace, more)] : [];
     });
-  }
-
-  #localWorkspace({ orgId }: LocalRoute): Workspace | undefined {
-    if (orgId === null) return readDeviceConfig(this.#env)?.identity;
-    return readLocalWorkspaces(this.#env).teams.find((team) => team.orgId === orgId);
   }
 
   #hosted(root: string): CaptureLog[] {

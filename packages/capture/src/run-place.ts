@@ -1,4 +1,10 @@
+import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { z } from "zod";
+import type { Workspace } from "./draft.ts";
 
 /** The log that a run belongs to, and who this person is in it. */
 export const RunPlace = z.object({
@@ -11,3 +17,37 @@ export const RunPlace = z.object({
   principalId: z.guid(),
 });
 export type RunPlace = z.infer<typeof RunPlace>;
+
+/** A session that one of our runs began, with the workspace that sent the run. */
+export const LaunchedSession = RunPlace.extend({
+  /** When it began. Those of older versions have none, and no copies. */
+  since: z.iso.datetime().optional(),
+});
+export type LaunchedSession = z.infer<typeof LaunchedSession>;
+
+/**
+ * The other workspaces that the session's repository saves to: each keeps a copy. One that the
+ * repository joined later gets nothing.
+ */
+export function copyPlaces(
+  { backend, workspaceId: sender, since }: LaunchedSession,
+  root: string,
+  env: Environment,
+): RunPlace[] {
+  const rootOf = () => root;
+  if (since === undefined || backend !== "local") return [];
+  if (repositoryBackend(env, root, { rootOf }).kind !== "local") return [];
+  return localRoutesFor(env, root, rootOf).flatMap(({ orgId, addedAt }) => {
+    const identity = localWorkspace(orgId, env);
+    const isLater = addedAt !== undefined && Date.parse(addedAt) > Date.parse(since);
+    if (!identity || isLater || identity.workspaceId === sender) return [];
+    const { tenantId, workspaceId, principalId } = identity;
+    return [{ backend, workspace: orgId, tenantId, workspaceId, principalId }];
+  });
+}
+
+/** A Local workspace with the person's identity in it; null is Personal. */
+export function localWorkspace(orgId: string | null, env: Environment): Workspace | undefined {
+  if (orgId === null) return readDeviceConfig(env)?.identity;
+  return readLocalWorkspaces(env).teams.find((team) => team.orgId === orgId);
+}

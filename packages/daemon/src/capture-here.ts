@@ -3,7 +3,7 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { CaptureOptions } from "@quillmere/capture/engine.ts";
 import type { CaptureRoutes } from "@quillmere/capture/routes.ts";
-import { isLaunched, placeOfLaunched } from "./launched-sessions.ts";
+import { isLaunched, launchedSession } from "./launched-sessions.ts";
 import { SavedSessions } from "./usage.ts";
 
 /** What every program that captures on this computer has in common. */
@@ -16,8 +16,8 @@ export function captureHere(
     env,
     folder: join(localPaths(env).dir, "capture"),
     logsOf: async (repository, session) => {
-      const run = session === undefined ? undefined : placeOfLaunched(session, env);
-      return saved.heard(await routes.logsOf(repository, run));
+      const launched = session === undefined ? undefined : launchedSession(session, env);
+      return saved.heard(await routes.logsOf(repository, launched));
     },
     isLaunched: (session) => isLaunched(session, env),
   };

@@ -4,14 +4,21 @@ import { localPaths } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
-import { RunPlace } from "@quillmere/capture/run-place.ts";
+import { LaunchedSession, type RunPlace } from "@quillmere/capture/run-place.ts";
 
 /**
  * Sessions that our own runs began on this computer. Capture reads their files like all others, but
- * the log that sent the run knows them already, and is the only one that they go to.
+ * the log that sent the run knows them already.
  */
-export function noteLaunched(sessionId: string, place: RunPlace, env: Environment): void {
-  replaceJsonFile(markOf(sessionId, env), place);
+export function noteLaunched(
+  sessionId: string,
+  place: RunPlace,
+  { env, now }: { env: Environment; now(): number },
+): void {
+  const since = isLaunched(sessionId, env)
+    ? launchedSession(sessionId, env)?.since
+    : new Date(now()).toISOString();
+  replaceJsonFile(markOf(sessionId, env), { ...place, since });
 }
 
 export function isLaunched(sessionId: string, env: Environment): boolean {
@@ -19,8 +26,8 @@ export function isLaunched(sessionId: string, env: Environment): boolean {
 }
 
 /** None for all other sessions, and for those of older versions. */
-export function placeOfLaunched(sessionId: string, env: Environment): RunPlace | undefined {
-  return RunPlace.safeParse(readJsonFile(markOf(sessionId, env))).data;
+export function launchedSession(sessionId: string, env: Environment): LaunchedSession | undefined {
+  return LaunchedSession.safeParse(readJsonFile(markOf(sessionId, env))).data;
 }
 
 function markOf(sessionId: string, env: Environment): string {

@@ -135,6 +135,8 @@ function foldCreated(
   state: SessionState,
   event: Extract<StoredEvent, { type: "quillmere.session.created" }>,
 ): void {
+  // What an import reads of a run's session makes it no other.
+  if (isNative(state)) return;
   const { title, goal, agent, cwd, parent } = event.payload;
   state.created = {
     at: event.occurredAt,

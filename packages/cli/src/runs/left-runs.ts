@@ -1,7 +1,10 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { removeDocs } from "./agent-docs.ts";
+import { copiesOf, copyEnding } from "./run-copies.ts";
 import { leftOrders, type RunOrder, removeOrder } from "./run-order.ts";
 
 /** Tells the end of runs whose process could not, and removes what they left behind. */
@@ -17,12 +20,19 @@ export async function settleLeftRuns(env: Environment, now: () => number): Promi
   }
 }
 
-async function tellEnd({ place, request, begun }: RunOrder, env: Environment, now: number) {
+async function tellEnd(order: RunOrder, env: Environment, now: number) {
+  const { place, request, begun } = order;
   if (!begun) return;
   const { runId, ending: reason } = begun;
   const { sessionId } = request;
+  const append = (to: RunPlace, event: NewEvent) =>
+    machineAt(to, env).mutate("log.append", { events: [event], from: "runtime" });
   const ended = { sessionId, runId, reason };
   const key = `${runId}:ended`;
-  const event = runEvent(place, "quillmere.session.run_ended", ended, { key, now });
-  await machineAt(place, env).mutate("log.append", { events: [event], from: "runtime" });
+  await append(place, runEvent(place, "quillmere.session.run_ended", ended, { key, now }));
+  for (const copy of copiesOf(order, env)) {
+    const gone = { sessionId, reason: copyEnding(reason) };
+    const about = { key: `${runId}:session-ended`, now };
+    await append(copy, runEvent(copy, "quillmere.session.ended", gone, about));
+  }
 }

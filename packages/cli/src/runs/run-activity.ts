@@ -1,10 +1,14 @@
+import { hostname } from "node:os";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { activityAfter } from "@quillmere/capture/activity.ts";
 import type { MessageFact } from "@quillmere/capture/harness/fact.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { machineAt } from "../runtime/run-place.ts";
+import { copiesOf } from "./run-copies.ts";
 import type { RunOrder } from "./run-order.ts";
+
+const BEAT_MS = 30_000;
 
 /** Tells what the agent does at the moment. What cannot be told now is not worth a second try. */
 export class RunActivity {
@@ -13,6 +17,7 @@ export class RunActivity {
   readonly #folder: string;
   readonly #env: Environment;
   readonly #now: () => number;
+  #beatAt = 0;
 
   constructor(order: RunOrder, folder: string, env: Environment, now: () => number) {
     this.#order = order;
@@ -38,12 +43,26 @@ export class RunActivity {
   }
 
   async show({ state, tool }: Pick<AgentActivityStatus, "state" | "tool">): Promise<void> {
-    const { place, request } = this.#order;
-    const { sessionId, harness } = request;
+    const { sessionId, harness } = this.#order.request;
     const since = new Date(this.#now()).toISOString();
     const status: AgentActivityStatus = { state, tool, since, source: "runtime", harness };
-    await machineAt(place, this.#env)
-      .mutate("capture.activity", { sessionId, status })
-      .catch(() => undefined);
+    const places = [this.#order.place, ...copiesOf(this.#order, this.#env)];
+    await Promise.allSettled(
+      places.map((place) =>
+        machineAt(place, this.#env).mutate("capture.activity", { sessionId, status }),
+      ),
+    );
+  }
+
+  /** The log that sent the run knows that it lives by its lease, the copies by this. */
+  async beat(): Promise<void> {
+    if (this.#now() - this.#beatAt < BEAT_MS) return;
+    this.#beatAt = this.#now();
+    const report = { host: hostname(), alive: [this.#order.request.sessionId], gone: [] };
+    await Promise.allSettled(
+      copiesOf(this.#order, this.#env).map((place) =>
+        machineAt(place, this.#env).mutate("capture.heartbeat", report),
+      ),
+    );
   }
 }

@@ -2,11 +2,14 @@ import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { redacted } from "@quillmere/capture/redact.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
 import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/events/runs.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
+import { copiesOf, copyEnding } from "./run-copies.ts";
 import { isOrdered, type RunOrder } from "./run-order.ts";
 import type { RunWorktree } from "./worktree.ts";
 
@@ -68,9 +71,21 @@ export class RunLog {
     const { sessionId } = this.#order.request;
     const end = { sessionId, runId: this.runId, reason, detail };
     await this.append("quillmere.session.run_ended", end, `${this.runId}:ended`);
-    if (reason !== "session_ended") return;
+    const ended = { sessionId, reason: copyEnding(reason) };
     const key = `${this.runId}:session-ended`;
-    await this.append("quillmere.session.ended", { sessionId, reason: "exit" }, key);
+    await this.#appendToCopies("quillmere.session.ended", ended, key);
+    if (reason === "session_ended") await this.append("quillmere.session.ended", ended, key);
+  }
+
+  /** What the person tells the agent: its own file has the words as known ones. */
+  copyWords(messageId: string, text: string): Promise<void> {
+    const { sessionId, harness: agent } = this.#order.request;
+    const words = { sessionId, messageId, text: redacted(text), agent };
+    return this.#appendToCopies(
+      "quillmere.session.message_posted",
+      { ...words, role: "user", origin: "transcript" },
+      `${messageId}:message`,
+    );
   }
 
   append<Type extends EventType>(
@@ -78,16 +93,37 @@ export class RunLog {
     payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
     key: string,
   ): Promise<void> {
-    const event = runEvent(this.#order.place, type, payload, { key, now: this.#now() });
-    this.#last = this.#last.then(() => this.#send(event));
+    return this.#appendTo([this.#order.place], type, payload, key);
+  }
+
+  /** The same for the other workspaces of the repository. */
+  #appendToCopies<Type extends EventType>(
+    type: Type,
+    payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
+    key: string,
+  ): Promise<void> {
+    return this.#appendTo(copiesOf(this.#order, this.#env), type, payload, key);
+  }
+
+  #appendTo<Type extends EventType>(
+    places: RunPlace[],
+    type: Type,
+    payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
+    key: string,
+  ): Promise<void> {
+    const now = this.#now();
+    for (const place of places) {
+      const event = runEvent(place, type, payload, { key, now });
+      this.#last = this.#last.then(() => this.#send(event, place));
+    }
     return this.#last;
   }
 
-  async #send(event: NewEvent): Promise<void> {
+  async #send(event: NewEvent, place: RunPlace): Promise<void> {
     for (let tries = 1, waitMs = 500; tries <= MOST_TRIES; tries += 1) {
       if (!isOrdered(this.#order, this.#env)) return;
       try {
-        const client = machineAt(this.#order.place, this.#env);
+        const client = machineAt(place, this.#env);
         await client.mutate("log.append", { events: [event], from: "runtime" });
         return;
       } catch (error) {

@@ -76,7 +76,7 @@ export class Run {
       activity: this.#activity,
       answerAgent: (ask, answer) => this.#agent.answer(ask, answer),
     });
-    noteLaunched(request.sessionId, order.place, env);
+    noteLaunched(request.sessionId, order.place, { env, now });
     this.#agent = new ClaudeAgent(
       {
         program,
@@ -121,6 +121,7 @@ export class Run {
     while (!hasEnded) {
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
       await this.#poll().catch(() => {}); // the next one hears what this one missed
+      await this.#activity.beat();
       const isIdle = now() - (this.#idleSince ?? now()) > IDLE_MS;
       if (isIdle) void this.end({ reason: "session_ended" });
       await Promise.race([ended, sleep(POLL_MS)]);
@@ -200,12 +201,15 @@ export class Run {
 
   /** Hands a message to the agent and logs a receipt for it. */
   async #deliver({ id, actor, payload }: EventEnvelope): Promise<void> {
-    const { sessionId, harness } = this.#options.order.request;
+    const { place, request } = this.#options.order;
+    const { sessionId, harness } = request;
     const message = MessagePostedPayload.safeParse(payload).data;
     if (!message) return;
-    const { messageId, text } = message;
+    const { messageId, text, sentBy } = message;
     const via = this.#idleSince === undefined ? "step" : "stop";
     const words = handedText(messageId, await this.#nameOf(actor.id), text);
+    // What others wrote stays in their workspace.
+    if (actor.id === place.principalId && !sentBy) void this.#log.copyWords(messageId, text);
     this.#say([words, ...this.#docsToHand.splice(0)].join("\n\n"));
     const receipt = {
       sessionId,

@@ -1,0 +1,20 @@
+import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { copyPlaces, type RunPlace } from "@quillmere/capture/run-place.ts";
+import { launchedSession } from "@quillmere/daemon/launched-sessions.ts";
+import type { RunEndReason } from "@quillmere/schema/events/runs.ts";
+import type { RunOrder } from "./run-order.ts";
+
+/**
+ * The other workspaces that the repository saves to. There the session reads as one of an agent that
+ * nobody can steer: capture tells what was said and done, the run tells of its life.
+ */
+export function copiesOf({ request, checkout }: RunOrder, env: Environment): RunPlace[] {
+  const launched = launchedSession(request.sessionId, env);
+  return launched ? copyPlaces(launched, checkout, env) : [];
+}
+
+/** Why such a session ended, when its run did. */
+export function copyEnding(reason: RunEndReason): string {
+  if (reason === "session_ended") return "exit";
+  return reason === "abandoned" ? "process_gone" : reason;
+}

@@ -1,0 +1,78 @@
+import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { localCalls } from "../local-calls.ts";
+import { PATIENCE } from "../made-person.ts";
+import { MadeRuntime, SentSession } from "./made-runtime.ts";
+
+const HARBOR = "org_harbor";
+const DOCKS = "org_docks";
+const ana = new MadeRuntime();
+
+beforeAll(async () => {
+  await ana.beginWithAgent();
+  ensureLocalTeamWorkspace({ orgId: HARBOR, name: "Harbor", userId: null }, ana.env);
+  ensureLocalTeamWorkspace({ orgId: DOCKS, name: "Docks", userId: null }, ana.env);
+  await ana.run(["workspaces", "add", "personal"]);
+  await ana.run(["workspaces", "add", HARBOR]);
+});
+afterAll(() => ana.leave());
+
+async function rowIn(workspace: string, { sessionId }: SentSession) {
+  const { sessions } = await localCalls(ana.env).client(workspace).query("sessions.list", {});
+  return sessions.find((row) => row.sessionId === sessionId);
+}
+
+test("the other workspaces of a repository keep a copy of a run, which they can only watch", async () => {
+  const session = await ana.send("Change the tides");
+  const { sessionId } = session;
+  const harbor = localCalls(ana.env).client(HARBOR);
+  const copy = new SentSession(sessionId, harbor);
+  await session.answer({ tool: "Write" }, "allow_always");
+  await session.answer({ tool: "Bash" }, "allow_always");
+  await session.hears("The tide table is committed, and all 13 tests pass.");
+  await session.say("Thank you");
+  await session.hears("You said: Thank you");
+  await copy.hears("You said: Thank you");
+
+  const said = async (one: SentSession) =>
+    (await one.tail()).messages.map(({ role, text, blocks }) => ({ role, text, blocks }));
+  expect(await said(copy)).toEqual(await said(session));
+  await vi.waitFor(async () => {
+    const changes = await harbor.query("sessions.changes", { sessionId });
+    expect(changes.files.map(({ path }) => path)).toEqual([
+      expect.stringMatching(/tide-table\.js$/),
+    ]);
+    expect(changes.commits).toMatchObject([{ subject: "Show the tides as a table" }]);
+  }, PATIENCE);
+  expect(await harbor.query("terminal.resolveSession", { idOrPrefix: sessionId })).toMatchObject({
+    title: "Change the tides",
+    kind: "captured",
+    reach: "none",
+  });
+  expect(await rowIn(HARBOR, session)).toMatchObject({ live: true });
+
+  await session.stop();
+  await vi.waitFor(async () => {
+    expect(await rowIn(HARBOR, session)).toMatchObject({ live: false, status: { state: "done" } });
+  }, PATIENCE);
+  expect(await rowIn(DOCKS, session)).toBeUndefined();
+
+  expect((await ana.run(["import"])).stdout).toBe("Saved 1 session.\n");
+  expect(await said(copy)).toEqual(await said(session));
+  expect(
+    await ana.client.query("terminal.resolveSession", { idOrPrefix: sessionId }),
+  ).toMatchObject({ kind: "native" });
+});
+
+test("the copy of a run that was killed ends, too", async () => {
+  const session = await ana.send("Please watch the water");
+  await vi.waitFor(async () => {
+    expect(await rowIn(HARBOR, session)).toMatchObject({ live: true });
+  }, PATIENCE);
+  const started = await session.event("run_started");
+  process.kill(Number(Object(started?.placement).pid), "SIGKILL");
+  await vi.waitFor(async () => {
+    const ended = { attributes: { endedReason: "process_gone" } };
+    expect(await rowIn(HARBOR, session)).toMatchObject({ live: false, ...ended });
+  }, PATIENCE);
+});
