@@ -204,6 +204,7 @@ test("steering says who is in the way", async () => {
 test.each([
   { activity: "writing", heard: "idle", words: "working" },
   { activity: "waiting", heard: "idle", words: "left open" },
+  { activity: "waiting", heard: "finished", words: "ended" },
   { activity: "waiting", heard: "running", words: "waiting for Ben" },
   { activity: undefined, heard: "needs_input", words: "waiting for Ben" },
   { activity: undefined, heard: "paused", words: "working" },

@@ -16,7 +16,8 @@ export function watchState(watch: Facts, name: string, heard: unknown): Teammate
 function statusOf(watch: Facts, heard: unknown): AttentionStatus {
   if (isWorking(watch)) return "running";
   const listed = AttentionStatus.safeParse(heard).data;
-  if (listed === "idle") return listed;
+  // An agent that was stopped while it waited never says that it waits no more.
+  if (listed === "idle" || listed === "finished" || listed === "failed") return listed;
   if (watch.activity.status?.state === "waiting") return "needs_input";
   return listed ?? "running";
 }
