@@ -83,3 +83,16 @@ test("a saved view hears how its list is looked at", async () => {
   await screen.findByText("Looks for FER-2");
   expect(onQueryChange.mock.calls).toEqual([[{}], [{ q: "FER-2" }]]);
 });
+
+test("a range begins at the focused row once the one toggled last is filtered out", async () => {
+  const labels = { labels: ["print"] };
+  const rest = ["FER-2", "FER-3", "FER-4"].map((ref) => issue(ref, labels));
+  open({ payload: payloadOf([issue("FER-1"), ...rest]) });
+  fireEvent.click(await screen.findByLabelText("Select FER-1"));
+  fireEvent.click(screen.getByRole("button", { name: "Search this list" }));
+  fireEvent.change(await screen.findByLabelText("Filter issues"), { target: { value: "print" } });
+  fireEvent.click(screen.getByLabelText("FER-3 Title of FER-3"));
+  fireEvent.mouseDown(screen.getByLabelText("FER-4 Title of FER-4"), { shiftKey: true });
+  screen.getByText("3 selected");
+  expect(screen.getByLabelText("Select FER-2")).toHaveProperty("checked", false);
+});

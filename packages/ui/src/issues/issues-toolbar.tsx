@@ -9,6 +9,7 @@ import { Select } from "../controls/select.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
 import { RUN_LABEL } from "../live/run-state.ts";
+import { NoProjectSquare, ProjectSquare } from "../marks/project-square.tsx";
 import { Popover } from "../menus/popover.tsx";
 import { Picker } from "../sessions/picker.tsx";
 import {
@@ -121,8 +122,12 @@ function FilterMenu({ state, onChange, projects }: MenuProps & Pick<ToolbarProps
             options={[
               ...projects
                 .filter(({ archived }) => !archived)
-                .map(({ entityId, name }) => ({ value: entityId, label: name })),
-              { value: NO_PROJECT, label: "No project" },
+                .map(({ entityId, name, hue }) => ({
+                  value: entityId,
+                  label: name,
+                  icon: <ProjectSquare hue={hue} />,
+                })),
+              { value: NO_PROJECT, label: "No project", icon: <NoProjectSquare /> },
             ]}
             onChange={(project) => onChange({ project })}
           />

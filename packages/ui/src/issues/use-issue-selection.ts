@@ -25,8 +25,10 @@ export function useIssueSelection(walk: readonly IssueRow[], focusedId: string |
     /** Adds every row between the last toggled one and this one. */
     extendTo: (id: string) => {
       const placeOf = (one: string | undefined) => walk.findIndex((row) => row.entityId === one);
-      const ends = [placeOf(from ?? focusedId), placeOf(id)].toSorted((one, other) => one - other);
-      const range = walk.slice(Math.max(0, ends[0] ?? 0), (ends[1] ?? 0) + 1);
+      // The row that was toggled last may be filtered out by now.
+      const start = placeOf(from) < 0 ? placeOf(focusedId) : placeOf(from);
+      const end = placeOf(id);
+      const range = walk.slice(Math.min(start, end), Math.max(start, end) + 1);
       setSelection({ ids: new Set([...ids, ...range.map((row) => row.entityId)]), from: id });
     },
     selectAll: () => setSelection({ ids: new Set(walk.map((row) => row.entityId)), from }),

@@ -10,12 +10,14 @@ export interface HoverCardProps {
   /** In ms. */
   closeDelay?: number;
   side?: "top" | "bottom";
+  /** The edge of the trigger that the card lines up with. */
+  align?: "start" | "end";
   children: ReactNode;
 }
 
 /** More about what the pointer rests on. What happens in the card stays in the card. */
 export function HoverCard(props: HoverCardProps) {
-  const { trigger, openDelay = 500, closeDelay = 150, side, children } = props;
+  const { trigger, openDelay = 500, closeDelay = 150, side, align = "start" } = props;
   return (
     <Card.Root openDelay={openDelay} closeDelay={closeDelay}>
       <Card.Trigger asChild>{trigger}</Card.Trigger>
@@ -23,13 +25,13 @@ export function HoverCard(props: HoverCardProps) {
         <Card.Content
           className={styles.popup}
           side={side}
-          align="start"
+          align={align}
           sideOffset={6}
           collisionPadding={8}
           onClick={(event) => event.stopPropagation()}
           onPointerDown={(event) => event.stopPropagation()}
         >
-          {children}
+          {props.children}
         </Card.Content>
       </Card.Portal>
     </Card.Root>

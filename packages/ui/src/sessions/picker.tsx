@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { Chip } from "../controls/chip.tsx";
 import { useChooser } from "../menus/use-chooser.tsx";
 import styles from "./sessions-toolbar.module.css";
@@ -8,6 +9,7 @@ const ALL = "\0";
 interface PickerOption {
   value: string;
   label: string;
+  icon?: ReactNode;
   title?: string;
 }
 
@@ -35,6 +37,7 @@ export function Picker({ label, all, value, options, onChange }: PickerProps) {
       ...options.map((option) => ({
         key: option.value,
         text: option.label,
+        icon: option.icon,
         label: <span title={option.title}>{option.label}</span>,
       })),
     ],
