@@ -4,6 +4,12 @@ import type { WendrelRef } from "./assistant.ts";
 export const OBJECT_TOKEN =
   /\[\[(issue|session|doc|person|commit|repo):([^\]|]{1,80})(?:\|([^\]]{1,200}))?\]\]/g;
 
+/** The beginning of such a name at the end of a text. */
+const HALF_TOKEN = /\[\[(?:[a-z]{0,7}|(?:issue|session|doc|person|commit|repo):[^\]]{0,281}\]?)$/;
+
+/** An answer that broke off, without an object that it had only begun to name. */
+export const withoutHalfToken = (text: string): string => text.replace(HALF_TOKEN, "");
+
 /** One object is one source, by whichever of its names an answer cites it. */
 export const refKey = ({ kind, id }: Pick<WendrelRef, "kind" | "id">): string => `${kind}:${id}`;
 

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { TurnEvent, TurnRequest, WendrelRef } from "@quillmere/schema/assistant.ts";
+import { withoutHalfToken } from "@quillmere/schema/object-tokens.ts";
 import { z } from "zod";
 import type { Admission, Backend } from "../backend.ts";
 import { modelOf } from "../model/claude-source.ts";
@@ -101,6 +102,7 @@ export class Turn {
     const { request, threadId, earlier, leftUsd } = this.#begun;
     const reply = new Reply(tell, earlier);
     if (!request.threadId) tell({ type: "thread", threadId });
+    let isWhole = false;
     try {
       const isHard = await this.#askModel(reply, signal);
       if (isHard) {
@@ -108,12 +110,15 @@ export class Turn {
         tell({ type: "budget", capUsd: Math.min(HARD_CAP_USD, leftUsd) });
         await this.#askStronger(reply, signal);
       }
+      isWhole = !signal.aborted;
     } finally {
-      const answer: Answer = { threadId, ...reply.finished() };
+      const { text, record } = reply.finished();
+      const said = isWhole ? text : withoutHalfToken(text);
+      const answer: Answer = { threadId, text: said, record };
       // Side by side, so that the answer is logged even when noting its cost fails.
       await Promise.all([this.#write(LOG_ANSWER, answer), ...this.#bills]);
     }
-    if (!signal.aborted) tell({ type: "done", usage: { costUsd: this.#costUsd } });
+    if (isWhole) tell({ type: "done", usage: { costUsd: this.#costUsd } });
   }
 
   /** Answers whether the model asked for the stronger one. */

@@ -60,8 +60,10 @@ test("a source's number leads to it, also when the list is cut", async () => {
   expect(sources.getAllByRole("link")).toHaveLength(5);
   expect(sources.getByRole("button").textContent).toBe("2 more sources");
   fireEvent.click(screen.getByRole("link", { name: "Source 7" }));
-  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("7Doc 7"));
-  expect(document.activeElement).toHaveProperty("dataset.flash", "true");
+  await vi.waitFor(() => {
+    expect(document.activeElement?.textContent).toBe("7Doc 7");
+    expect(document.activeElement).toHaveProperty("dataset.flash", "true");
+  });
   fireEvent.click(await button("Show fewer"));
   expect(sources.getAllByRole("link")).toHaveLength(5);
 });

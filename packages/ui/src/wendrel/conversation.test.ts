@@ -21,6 +21,8 @@ const CUT_OFF = "Wendrel stopped before finishing. Try again.";
 test.each<[string, TurnEvent[], Error | undefined, object]>([
   ["ends well", [text("A"), text("B"), done], undefined, { text: "AB", error: undefined }],
   ["breaks off", [text("A")], undefined, { text: "A", error: CUT_OFF }],
+  ["breaks off in a name", [text("A [[issue:FE")], undefined, { text: "A ", error: CUT_OFF }],
+  ["ends with brackets", [text("A [["), done], undefined, { text: "A [[" }],
   [
     "fails with a sentence",
     [text("A"), { type: "error", message: "One" }, { type: "error", message: "Two" }],

@@ -1,4 +1,5 @@
 import type { TurnEvent, TurnRequest, WendrelRef } from "@quillmere/schema/assistant.ts";
+import { withoutHalfToken } from "@quillmere/schema/object-tokens.ts";
 import type { ProposalDecision, RecordedConversation } from "./recorded-conversation.ts";
 import { applyTurnEvent, emptyReply, repliesFrom, type WendrelReply } from "./reply.ts";
 
@@ -78,12 +79,15 @@ export class WendrelConversation {
     this.#turn = turn;
     this.#nextId += 1;
     this.#change({ replies: [...this.#state.replies, reply], unsent: undefined });
+    let isWhole = false;
     const end = await this.#run(question, turn.signal, (event) => {
+      isWhole ||= event.type === "done";
       this.#edit(reply.id, (last) => applyTurnEvent(last, event));
     });
     if (this.#turn === turn) this.#turn = undefined;
     this.#edit(reply.id, (last) => ({
       ...last,
+      text: isWhole ? last.text : withoutHalfToken(last.text),
       // A read that never came back is none.
       steps: last.steps.filter(({ status }) => status !== "running"),
       error: last.error ?? end.error,

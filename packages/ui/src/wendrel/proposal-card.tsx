@@ -36,7 +36,7 @@ export function ProposalCard(props: ProposalCardProps) {
   const run = useDispatchCard(proposalId, card, decision !== undefined);
   const { selecting } = run;
   const started = decision && startedSession(proposal, decision);
-  const fields = decision?.dispatch ? ranFields(card.fields, decision.dispatch) : card.fields;
+  const fields = decision?.dispatch ? ranFields(card, decision.dispatch) : card.fields;
   return (
     <section className={styles.card} aria-label={card.title}>
       <header>

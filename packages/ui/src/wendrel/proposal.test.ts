@@ -20,13 +20,17 @@ const fields = ["Repository", "Agent", "Where", "Model", "Mode", "Plan review", 
   (label) => ({ label, value: "as proposed" }),
 );
 const valuesOf = (ran: WendrelDispatch) =>
-  ranFields(fields, ran).map(({ label, value }) => `${label}: ${value}`);
+  ranFields({ title: "Start it", fields, dispatch }, ran).map(
+    ({ label, value }) => `${label}: ${value}`,
+  );
 
 test("a decided card says what really ran", () => {
   expect(valuesOf(appliedDispatch(dispatch, { permissionMode: "plan" }))).toEqual([
     ...["Repository: sam/harbor", "Agent: Claude Code", "Where: as proposed", "Model: Its default"],
     ...["Mode: Plan only", "Plan review: as proposed", "Issue: as proposed"],
   ]);
+  const elsewhere = { kind: "runtime", runtimeId: "rt_shed" } as const;
+  expect(valuesOf(appliedDispatch(dispatch, { target: elsewhere })).join()).not.toContain("Where");
   const cloud = { target: { kind: "cloud" }, repository: null, planFirst: false } as const;
   expect(
     valuesOf(appliedDispatch(dispatch, { ...cloud, noRepository: true, harness: "own" })),

@@ -1,4 +1,5 @@
 import {
+  type WendrelCard,
   type WendrelCardField,
   type WendrelDispatch,
   type WendrelProposal,
@@ -68,14 +69,21 @@ export function startedSession(
 
 /** The facts of a decided run: where the person could choose, what it was started with. */
 export function ranFields(
-  fields: readonly WendrelCardField[],
-  dispatch: WendrelDispatch,
+  { fields, dispatch: proposed }: WendrelCard,
+  ran: WendrelDispatch,
 ): WendrelCardField[] {
+  const machine = machineOf(ran);
+  const isOther = machine !== undefined && machine !== machineOf(proposed);
   return fields.flatMap((field) => {
-    const value = ranValue(field, dispatch);
+    // Only the machine that was proposed has its name on the card.
+    if (isOther && field.label === "Where") return [];
+    const value = ranValue(field, ran);
     return value === undefined ? [] : [{ ...field, value }];
   });
 }
+
+const machineOf = (dispatch: WendrelDispatch | undefined): string | undefined =>
+  dispatch?.target?.kind === "runtime" ? dispatch.target.runtimeId : undefined;
 
 /** Undefined for what has no meaning where the run went. */
 function ranValue({ label, value }: WendrelCardField, ran: WendrelDispatch): string | undefined {

@@ -53,15 +53,19 @@ export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }:
 /** What the person would want to hear of first. */
 function TeamStatePanel({ teamState }: Pick<WendrelActions, "teamState">) {
   const { data } = useScreenData(teamState, "wendrel.teamState");
-  const sections = TEAM_SECTIONS.filter(({ key }) => data && data[key].length > 0);
-  if (!data || sections.length === 0) return null;
+  const sections = TEAM_SECTIONS.flatMap(({ key, label }) => {
+    // Another version of the backend may leave a list out.
+    const lines = data?.[key] ?? [];
+    return lines.length > 0 ? [{ key, label, lines }] : [];
+  });
+  if (sections.length === 0) return null;
   return (
     <div className={styles.team}>
-      {sections.map(({ key, label }) => (
+      {sections.map(({ key, label, lines }) => (
         <section key={key} aria-label={label}>
           <h3 data-wait={key === "needsYou" || undefined}>{label}</h3>
           <ul>
-            {data[key].map((line) => (
+            {lines.map((line) => (
               <li key={line.sessionId}>
                 <TeamLine {...line} />
               </li>

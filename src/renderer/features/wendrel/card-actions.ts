@@ -26,7 +26,7 @@ export function desktopWendrelActions(
     runStatus: async (sessionId, { planFirst } = {}) => {
       const input = { sessionId, ...(planFirst && { planFirst }) };
       const answer = await api.query("wendrel.runStatus", input).catch(() => undefined);
-      return answer?.ok ? answer : undefined;
+      return answer?.ok && answer.status ? answer : undefined;
     },
     dispatchOptions: async () => {
       const [options, runtimeId] = await Promise.all([
