@@ -18,6 +18,7 @@ beforeEach(() => {
 
 const listed = (sessionId: string, root: string) => ({ owner: "ben", sessionId, title: "T", root });
 const copy = { v: 1, summary: { by: "Ben", root: "/secret" }, tail: { messages: [] } };
+const opening = (id: string) => ["session", "open", id, "--owner", "ben", "--json"];
 const NOT_PUBLISHED = /^That session is not published in any repository/;
 
 test("the list comes at once from the last one, and tells which repositories failed", async () => {
@@ -58,13 +59,17 @@ test("a session opens where it was published, and no window gets to know where",
   });
   expect(tool.takeRuns()).toEqual([
     [home.path, "session", "teammates", "--json"],
-    [harbor, "session", "open", "s1", "--owner", "ben", "--json"],
+    [harbor, ...opening("s1")],
   ]);
   await expect(teammates.open("s2", "ben")).rejects.toThrow(NOT_PUBLISHED);
   teammates.register("ben", "s2", tides);
   await teammates.sessions();
   await teammates.open("s2", "ben");
   expect(tool.takeRuns().at(-1)?.[0]).toBe(tides);
+  await teammates.open("s1", "ben-in-the-team");
+  expect(tool.takeRuns().at(-1)).toEqual([harbor, ...opening("s1")]);
+  teammates.register("eve", "s1", tides);
+  await expect(teammates.open("s1", "ben-in-the-team")).rejects.toThrow(NOT_PUBLISHED);
   await expect(teammates.open("../s1", "ben")).rejects.toThrow("Name the session and who");
 });
 

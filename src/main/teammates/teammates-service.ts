@@ -14,6 +14,13 @@ const GIT_LIMIT_MS = 90_000;
 const CACHED_LIMIT_MS = 15_000;
 const SEARCH_MAX = 500;
 
+/** A session in the git of a repository of this computer. */
+interface PublishedPlace {
+  owner: string;
+  sessionId: string;
+  root: string;
+}
+
 /**
  * The sessions and memories that teammates publish through the repositories' git. A window names a
  * session by its id and its owner; in which folder it lies, only the tool's own answers say.
@@ -21,10 +28,10 @@ const SEARCH_MAX = 500;
 export class TeammatesService {
   readonly #cli: () => CliCommand | undefined;
   readonly #home: string;
-  /** The repository of each session, by `keyOf`. */
-  #where = new Map<string, string>();
+  /** By `keyOf`. */
+  #where = new Map<string, PublishedPlace>();
   /** Those of them that were found behind commits: no list need have them. */
-  readonly #found = new Map<string, string>();
+  readonly #found = new Map<string, PublishedPlace>();
   #last: TeammateSessionList | undefined;
 
   constructor({ cli, env }: { cli: () => CliCommand | undefined; env: Environment }) {
@@ -43,7 +50,7 @@ export class TeammatesService {
     if (!answer) throw new Error(UNKNOWN_FORM);
     this.#where = new Map(this.#found);
     for (const { owner, sessionId, root } of answer.sessions) {
-      this.#where.set(keyOf(owner, sessionId), root);
+      this.#where.set(keyOf(owner, sessionId), { owner, sessionId, root });
     }
     const list = {
       sessions: answer.sessions.map(({ root: _root, ...session }) => session),
@@ -56,22 +63,27 @@ export class TeammatesService {
   /** Notes where a session lies that was found behind a commit. */
   register(owner: string, sessionId: string, root: string): void {
     if (!isId(owner) || !isId(sessionId) || root === "") return;
-    for (const places of [this.#found, this.#where]) places.set(keyOf(owner, sessionId), root);
+    const place = { owner, sessionId, root };
+    for (const places of [this.#found, this.#where]) places.set(keyOf(owner, sessionId), place);
   }
 
-  /** The repository that a session was published in. */
-  async rootOf(owner: string, sessionId: string): Promise<string | undefined> {
+  /**
+   * Where a session was published. Whoever followed it live knows its owner by the id that they have
+   * in the team, and not by the one under which they publish.
+   */
+  async placeOf(owner: string, sessionId: string): Promise<PublishedPlace | undefined> {
     const key = keyOf(owner, sessionId);
     if (!this.#where.has(key)) await this.sessions();
-    return this.#where.get(key);
+    const copies = [...this.#where.values()].filter((place) => place.sessionId === sessionId);
+    return this.#where.get(key) ?? (copies.length === 1 ? copies[0] : undefined);
   }
 
   async open(sessionId: unknown, owner: unknown): Promise<SharedSessionCopy> {
     if (!isId(sessionId) || !isId(owner)) throw new Error("Name the session and who published it.");
-    const folder = await this.rootOf(owner, sessionId);
-    if (folder === undefined) throw new Error(NOT_PUBLISHED);
-    const args = ["session", "open", sessionId, "--owner", owner, "--json"];
-    const answer = OpenAnswer.safeParse(await this.#run(args, folder, GIT_LIMIT_MS)).data;
+    const place = await this.placeOf(owner, sessionId);
+    if (!place) throw new Error(NOT_PUBLISHED);
+    const args = ["session", "open", sessionId, "--owner", place.owner, "--json"];
+    const answer = OpenAnswer.safeParse(await this.#run(args, place.root, GIT_LIMIT_MS)).data;
     if (!answer) throw new Error(UNKNOWN_FORM);
     const { root: _root, ...summary } = answer.summary;
     return { summary, tail: answer.tail };

@@ -87,7 +87,10 @@ const why = new WhyService({
   env: home.env,
   published: {
     register: (owner, sessionId, root) => known.set(`${owner}/${sessionId}`, root),
-    rootOf: async (owner, sessionId) => known.get(`${owner}/${sessionId}`),
+    async placeOf(owner, sessionId) {
+      const root = known.get(`${owner}/${sessionId}`);
+      return root === undefined ? undefined : { owner, sessionId, root };
+    },
   },
 });
 afterAll(() => {

@@ -42,7 +42,7 @@ const TeammatesSessions = understoodList(
 interface WhyOptions {
   cli: () => CliCommand | undefined;
   env: Environment;
-  published: Pick<TeammatesService, "register" | "rootOf">;
+  published: Pick<TeammatesService, "register" | "placeOf">;
 }
 
 /** Leads from a commit, a line or a pull request to the sessions behind it, and forks sessions. */
@@ -95,18 +95,17 @@ export class WhyService {
       throw new Error("Name who published the session.");
     }
     const { env, published } = this.#options;
-    const folder =
-      publisher === undefined ? homeFolder(env) : await published.rootOf(publisher, sessionId);
-    if (folder === undefined) throw new Error(NOT_PUBLISHED);
+    const place = publisher && (await published.placeOf(publisher, sessionId));
+    if (publisher && !place) throw new Error(NOT_PUBLISHED);
     const args = [
       "fork",
       sessionId,
       ...(at === undefined ? [] : ["--at", at]),
-      ...(publisher === undefined ? [] : ["--owner", publisher]),
+      ...(place ? ["--owner", place.owner] : []),
       ...intoArgs(into),
       "--json",
     ];
-    return forkedOf(await this.#run(args, folder));
+    return forkedOf(await this.#run(args, place ? place.root : homeFolder(env)));
   }
 
   async #run(args: string[], cwd: string): Promise<unknown> {
