@@ -1,6 +1,6 @@
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import { ListFilter, Search, SlidersHorizontal, X } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { Chip } from "../controls/chip.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
@@ -39,6 +39,7 @@ export interface ToolbarProps {
 /** At the right of the list's header. */
 export function IssuesToolbar(props: ToolbarProps) {
   const { state, onChange, projects, isFilterOpen, onFilterOpen, onSearch, onCreate } = props;
+  const [isDisplayOpen, setDisplayOpen] = useState(false);
   return (
     <>
       <IconButton label="Search this list" shortcut="/" onClick={onSearch}>
@@ -63,6 +64,8 @@ export function IssuesToolbar(props: ToolbarProps) {
         label="Display options"
         align="end"
         width={300}
+        open={isDisplayOpen}
+        onOpenChange={setDisplayOpen}
         trigger={
           <QuietButton aria-label="Display options">
             <SlidersHorizontal size={14} />
@@ -74,6 +77,7 @@ export function IssuesToolbar(props: ToolbarProps) {
           state={state}
           onChange={onChange}
           groupings={projects ? GROUPINGS : IN_PROJECT}
+          onGrouped={() => setDisplayOpen(false)}
         />
       </Popover>
       <SecondaryButton keys="c" onClick={onCreate}>
@@ -157,9 +161,11 @@ const IN_PROJECT = groupingsOf(["status", "priority", "none"]);
 
 interface DisplayMenuProps extends MenuProps {
   groupings: ReturnType<typeof groupingsOf>;
+  /** A grouping was chosen. */
+  onGrouped: () => void;
 }
 
-function DisplayMenu({ state, onChange, groupings }: DisplayMenuProps) {
+function DisplayMenu({ state, onChange, groupings, onGrouped }: DisplayMenuProps) {
   const mod = formatShortcut("mod", usePlatform());
   return (
     <div className={styles.menu}>
@@ -184,7 +190,10 @@ function DisplayMenu({ state, onChange, groupings }: DisplayMenuProps) {
           label="Group by"
           value={state.group}
           options={groupings}
-          onValueChange={(group) => onChange({ group })}
+          onValueChange={(group) => {
+            onChange({ group });
+            onGrouped();
+          }}
         />
       </Line>
       <p className={styles.hint}>
