@@ -54,9 +54,9 @@ async function build({ stamp, parts }: Work): Promise<void> {
   const mode = process.env.NODE_ENV;
   // A test that builds brings "test" along, and Vite would take React's slow development build.
   process.env.NODE_ENV = "production";
-  for (const [mode, folder] of Object.entries(parts)) {
-    await buildPart(mode, path.join(dist, folder));
-  }
+  await Promise.all(
+    Object.entries(parts).map(([mode, folder]) => buildPart(mode, path.join(dist, folder))),
+  );
   // The programs that we start next must not take it over.
   if (mode === undefined) delete process.env.NODE_ENV;
   else process.env.NODE_ENV = mode;

@@ -30,12 +30,19 @@ if (process.execPath === realpathSync(ownNode)) {
 function install() {
   console.log("Installing the project's packages.");
   const how = existsSync(path.join(root, "node_modules")) ? "install" : "ci";
-  const npm = spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
-    stdio: "inherit",
-    shell: process.platform === "win32",
-  });
-  return npm.status === 0;
+  const npm = (...options) =>
+    spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error", ...options], {
+      cwd: root,
+      stdio: ["inherit", "inherit", "pipe"],
+      shell: process.platform === "win32",
+      encoding: "utf8",
+    });
+  // npm would else ask for each package anew what versions there are.
+  let { status, stderr } = npm("--prefer-offline");
+  // What it has kept may be older than a version that the lock file names.
+  if (status !== 0 && stderr?.includes("ETARGET")) ({ status, stderr } = npm());
+  process.stderr.write(stderr ?? "");
+  return status === 0;
 }
 
 /** Every package of the lock file is there in the version that it names. */

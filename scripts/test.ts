@@ -8,23 +8,25 @@ const root = path.resolve(import.meta.dirname, "..");
 const report = path.join(root, "dist/tests.json");
 
 await ensureBrowser();
-await buildApp();
 mkdirSync(path.dirname(report), { recursive: true });
 rmSync(report, { force: true });
 
 const checks = await Promise.all([
-  check("Types", "tsc"),
-  check("Types of the window", "tsc", "-p", "tsconfig.window.json"),
+  // Several threads would check much of it several times, and take that time from the tests.
+  check("Types", "tsc", "--singleThreaded"),
+  check("Types of the window", "tsc", "--singleThreaded", "-p", "tsconfig.window.json"),
   check("Linter", "biome", "check", "--error-on-warnings"),
   check("Unused code", "knip"),
-  check(
-    "Tests",
-    "vitest",
-    "run",
-    "--reporter=default",
-    "--reporter=json",
-    `--outputFile.json=${report}`,
-    ...process.argv.slice(2),
+  buildApp().then(() =>
+    check(
+      "Tests",
+      "vitest",
+      "run",
+      "--reporter=default",
+      "--reporter=json",
+      `--outputFile.json=${report}`,
+      ...process.argv.slice(2),
+    ),
   ),
 ]);
 for (const { name, passed, output } of checks) {
