@@ -4,7 +4,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
-import { ada, localState } from "../../lib/test-state.ts";
+import { ada, harbour, localState } from "../../lib/test-state.ts";
 import { App } from "../../shell/app.tsx";
 import { type BridgeMembers, TestBridge, testState } from "../../test-bridge.ts";
 import { accountRows } from "./account-rows.ts";
@@ -157,6 +157,37 @@ test("writes of another account are sent only after a yes, and a refusal stays w
   send();
   await expect.poll(() => screen.queryByText(/waiting for Ben/)).toBeNull();
   expect(sent).toEqual(["u9", "u9"]);
+});
+
+test("a repository that is removed leaves the list of Local workspaces, too", async () => {
+  const pier = { path: "/pier", name: "pier", repository: null };
+  let saved = [pier];
+  openSettings("This machine", {
+    state: localState({ localPerTeam: true, localTeams: [harbour] }),
+    members: {
+      local: {
+        enabledRepositories: async () => saved,
+        repositoryLocalWorkspaces: async () => ({
+          workspaces: [harbour],
+          repositories: saved.map((row) => ({
+            ...row,
+            backend: "local",
+            current: null,
+            suggested: null,
+            why: null,
+          })),
+        }),
+        async removeRepository() {
+          saved = [];
+          return { ok: true };
+        },
+      },
+    },
+  });
+  expect(await screen.findByLabelText("pier saves to Harbour")).toBeTruthy();
+  fireEvent.click(await screen.findByRole("button", { name: "Remove pier" }));
+  fireEvent.click(screen.getByRole("button", { name: "Stop saving" }));
+  await expect.poll(() => screen.queryByLabelText("pier saves to Harbour")).toBeNull();
 });
 
 const tracker = {
