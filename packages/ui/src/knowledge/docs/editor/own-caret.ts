@@ -35,9 +35,11 @@ export function keepCaret(
   const found = isAnew ? find() : undefined;
   const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
   if (!caret.parent.inlineContent) return;
-  // A text that is read loses the blanks at a line's end: those that the person has just typed come back.
+  // Blanks just typed come back where the text has lost them, or where somebody's word stands behind them.
   const blank = blankBefore(caret) ? "" : blankBefore($head);
-  if (blank) transaction.insertText(blank, caret.pos);
+  const after = caret.nodeAfter?.text ?? "";
+  const isThere = after.startsWith(blank) && !/^\S/.test(after.slice(blank.length));
+  if (blank && !isThere) transaction.insertText(blank, caret.pos);
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
 

@@ -101,7 +101,7 @@ function saySame(mine?: RichNode, read?: RichNode): boolean {
 
 /** An item or a cell has no Markdown of its own. */
 function gist(node: RichNode): string {
-  if (node.type.isInGroup("block")) return blockMarkdown(node).trim();
+  if (node.type.isInGroup("block")) return blockMarkdown(node).trimStart();
   return JSON.stringify([node.type.name, node.attrs, ...node.children.map(gist)]);
 }
 
@@ -117,15 +117,16 @@ function smallest(old: readonly RichNode[], fresh: RichNode, at: number): Replac
   return [{ from: at + start, to: at + ends.a + overlap, slice }];
 }
 
-/** The blanks around the words. One in front goes when other words stand behind it now. */
+/** The blanks around the words, where Markdown has lost them. They go when other words stand beside them now. */
 function withMargins(mine: RichNode, read: RichNode): RichNode {
   if (read.type.spec.code) return read;
   const blank = (text: string, node: RichNode | null) =>
     text ? Fragment.from(mine.type.schema.text(text, node?.marks)) : Fragment.empty;
   const [first, last] = [mine.firstChild, mine.lastChild];
   const [, before = "", word = ""] = /^([^\S\n]+)(\S+)/.exec(first?.text ?? "") ?? [];
-  const [, after = ""] = /\S([^\S\n]+)$/.exec(last?.text ?? "") ?? [];
+  const [, end = "", after = ""] = /(\S+)([^\S\n]+)$/.exec(last?.text ?? "") ?? [];
   const isFirst = read.firstChild?.text?.startsWith(word);
-  const words = read.lastChild?.isText ? read.content.append(blank(after, last)) : read.content;
+  const isLast = end && read.lastChild?.text?.endsWith(end);
+  const words = isLast ? read.content.append(blank(after, last)) : read.content;
   return read.copy(isFirst ? blank(before, first).append(words) : words);
 }
