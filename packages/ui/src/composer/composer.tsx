@@ -16,6 +16,7 @@ import {
   useState,
 } from "react";
 import { isComposing, leaveField } from "../keyboard/typing.ts";
+import { showWhole } from "../screen/show-whole.ts";
 import { AttachmentTray } from "./attachment-tray.tsx";
 import styles from "./composer.module.css";
 import { ComposerControls } from "./composer-controls.tsx";
@@ -276,7 +277,13 @@ export function Composer(props: ComposerProps) {
       </div>
       {(status || told || props.footerEnd) && (
         <div className={styles.status}>
-          {status ? <p role="alert">{status}</p> : <div>{told}</div>}
+          {status ? (
+            <p ref={showWhole} role="alert">
+              {status}
+            </p>
+          ) : (
+            <div>{told}</div>
+          )}
           {props.footerEnd}
         </div>
       )}

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
 import { useKeptText } from "../composer/use-kept-text.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -62,15 +63,19 @@ export function IssueDescription(props: IssueDescriptionProps) {
     );
   }
 
-  const finish = async () => {
+  const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     const written = edited.text?.trim() ?? "";
     if (written !== (description ?? "").trim()) {
       setBusy(true);
       const refusal = await onSave(written);
-      setBusy(false);
+      flushSync(() => setBusy(false));
       setError(refusal);
-      if (refusal !== undefined) return;
+      if (refusal !== undefined) {
+        // Disabled, the field lost the keys. Who has not gone elsewhere goes on writing.
+        if (document.activeElement === document.body) field.focus();
+        return;
+      }
     }
     edited.close();
   };
@@ -86,7 +91,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
         ref={isOpened ? focusEnd : undefined}
         onChange={(event) => edited.write(event.target.value)}
         onBlur={({ target }) => {
-          if (isLeft(target)) void finish();
+          if (isLeft(target)) void finish(target);
         }}
         onKeyDown={(event) => {
           if (isComposing(event)) return;
@@ -94,7 +99,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
           if (!isSave && event.key !== "Escape") return;
           event.preventDefault();
           event.stopPropagation();
-          if (isSave) void finish();
+          if (isSave) void finish(event.currentTarget);
           else {
             setError(undefined);
             edited.close();

@@ -6,6 +6,7 @@ import { useId, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextButton } from "../controls/button-link.tsx";
 import { CheckBox } from "../controls/tick.tsx";
+import { showWhole } from "../screen/show-whole.ts";
 import { Note } from "../settings/note.tsx";
 import { SettingsRows } from "../settings/settings-rows.tsx";
 import styles from "./local-checklist.module.css";
@@ -164,7 +165,6 @@ function ChecklistRow(props: ChecklistRowProps) {
 }
 
 // The list stands far down its page.
-const showWhole = (part: HTMLElement | null) => part?.scrollIntoView?.({ block: "nearest" });
 const showInMiddle = (part: HTMLElement | null) => part?.scrollIntoView?.({ block: "center" });
 
 interface WorkspaceBoxProps {

@@ -110,10 +110,12 @@ test("a refused description stays in its field with the reason", async () => {
   expect(sent("items.update")).toEqual([]); // white space alone is no change
 
   fireEvent.click(await screen.findByText("Edit the description"));
-  fireEvent.change(await field("Issue description"), { target: { value: "Round once." } });
-  fireEvent.keyDown(await field("Issue description"), { key: "Enter", ctrlKey: true });
+  const again = await field("Issue description");
+  fireEvent.change(again, { target: { value: "Round once." } });
+  again.blur();
   expect(await screen.findByText("The store is full.")).toBeTruthy();
-  expect((await field("Issue description")).value).toBe("Round once.");
+  expect(again.value).toBe("Round once.");
+  expect(document.activeElement).toBe(again);
 });
 
 test("who looks into another window while writing goes on where they were", async () => {
