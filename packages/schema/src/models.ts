@@ -29,6 +29,10 @@ export const CLAUDE_MODELS: readonly HarnessModelOption[] = [
   { id: "claude-haiku-4-5", label: "Claude Haiku 4.5" },
 ];
 
+/** What people call a model; its id where it has no name here. */
+export const modelLabel = (model: string): string =>
+  CLAUDE_MODELS.find(({ id }) => id === model)?.label ?? model;
+
 /** Gemini CLI's aliases: it picks the current model itself. */
 export const GEMINI_MODELS: readonly HarnessModelOption[] = [
   { id: "auto", label: "Auto" },

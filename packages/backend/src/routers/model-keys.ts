@@ -1,3 +1,4 @@
+import { modelLabel } from "@quillmere/schema/models.ts";
 import {
   LocalModelProvider,
   type ModelKeyInput,
@@ -54,7 +55,7 @@ async function keyStatus(context: MainContext): Promise<ModelKeyStatus> {
     anthropic: entryOf("anthropic", inUse),
     openai: entryOf("openai", inUse),
     ...(key && { local: key }),
-    ...(notesModel && { memoryModel: notesModel }),
+    ...(notesModel && { memoryModel: modelLabel(notesModel) }),
     memorySpend: { billed: isBilled, ...noteSpend(context) },
   };
 }

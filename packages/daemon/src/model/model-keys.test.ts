@@ -55,7 +55,7 @@ test("a key is kept once its provider takes it, and only its end is ever told", 
     local: { provider: "anthropic", hint: "pted", source: "settings" },
     anthropic: { connected: true, hint: "pted" },
     memorySpend: { billed: true, todayUsd: 0, paused: false },
-    memoryModel: "claude-haiku-5-5",
+    memoryModel: "Claude Haiku 5.5",
   });
   await add("openai", SCRIPTED_KEY);
   expect(await status()).toMatchObject({
