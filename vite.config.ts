@@ -88,6 +88,8 @@ const whatPagesBeginWith = [
     tags: ["$initial" as const],
     test: (module: string) => !/\/main\.tsx$|\.html$/.test(module),
   },
+  // What most screens need: each of these small modules would else be a file of its own.
+  { name: "shared", minShareCount: 9 },
 ];
 
 const pagesOf = (folder: string, ...names: string[]) =>
