@@ -22,6 +22,8 @@ export interface CaptureLog {
   leftAt?: string;
   /** Another workspace sent the run that began the session: this one keeps a copy. */
   isCopy?: boolean;
+  /** Names such a copy when the agent's file has no words of the person. */
+  firstWords?: string;
   /** Takes calls in the order in which they are made, so that the next need not wait for an answer. */
   isOrdered?: boolean;
   append(events: NewEvent[]): Promise<AppendAnswer>;

@@ -177,8 +177,11 @@ class SourceReading {
       const { origin, repository } = admission;
       this.#options.beingRead.add(fact.session);
       this.#writer = withSession(this.#writer, origin);
-      if (origin.isLaunched && (await this.#hasCopies(repository, fact.session))) {
-        this.#copyWriter = withSession(this.#copyWriter, { ...origin, isLaunched: false });
+      const copy = origin.isLaunched && (await this.#copyOf(repository, fact.session));
+      if (copy) {
+        const { firstWords } = copy;
+        const asCopy = { ...origin, isLaunched: false, isCopy: true, firstWords };
+        this.#copyWriter = withSession(this.#copyWriter, asCopy);
       }
       if (isFirst) this.#repository = repository;
       return "done";
@@ -186,9 +189,9 @@ class SourceReading {
     return isFirst ? admission.kind : "done";
   }
 
-  async #hasCopies(repository: string, session: string): Promise<boolean> {
+  async #copyOf(repository: string, session: string): Promise<CaptureLog | undefined> {
     const logs = await this.#options.logsOf(repository, session);
-    return logs.some(({ isCopy }) => isCopy);
+    return logs.find(({ isCopy }) => isCopy);
   }
 
   #write(fact: Exclude<Fact, SessionFact>): Followed {

@@ -56,7 +56,11 @@ export class CaptureRoutes {
   async logsOf(root: string, launched?: LaunchedSession): Promise<CaptureLog[]> {
     if (launched) {
       const copies = copyPlaces(launched, root, this.#env).flatMap((place) => this.#ofRun(place));
-      return [...this.#ofRun(launched), ...copies.map((log) => ({ ...log, isCopy: true }))];
+      const { firstWords } = launched;
+      return [
+        ...this.#ofRun(launched),
+        ...copies.map((log) => ({ ...log, isCopy: true, firstWords })),
+      ];
     }
     const choice = repositoryBackend(this.#env, root, { rootOf: () => root });
     if (choice.kind === "local") return this.#onThisComputer(root);

@@ -22,6 +22,8 @@ export type RunPlace = z.infer<typeof RunPlace>;
 export const LaunchedSession = RunPlace.extend({
   /** When it began. Those of older versions have none, and no copies. */
   since: z.iso.datetime().optional(),
+  /** What the agent was asked, when its own file does not tell that as the person's words. */
+  firstWords: z.string().optional(),
 });
 export type LaunchedSession = z.infer<typeof LaunchedSession>;
 

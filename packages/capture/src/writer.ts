@@ -20,6 +20,10 @@ export interface Origin {
   harness: string;
   /** The log knows it already: one of our own runs began it. */
   isLaunched?: boolean;
+  /** One of our own runs began it, but for another workspace than these events. */
+  isCopy?: boolean;
+  /** What it was asked, when its file does not say so. */
+  firstWords?: string;
   folder: string;
   /** The clean address of its repository. */
   remote?: string;
@@ -125,12 +129,12 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
 
 /** A session begins with its first message: one that was opened and left is none. */
 function created(state: WriterState, session: Written, firstWords: string, ms: number): Writing {
-  const words = redacted(session.parent?.description ?? "") || firstWords;
+  const words = redacted(session.parent?.description ?? session.firstWords ?? "") || firstWords;
   const own = sessionTitleOr(words.slice(0, 4 * TITLE_MAX), UNTITLED).slice(0, TITLE_MAX);
   const title = session.title || (isFork(session) ? forkTitle(own) : own);
   const isTitled = session.title !== "" || own !== UNTITLED;
   const begun = { ...session, title, isTitled, isCreated: true };
-  const { harness: agent, folder: cwd, parent, remote, forkedFrom } = session;
+  const { harness: agent, folder: cwd, parent, remote, forkedFrom, isCopy } = session;
   const lineage = parent && {
     parent: { ...parent, description: redactedOrNone(parent.description) },
   };
@@ -140,7 +144,7 @@ function created(state: WriterState, session: Written, firstWords: string, ms: n
     "quillmere.session.created",
     "session:created",
     ms,
-    { title, agent, cwd, ...lineage },
+    { title, agent, cwd, ...lineage, ...(isCopy && { isCopy }) },
   );
   const observed = remote
     ? add(first, begun, "quillmere.session.repository_observed", "session:repository", ms, {

@@ -13,12 +13,13 @@ import { LaunchedSession, type RunPlace } from "@quillmere/capture/run-place.ts"
 export function noteLaunched(
   sessionId: string,
   place: RunPlace,
-  { env, now }: { env: Environment; now(): number },
+  begins: Pick<LaunchedSession, "since" | "firstWords">,
+  env: Environment,
 ): void {
-  const since = isLaunched(sessionId, env)
-    ? launchedSession(sessionId, env)?.since
-    : new Date(now()).toISOString();
-  replaceJsonFile(markOf(sessionId, env), { ...place, since });
+  // Another run may go on with it.
+  const begun = isLaunched(sessionId, env) ? launchedSession(sessionId, env) : begins;
+  const { since, firstWords } = begun ?? {};
+  replaceJsonFile(markOf(sessionId, env), { ...place, since, firstWords });
 }
 
 export function isLaunched(sessionId: string, env: Environment): boolean {

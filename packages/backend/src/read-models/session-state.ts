@@ -24,6 +24,7 @@ export interface SessionState {
     /** The top session of a subagent's. */
     rootSessionId?: string;
     throughGit: boolean;
+    isCopy?: true;
   };
   title?: Latest<string>;
   name?: Latest<string | null>;
@@ -137,7 +138,7 @@ function foldCreated(
 ): void {
   // What an import reads of a run's session makes it no other.
   if (isNative(state)) return;
-  const { title, goal, agent, cwd, parent } = event.payload;
+  const { title, goal, agent, cwd, parent, isCopy } = event.payload;
   state.created = {
     at: event.occurredAt,
     title,
@@ -148,6 +149,7 @@ function foldCreated(
     starterKind: event.actor.kind,
     rootSessionId: parent?.rootSessionId,
     throughGit: event.from === "git",
+    isCopy,
   };
   state.title = latest(state.title, event, title);
 }

@@ -27,6 +27,7 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
     startedBy: namesIn(context).get(created?.starterId ?? "") ?? null,
     kind: isNative(state) ? "native" : "captured",
     reach,
+    ...(created?.isCopy && { isCopy: true }),
     ...(wakeOn && { wakeOn }),
   };
 }

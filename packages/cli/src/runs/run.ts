@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { docWords } from "@quillmere/capture/handed-docs.ts";
+import { redacted } from "@quillmere/capture/redact.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import { SessionDocAttached } from "@quillmere/schema/events/docs.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
@@ -20,6 +21,8 @@ import type { RunWorktree } from "./worktree.ts";
 const POLL_MS = 1_000;
 /** A finished turn may be followed by another message. */
 const IDLE_MS = 10 * 60_000;
+/** In characters: they name a session. */
+const MOST_FIRST_WORDS = 1_000;
 
 export interface RunOptions {
   order: RunOrder;
@@ -76,7 +79,10 @@ export class Run {
       activity: this.#activity,
       answerAgent: (ask, answer) => this.#agent.answer(ask, answer),
     });
-    noteLaunched(request.sessionId, order.place, { env, now });
+    // A message from a person begins such a run: its words are handed over, not typed.
+    const firstWords = request.resume && redacted(request.prompt).slice(0, MOST_FIRST_WORDS);
+    const begins = { since: new Date(now()).toISOString(), firstWords };
+    noteLaunched(request.sessionId, order.place, begins, env);
     this.#agent = new ClaudeAgent(
       {
         program,

@@ -48,6 +48,7 @@ test("the other workspaces of a repository keep a copy of a run, which they can 
     title: "Change the tides",
     kind: "captured",
     reach: "none",
+    isCopy: true,
   });
   expect(await rowIn(HARBOR, session)).toMatchObject({ live: true });
 
@@ -62,6 +63,21 @@ test("the other workspaces of a repository keep a copy of a run, which they can 
   expect(
     await ana.client.query("terminal.resolveSession", { idOrPrefix: sessionId }),
   ).toMatchObject({ kind: "native" });
+});
+
+test("the copy of a fork is named by the words that it goes on with", async () => {
+  const source = await ana.send("Ropes are green");
+  await source.hears("You said: Ropes are green");
+  await source.stop();
+  const { sessionId } = source;
+  const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
+  const fork = new SentSession(intoSessionId, ana.client);
+  await fork.say("And the moon");
+  await fork.hears("You said: And the moon");
+  await vi.waitFor(async () => {
+    expect(await rowIn(HARBOR, fork)).toMatchObject({ displayTitle: "And the moon" });
+  }, PATIENCE);
+  await fork.stop();
 });
 
 test("the copy of a run that was killed ends, too", async () => {

@@ -24,6 +24,8 @@ export const SessionCreatedPayload = z.object({
   agent: z.string().optional(),
   cwd: z.string().optional(),
   parent: SessionLineage.optional(),
+  /** It began with a run that another workspace sent: only that one can steer it. */
+  isCopy: z.literal(true).optional(),
 });
 export type SessionCreatedPayload = z.infer<typeof SessionCreatedPayload>;
 

@@ -83,6 +83,8 @@ export interface SessionHead {
   /** Native: a run that Quillmere started and can stop. */
   kind: "native" | "captured";
   reach: SessionReach;
+  /** Another workspace of its person sent the run that it began with, and steers it. */
+  isCopy?: true;
   /** The machine on which a message would start the agent again. */
   wakeOn?: string;
 }

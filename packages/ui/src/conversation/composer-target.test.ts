@@ -46,6 +46,12 @@ test.each<[string, ReachFacts, "agent" | "room", string]>([
     "room",
     "Codex can’t hear this right now. Its hooks",
   ],
+  [
+    "the copy of a run",
+    facts({ sessionKind: "captured", reach: "none", isCopy: true }),
+    "room",
+    "Codex can’t hear this. It was started from another workspace",
+  ],
 ])("%s", (_, reach, target, line) => {
   expect(effectiveTarget(reach, "agent")).toBe(target);
   expect(reachLine(reach, "agent").text).toContain(line);

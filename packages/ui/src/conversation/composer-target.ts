@@ -17,6 +17,8 @@ export interface ReachFacts {
   terminal?: boolean;
   /** Hooks can hand messages over. */
   steerable?: boolean;
+  /** Captured from a run that another workspace sent. */
+  isCopy?: boolean;
   /** The machine on which a message would start the agent again. */
   wakeOn?: string;
 }
@@ -68,11 +70,14 @@ function boundaryLine({ agentName, ownerName, waitsFor, terminal }: ReachFacts):
   return `${agentName} picks this up when its current turn ends, and it waits in a queue until then. ${owner}’s keyboard is the only one in that terminal, and ${noStop}`;
 }
 
-function roomOnlyLine({ sessionKind, agentName, steerable }: ReachFacts): string {
+function roomOnlyLine({ sessionKind, agentName, steerable, isCopy }: ReachFacts): string {
   if (sessionKind === "native") {
     return `${agentName} can’t hear this: nothing is running this session right now, so nothing will pick it up. Your note stays here for the room.`;
   }
   const logged = "Notes here go to the room, attributed and logged.";
+  if (isCopy) {
+    return `${agentName} can’t hear this. It was started from another workspace, and only messages and answers from there reach it. ${logged}`;
+  }
   return steerable
     ? `${agentName} can’t hear this right now. Its hooks hand messages over at the end of a turn, and nothing is running in that terminal. ${logged}`
     : `${agentName} can’t hear this. It runs in its owner’s own terminal, and Quillmere can’t reach it there: Quillmere isn’t on in that folder, or the agent was started from a terminal opened before it was. ${logged} Once Quillmere is on in that folder, teammates can reach the agent even while it sits idle.`;

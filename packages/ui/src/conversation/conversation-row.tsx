@@ -23,7 +23,7 @@ export interface RowContext {
   humanName?: string | null;
   nameOf?: (principalId: string) => string | undefined;
   machineName?: (runtimeId: string) => string | undefined;
-  onAnswerQuestion: (text: string) => Promise<unknown>;
+  onAnswerQuestion?: (text: string) => Promise<unknown>;
   onAnswerPermission?: AnswerPermission;
   onForkFrom?: (eventId: string) => void;
 }

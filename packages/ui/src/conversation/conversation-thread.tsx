@@ -180,6 +180,7 @@ function useRowContext(props: ConversationThreadProps): RowContext {
   const writes = useRef({ onAnswerQuestion, onAnswerPermission });
   writes.current = { onAnswerQuestion, onAnswerPermission };
   const canAnswer = onAnswerPermission !== undefined;
+  const isCopy = props.page.reach?.isCopy === true;
   return useMemo(
     () => ({
       root,
@@ -189,12 +190,12 @@ function useRowContext(props: ConversationThreadProps): RowContext {
       nameOf,
       machineName,
       onForkFrom,
-      onAnswerQuestion: (text) => writes.current.onAnswerQuestion(text),
+      onAnswerQuestion: isCopy ? undefined : (text) => writes.current.onAnswerQuestion(text),
       onAnswerPermission: canAnswer
         ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
         : undefined,
     }),
-    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer],
+    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer, isCopy],
   );
 }
 

@@ -100,3 +100,26 @@ test.each([
   const found = screen.queryAllByRole("button", { name: "Interrupt the turn" });
   expect(found).toHaveLength(row.buttons);
 });
+
+test.each([{ isCopy: undefined }, { isCopy: true }] as const)(
+  "a question can be answered, but not in a copy of the session (copy: $isCopy)",
+  async ({ isCopy }) => {
+    const input = { questions: [{ question: "Which tides?", options: [{ label: "Today's" }] }] };
+    const call = { kind: "tool_use", toolUseId: "t", name: "AskUserQuestion", input };
+    const asked = { eventId: "e", occurredAt: new Date().toISOString(), role: "assistant" };
+    const messages = [{ ...asked, text: "", blocks: [call] }];
+    // What was read of a session is kept for its next opening.
+    const sessionId = `asks ${isCopy}`;
+    const captured = { ...head, sessionId, kind: "captured", reach: "none", isCopy };
+    openSession({
+      "terminal.resolveSession": () => ({ ok: true, data: captured }),
+      "terminal.page": () => ({ ok: true, data: { messages, cursor: "1", reach: { live: true } } }),
+    });
+    await screen.findByText("Today's");
+    const others = screen.queryByText("Anyone who can steer this session can answer it.");
+    expect(others !== null).toBe(isCopy === true);
+    expect(screen.queryByPlaceholderText("Or answer in your own words") === null).toBe(
+      isCopy === true,
+    );
+  },
+);

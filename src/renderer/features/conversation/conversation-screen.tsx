@@ -164,6 +164,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
     reach,
     steerable: session?.steerable === true,
     terminal: session?.terminal === true,
+    isCopy: head.isCopy,
     waitsFor: session?.waitsFor,
     wakeOn: reach === "none" ? head.wakeOn : undefined,
     ownerName: head.startedBy,
