@@ -2,8 +2,10 @@ import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issue
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { countLabel } from "../format/text.ts";
+import { issueHref } from "../links/hrefs.ts";
 import { issueRuns, runOfIssue } from "../live/issue-run.ts";
 import { useLocalChanges } from "../live/use-local-changes.ts";
+import { useTabNames } from "../tabs/use-tab-names.ts";
 import { issueChange } from "./issue-change.ts";
 import { applyView, shownIssues } from "./issue-filters.ts";
 import { flattenGroups, groupIssues, sortIssues } from "./issue-groups.ts";
@@ -14,7 +16,6 @@ import type { IssuePlaces } from "./property-choices.tsx";
 import { useForgetIssues } from "./use-forget-issues.ts";
 import { useIssueFocus } from "./use-issue-focus.ts";
 import { useIssueSelection } from "./use-issue-selection.ts";
-import { useIssueTabs } from "./use-issue-tabs.ts";
 
 export interface IssuesListData {
   payload: IssuesPayload;
@@ -34,6 +35,11 @@ export interface IssuesListData {
 }
 
 const idOf = ({ entityId }: IssueRow) => entityId;
+const placeOf = (issue: IssueRow) => ({
+  href: issueHref(issue),
+  title: issue.title,
+  idText: issue.ref,
+});
 
 /** The issues of a list as they are looked at, walked through, selected and changed. */
 export function useIssuesList(list: IssuesListData) {
@@ -67,7 +73,7 @@ export function useIssuesList(list: IssuesListData) {
   }, [rows, selection.ids, focused]);
 
   const forgetIssues = useForgetIssues();
-  useIssueTabs(rows);
+  useTabNames(rows, placeOf);
 
   const change = useCallback(
     (part: Partial<IssueViewState>) => setState((before) => ({ ...before, ...part })),

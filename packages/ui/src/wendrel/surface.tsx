@@ -1,9 +1,11 @@
+import type { WendrelRef } from "@quillmere/schema/assistant.ts";
 import { Plus } from "lucide-react";
 import {
   type ReactNode,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
   useSyncExternalStore,
@@ -13,6 +15,7 @@ import type { DictationEngine } from "../composer/use-dictation.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { useFollow } from "../conversation/use-follow.ts";
 import { ScreenHeader } from "../screen/screen-header.tsx";
+import { type NamedPlace, useTabNames } from "../tabs/use-tab-names.ts";
 import type { WendrelActions } from "./actions.ts";
 import { WendrelAnswer, type WendrelAnswerProps } from "./answer.tsx";
 import type { WendrelConversation } from "./conversation.ts";
@@ -161,6 +164,11 @@ interface ThreadProps extends Pick<WendrelSurfaceProps, "conversation" | "action
 
 function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
   const { refs, threadId, decisions } = conversation.getSnapshot();
+  const linked = useMemo(
+    () => [...refs, ...[...decisions.values()].flatMap(({ created }) => created)],
+    [refs, decisions],
+  );
+  useTabNames(linked, placeOf);
   const firstId = replies[0]?.id;
   const [start] = useState(() => {
     const left = places.get(conversation);
@@ -200,6 +208,12 @@ function Thread({ conversation, actions, nameOf, replies }: ThreadProps) {
       </div>
     </div>
   );
+}
+
+function placeOf({ kind, id, label, href, meta }: WendrelRef): NamedPlace {
+  // An issue without a title goes by its reference alone.
+  const idText = kind === "issue" && label !== id ? id : undefined;
+  return { href, title: label, idText, agent: kind === "session" ? meta?.agent : undefined };
 }
 
 /** Another number for every change that a reply shows. */

@@ -198,7 +198,8 @@ test("a past conversation opens as it was", async () => {
   fireEvent.click(screen.getByRole("button", { name: /^Who has FER-1/ }));
   expect(await screen.findByText("Nobody")).toBeTruthy();
   expect(await screen.findByText(/^Applied by Ada/)).toBeTruthy();
-  expect(screen.getByRole("link", { name: /Open FER-9/ })).toBeTruthy();
+  fireEvent.click(screen.getByRole("link", { name: /Open FER-9/ }), { ctrlKey: true });
+  expect(await screen.findByLabelText("Close FER-9 Tides")).toBeTruthy();
   await ask("And now?");
   await vi.waitFor(() => expect(stream.mock.lastCall?.[1]).toHaveProperty("threadId", "t7"));
 });
