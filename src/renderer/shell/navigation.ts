@@ -33,6 +33,15 @@ export function historyOf(tab: Tab | undefined, saved: Histories): RouteHistory 
 /** The key of the tab that a place belongs to. */
 export const keyOf = (href: string): string | undefined => classifyHref(href)?.key;
 
+/** Who asks for an issue by its reference is led to the tab that it has. */
+export function knownRoute(route: Route, tabs: readonly Tab[] = []): Route {
+  if (route.kind !== "issue") return route;
+  const ref = route.id.toUpperCase();
+  const tab = tabs.find(({ kind, idText }) => kind === "issue" && idText === ref);
+  const known = tab && routeForHref(tab.href);
+  return known?.kind === "issue" ? { ...route, id: known.id } : route;
+}
+
 export function stepTo(
   state: TabsState,
   histories: Histories,

@@ -43,7 +43,7 @@ function usePlaces<Value>(select: (view: PlacesView) => Value): Value {
 export const useRoute = (): Route => usePlaces((view) => view.route);
 
 export type Navigate = WindowPlaces["navigate"] &
-  Pick<WindowPlaces, "open" | "back" | "forward"> &
+  Pick<WindowPlaces, "open" | "back" | "forward" | "settleIssue"> &
   Pick<PlacesView, "canGoBack" | "canGoForward">;
 
 /**
@@ -56,8 +56,15 @@ export function useNavigate(): Navigate {
   const canGoForward = usePlaces((view) => view.canGoForward);
   return useMemo(() => {
     const navigate: WindowPlaces["navigate"] = (route, options) => places.navigate(route, options);
-    const { open, back, forward } = places;
-    return Object.assign(navigate, { open, back, forward, canGoBack, canGoForward });
+    const { open, back, forward, settleIssue } = places;
+    return Object.assign(navigate, {
+      open,
+      back,
+      forward,
+      settleIssue,
+      canGoBack,
+      canGoForward,
+    });
   }, [places, canGoBack, canGoForward]);
 }
 

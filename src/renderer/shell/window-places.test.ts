@@ -19,6 +19,7 @@ function openWindow(text: string) {
 
 const issue = (id: string): Route => ({ kind: "issue", id });
 const INBOX: Route = { kind: "inbox" };
+const event = "01ARZ3NDEKTSV4RRFFQ69G5FAV";
 
 test("each tab goes back and forward on its own way", () => {
   const { tabs, places, place } = openWindow("home* sessions");
@@ -40,7 +41,6 @@ test("each tab goes back and forward on its own way", () => {
 
 test("a place that has a tab is shown there, and back leads to where that tab was", () => {
   const { places, shown, place } = openWindow("home* issues/i1");
-  const event = "01ARZ3NDEKTSV4RRFFQ69G5FAV";
   places.navigate({ kind: "issue", id: "i1", event });
   expect(shown()).toBe(`home issues/i1?event=${event}*`);
   places.back();
@@ -56,6 +56,29 @@ test.each<[string, Parameters<WindowPlaces["navigate"]>[1], string, string]>([
   const { places, shown, place } = openWindow(before);
   places.navigate(INBOX, options);
   expect([shown(), place(), places.view().canGoBack]).toEqual([after, at, false]);
+});
+
+test.each<[string, Route, string]>([
+  ["home* issues/i1", issue("FER-1"), "home issues/i1*"],
+  ["home* issues/i1", { kind: "issue", id: "fer-1", event }, `home issues/i1?event=${event}*`],
+  ["home* issues/i1", issue("FER-2"), "issues/FER-2* issues/i1"],
+])("from %j an issue is shown in its one tab, asked for by %j", (before, route, after) => {
+  const { tabs, places, shown } = openWindow(before);
+  tabs.apply({ type: "meta", key: "issue:i1", title: "Totals", idText: "FER-1" });
+  places.navigate(route);
+  expect(shown()).toBe(after);
+});
+
+test("back and forward lead through an issue that was asked for by its reference", () => {
+  const { places, shown, place } = openWindow("home* issues/i1");
+  places.navigate({ kind: "issue", id: "FER-1", event });
+  places.settleIssue("FER-1", "i1");
+  expect(shown()).toBe(`issues/i1?event=${event}*`);
+  places.navigate(INBOX);
+  places.back();
+  expect(place()).toBe(`/issues/i1?event=${event}`);
+  places.back();
+  expect([place(), places.view().canGoForward]).toEqual(["/home", true]);
 });
 
 test("a tab that was sent elsewhere from outside starts over", () => {

@@ -14,6 +14,8 @@ import {
 import {
   type Histories,
   historyOf,
+  keyOf,
+  knownRoute,
   type NavigateOptions,
   type Step,
   stepInHistory,
@@ -67,17 +69,33 @@ export class WindowPlaces {
     return this.#view;
   };
 
-  readonly navigate = (route: Route, options?: NavigateOptions): void => {
+  readonly navigate = (asked: Route, options?: NavigateOptions): void => {
+    const route = knownRoute(asked, this.#state.tabs);
     if (!this.#isForDialog(route)) this.#take(stepTo(this.#state, this.#histories, route, options));
   };
 
   /** Shows the place in a tab of its own. */
-  readonly open = (route: Route): void => {
+  readonly open = (asked: Route): void => {
+    const route = knownRoute(asked, this.#state.tabs);
     if (!this.#isForDialog(route)) this.#tabs.apply({ type: "navigate", href: hrefFor(route) });
   };
 
   readonly back = (): void => this.#take(stepInHistory(this.#state, this.#histories, back));
   readonly forward = (): void => this.#take(stepInHistory(this.#state, this.#histories, forward));
+
+  /** An issue was asked for by another name than its id: tabs and histories go by the id from now on. */
+  readonly settleIssue = (name: string, id: string): void => {
+    if (name === id) return;
+    const settled = (route: Route): Route =>
+      route.kind === "issue" && route.id === name ? { ...route, id } : route;
+    const histories = [...this.#histories].map(
+      ([tabId, { entries, index }]) => [tabId, { entries: entries.map(settled), index }] as const,
+    );
+    this.#histories = new Map(histories);
+    const key = keyOf(hrefFor({ kind: "issue", id: name }));
+    if (key) this.#tabs.apply({ type: "same", key, path: hrefFor({ kind: "issue", id }) });
+    this.#tell();
+  };
 
   /** A New session dialog is there from now on; answers what takes it back. */
   readonly hostNewSession = (): (() => void) => {

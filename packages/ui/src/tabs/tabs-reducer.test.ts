@@ -9,6 +9,8 @@ const go = (href: string, background = false): TabAction => ({
   background,
 });
 
+const same: TabAction = { type: "same", key: "issue:F-1", path: "/issues/i1" };
+
 test.each<[string, string, TabAction, string]>([
   ["a place gets a tab behind the active one", "home* issues", go("/inbox"), "home inbox* issues"],
   ["in the background the window stays", "home* issues", go("/inbox", true), "home* inbox issues"],
@@ -39,6 +41,9 @@ test.each<[string, string, TabAction, string]>([
   ["but not among the pinned ones", "!a b*", { type: "move", id: "b", beforeId: "a" }, "!a b*"],
   ["a deleted thing has no tab", "a* !b c", { type: "gone", key: "page:/b" }, "a* c"],
   ["nor one to reopen", "a b* c | b", { type: "gone", key: "page:/b" }, "a c*"],
+  ["a reference becomes its issue's id", "a* issues/F-1?event=e", same, "a* issues/i1?event=e"],
+  ["the tab on show stays, and pinned", "!issues/i1 b issues/F-1*", same, "!issues/i1* b"],
+  ["a tab aside gives way", "issues/F-1 b issues/i1?event=e*", same, "b issues/i1?event=e*"],
   ["a tab goes elsewhere", "home* b", { type: "replace", id: "home", href: "/inbox" }, "inbox* b"],
   [
     "unless that has a tab",
@@ -60,6 +65,7 @@ test.each<TabAction>([
   { type: "replace", id: "issues", href: "/sign-in" },
   { type: "meta", key: "home" },
   { type: "gone", key: "inbox" },
+  same,
   go("/home"),
 ])("%j changes nothing, and says so", (action) => {
   const state = tabSet("home* issues");

@@ -24,6 +24,8 @@ export type TabAction =
   /** The tab goes to another place, unless that has a tab already. */
   | { type: "replace"; id: string; href: string }
   | ({ type: "meta"; key: string } & TabMetaFields)
+  /** The key turned out to name what has its page at this path: one tab is left for both. */
+  | { type: "same"; key: string; path: string }
   /** What the key names is deleted: it has no tab any more, and none to reopen. */
   | { type: "gone"; key: string };
 
@@ -50,6 +52,8 @@ export function tabsReducer(state: TabsState, action: TabAction): TabsState {
       return replace(state, action);
     case "meta":
       return describe(state, action);
+    case "same":
+      return unite(state, action);
     case "gone":
       return forget(state, action);
   }
@@ -157,6 +161,22 @@ function replace(state: TabsState, { id, href }: ActionOf<"replace">): TabsState
       ? { ...holder, href }
       : { id: tab.id, pinned: tab.pinned, href, ...place };
   return activated(withTab(state, holder, next), holder.id);
+}
+
+/** The tab on show stays where it is. */
+function unite(state: TabsState, { key, path }: ActionOf<"same">): TabsState {
+  const place = classifyHref(path);
+  const tab = state.tabs.find((one) => one.key === key);
+  if (!tab || !place || place.key === key) return state;
+  const settled: Tab = { ...tab, ...place, href: `${path}${splitHref(tab.href)[1]}` };
+  const holder = state.tabs.find((one) => one.key === place.key);
+  const isKept = !holder || tab.id === state.activeId;
+  const [kept, double] = isKept ? [settled, holder] : [holder, settled];
+  const pinned = kept.pinned || double?.pinned === true;
+  const tabs = state.tabs
+    .filter(({ id }) => id !== double?.id)
+    .map((one) => (one.id === kept.id ? { ...double, ...kept, pinned } : one));
+  return { ...state, tabs: pinnedFirst(tabs) };
 }
 
 function forget(state: TabsState, { key }: ActionOf<"gone">): TabsState {

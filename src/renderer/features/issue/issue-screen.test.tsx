@@ -40,7 +40,8 @@ function openIssue(answers: Answers, event?: string) {
   const calls: [path: string, input: unknown][] = [];
   const answer = (path: string, input: unknown): CallResult | Promise<CallResult> => {
     calls.push([path, input]);
-    if (answers[path]) return answers[path];
+    const given = answers[path];
+    if (given) return given;
     if (path === "issues.list") return { ok: true, data: payloadOf([first, second]) };
     if (path !== "issues.detail") return { ok: true, data: [] };
     return { ok: true, data: detailOf(JSON.stringify(input).includes("FER-2") ? second : first) };
@@ -140,6 +141,21 @@ test("a link to a comment brings it into view once", async () => {
   const row = (await screen.findByText("Both have tax.")).closest("li");
   expect(row?.textContent).toContain("Priyain GitHub");
   await waitFor(() => expect(row?.hasAttribute("data-flash")).toBe(true));
+});
+
+test("an issue asked for by its reference stays in view while its address becomes its id", async () => {
+  const read: CallResult = { ok: true, data: detailOf({ ...first, entityId: "i1" }) };
+  const reads = [read];
+  const answers = {
+    get "issues.detail"() {
+      return reads.pop() ?? new Promise<CallResult>(() => {});
+    },
+  };
+  const { sent } = openIssue(answers, "01JF8Z3N5T6V7W8X9Y0ABCDEFG");
+  expect(await screen.findByLabelText("Close FER-1 Totals drift")).toBeTruthy();
+  await waitFor(() => expect(sent("issues.detail").at(-1)?.[1]).toEqual({ entityId: "i1" }));
+  expect(screen.getByRole("heading", { name: "Totals drift" })).toBeTruthy();
+  expect(screen.getAllByLabelText(/^Close FER-1/)).toHaveLength(1);
 });
 
 test("J opens the next issue, but not from a field", async () => {

@@ -16,8 +16,11 @@ const REFRESH = { pace: 30_000 };
 const ALL = { includeArchived: true };
 const NONE: never[] = [];
 
-/** One issue with all that its page needs. Without projects or teams the page still opens. */
-export function useIssueScreenData(entityId: string) {
+/**
+ * One issue with all that its page needs. Without projects or teams the page still opens. What is
+ * `known` of it shows until it is read.
+ */
+export function useIssueScreenData(entityId: string, known?: IssueDetail) {
   const api = useApi();
   const detail = useScreenData(
     () => api.query("issues.detail", { entityId }),
@@ -32,11 +35,12 @@ export function useIssueScreenData(entityId: string) {
   );
   const { data: teams = NONE } = useScreenData(() => api.query("teams.list", ALL), "teams:all");
 
+  const shown = detail.data ?? known;
   const data = useMemo((): IssueScreenData | undefined => {
-    if (!detail.data || !issues.data || !people.data) return undefined;
+    if (!shown || !issues.data || !people.data) return undefined;
     const places = { people: people.data, projects, teams };
-    return { detail: detail.data, payload: issues.data, places };
-  }, [detail.data, issues.data, people.data, projects, teams]);
+    return { detail: shown, payload: issues.data, places };
+  }, [shown, issues.data, people.data, projects, teams]);
 
   const { error } = detail.reading;
   const lastFailure = error === undefined ? undefined : failureOf(error);
@@ -45,7 +49,7 @@ export function useIssueScreenData(entityId: string) {
   const reads = [detail, issues, people];
   return {
     data: gone ? undefined : data,
-    failure: gone ?? reads.find(({ failure }) => failure)?.failure,
+    failure: gone ?? (data ? undefined : reads.find(({ failure }) => failure)?.failure),
     slow: reads.some(({ slow }) => slow),
     reload: async () => {
       await Promise.all(reads.map(({ reload }) => reload()));
