@@ -1,6 +1,9 @@
+import { hash } from "node:crypto";
+import { lstat, readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
@@ -13,6 +16,10 @@ const EMPTY_TREES = new Map([
   [64, "6ef19b41225c5369f1c104d45d8d85efa9b057b53b14b4b9b939dd74decc5321"],
 ]);
 const MOST_MOVES = 200;
+/** Larger files are not compared. */
+const MOST_BYTES = 256 * 1024;
+/** Git notes whole seconds. */
+const SECOND_MS = 1000;
 
 /** A session as its events name it. */
 export interface EventSession {
@@ -76,7 +83,7 @@ export async function commitDrafts(
     endedAt: at,
     baseTree,
     headTree: tree,
-    files,
+    files: await Promise.all(files.map((file) => withTime(file, committedAt))),
     ...(omitted > 0 && { omittedFiles: omitted }),
     span: "commit",
     commit: {
@@ -86,4 +93,19 @@ export async function commitDrafts(
     },
   });
   return [link, changed];
+}
+
+/** The time tells what stood there before the agent began. It is known while nobody changed the file again. */
+async function withTime(
+  file: WorktreeFileChange,
+  committedAt: number,
+): Promise<WorktreeFileChange> {
+  const { path, newBlob } = file;
+  const facts = await lstat(path).catch(() => undefined);
+  if (!newBlob || !facts?.isFile() || facts.size > MOST_BYTES) return file;
+  if (facts.ctimeMs > committedAt + SECOND_MS) return file;
+  const content = await readFile(path).catch(() => Buffer.alloc(0));
+  const object = Buffer.concat([Buffer.from(`blob ${content.length}\0`), content]);
+  const isSame = hash(newBlob.length === 40 ? "sha1" : "sha256", object) === newBlob;
+  return isSame ? { ...file, changedAt: facts.ctime.toISOString() } : file;
 }

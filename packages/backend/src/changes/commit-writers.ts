@@ -1,11 +1,14 @@
 import type {
   ChangingCommit,
   CommitSession,
+  CommitWriter,
 } from "@quillmere/schema/procedures/machine/commits.ts";
 import type { ReadContext } from "../context.ts";
+import { sessionsOfCommits } from "../read-models/commits.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
+import { foundFiles } from "./only-committed.ts";
 import { type LinesOfFile, type TurnLines, turnReader, type WrittenCommit } from "./own-lines.ts";
 import { editReader, reportedEdits } from "./reported-edits.ts";
 import type { RecordedTurn } from "./turn.ts";
@@ -30,8 +33,8 @@ export function writersOfCommits(
   context: ReadContext,
   place: Place,
   commits: readonly ChangingCommit[],
-): CommitSession[] {
-  const writers = writersOfLines(
+): CommitWriter[] {
+  const searches = searchWriters(
     context,
     place,
     commits.filter(({ isOwn }) => isOwn),
@@ -39,17 +42,18 @@ export function writersOfCommits(
   return commits.flatMap((commit) => {
     const writings = [
       ...(commit.isMade ? [] : committedBefore(context, place, commit)),
-      ...(writers.get(commit) ?? []),
+      ...(searches.get(commit)?.writings ?? []),
     ];
     // Each session once, at the first of its writings: later entries of a map win, hence reversed.
     const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
-    return [...found.values()].map(({ session_id, event_id }) => ({
+    const writers = [...found.values()].map(({ session_id, event_id }) => ({
       sha: commit.sha,
       sessionId: session_id,
       ...namesOf(context.sql, session_id),
       atEventId: event_id,
       committedAt: commit.committedAt,
     }));
+    return [...writers, ...(searches.get(commit)?.onlyCommitted ?? [])];
   });
 }
 
@@ -79,28 +83,50 @@ interface Search extends WrittenCommit {
   /** Lines that nobody claimed so far. */
   left: Map<string, readonly string[]>;
   writings: Writing[];
+  /** Who made the commit, but wrote none of it. */
+  onlyCommitted: CommitWriter[];
 }
 
 /**
  * An edit tells more than a command that ran meanwhile; of two who wrote the same line the later one
  * counts.
  */
-function writersOfLines(
+function searchWriters(
   context: ReadContext,
   place: Place,
   commits: readonly ChangingCommit[],
-): Map<ChangingCommit, Writing[]> {
+): Map<ChangingCommit, Search> {
   const searches = commits.map((commit): Search => {
     const linesOf = new Map(commit.files.map(({ path, lines }) => [path, lines]));
     const authoredAt = Date.parse(commit.authoredAt) + SECOND_MS;
     const committedAt = Date.parse(commit.committedAt) + SECOND_MS;
-    return { commit, linesOf, authoredAt, committedAt, left: new Map(linesOf), writings: [] };
+    const nobody = { left: new Map(linesOf), writings: [], onlyCommitted: [] };
+    return { commit, linesOf, authoredAt, committedAt, ...nobody };
   });
   const turns = linesOfTurns(context, place, searches);
   for (const { search, turn, edited } of turns) claim(search, turn, edited);
   claimReported(context, place.roots, searches);
-  for (const { search, turn, run } of turns) if (!search.commit.isMade) claim(search, turn, run);
-  return new Map(searches.map(({ commit, writings }) => [commit, writings]));
+  for (const search of searches) {
+    const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
+    search.onlyCommitted = onlyCommitted(context, search, [...changers, ...search.writings]);
+  }
+  for (const { search, turn, run } of turns) {
+    if (!search.commit.isMade || search.onlyCommitted.length > 0) claim(search, turn, run);
+  }
+  return new Map(searches.map((search) => [search.commit, search]));
+}
+
+function onlyCommitted(
+  context: ReadContext,
+  { commit, linesOf }: Search,
+  changers: readonly Writing[],
+): CommitWriter[] {
+  if (!commit.isMade) return [];
+  const paths = [...linesOf.keys()];
+  return sessionsOfCommits(context, [commit.sha])
+    .filter(({ sessionId }) => !changers.some(({ session_id }) => session_id === sessionId))
+    .filter((maker) => foundFiles(context.sql, maker, paths))
+    .map((maker) => ({ ...maker, onlyCommitted: true }));
 }
 
 /** What turns may have brought into the commits, the latest turn first. */

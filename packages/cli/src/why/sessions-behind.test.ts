@@ -306,22 +306,48 @@ const CASES: Case[] = [
   },
   {
     what: "a commit of an agent whose next command failed",
-    work: async (desk, one) => {
-      desk.write("boats.txt", BOATS);
-      await one.turn(shell("git add --all && git commit --message Boats && false"));
+    work: async (_desk, one) => {
+      await one.turn(shell("git commit --allow-empty --message Boats && false"));
     },
     behind: ["one"],
   },
   {
     what: "a commit to which the agent came back from another branch",
-    work: async (desk, one) => {
-      desk.write("boats.txt", BOATS);
-      const there = "git checkout --quiet -b release HEAD~ && git cherry-pick main";
+    work: async (_desk, one) => {
+      const there = "git checkout --quiet -b release HEAD~ && git cherry-pick --allow-empty main";
       const back = "git checkout --quiet main";
-      await one.turn(shell(`git add --all && git commit --message Boats && ${there} && ${back}`));
+      await one.turn(shell(`git commit --allow-empty --message Boats && ${there} && ${back}`));
     },
     behind: ["one"],
   },
+  {
+    what: "the person's work that an agent only committed",
+    work: async (desk, one) => {
+      desk.write("tides.txt", HIGH);
+      await one.turn(commits());
+    },
+    behind: [],
+  },
+  {
+    what: "an agent's work that another agent only committed",
+    work: async (_desk, one, two) => {
+      await one.turn(edit("tides.txt", HIGH));
+      await two.turn(commits());
+    },
+    behind: ["one"],
+  },
+  ...[
+    { line: "tides.txt:4", behind: [] },
+    { line: "tides.txt:8", behind: ["one"] },
+  ].map(({ line, behind }) => ({
+    what: `${line} of an agent's commit with a line of the person`,
+    work: async (desk: MadeDesk, one: MadeAgent) => {
+      desk.write("tides.txt", HIGH);
+      await one.turn([...edit("tides.txt", at(7, "high", HIGH)), ...commits()]);
+    },
+    revision: line,
+    behind,
+  })),
   {
     what: "the person's commit that an agent read of",
     work: async (desk, one) => {

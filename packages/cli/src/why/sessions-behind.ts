@@ -48,13 +48,21 @@ export async function sessionsBehind(shas: string[], place: Place): Promise<Foun
   }
   const changes = await changesOf(shas, new Set(makers.map(({ sha }) => sha)), place);
   const writers: FoundLink[] = [];
+  const onlyCommitted = new Set<string>();
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.writers", changes);
-    writers.push(...links.map((link) => ({ ...link, workspace })));
+    for (const link of links) {
+      if (link.onlyCommitted) onlyCommitted.add(keyOf(link));
+      else writers.push({ ...link, workspace });
+    }
   }
-  const found = line && writers.length > 0 ? writers : [...makers, ...writers];
-  const keyOf = ({ sha, sessionId }: FoundLink) => `${sha} ${sessionId}`;
+  const others = makers.filter((maker) => !onlyCommitted.has(keyOf(maker)));
+  const found = line && writers.length > 0 ? writers : [...others, ...writers];
   return found.filter((link, at) => found.findIndex((one) => keyOf(one) === keyOf(link)) === at);
+}
+
+function keyOf({ sha, sessionId }: CommitSession): string {
+  return `${sha} ${sessionId}`;
 }
 
 /** What commits changed. A merge only brings others' work. */

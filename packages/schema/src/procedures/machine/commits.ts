@@ -11,6 +11,11 @@ export interface CommitSession {
   committedAt: string;
 }
 
+/** A session that wrote something of a commit, or only committed what it found. */
+export interface CommitWriter extends CommitSession {
+  onlyCommitted?: true;
+}
+
 /** A commit by what it changed. */
 const ChangingCommit = z.object({
   sha: z.string().min(7).max(64),
@@ -46,5 +51,5 @@ export const commitProcedures = {
       roots: z.array(z.string()).max(200),
       commits: z.array(ChangingCommit).max(200),
     }),
-  ).answers<CommitSession[]>(),
+  ).answers<CommitWriter[]>(),
 };
