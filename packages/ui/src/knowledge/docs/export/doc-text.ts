@@ -6,6 +6,8 @@ export interface DocTextOptions {
   bullet?: string;
   /** What stands for a session; nothing: its name as the doc has it. */
   session?: (sessionId: string) => string | undefined;
+  /** A table's row, made of the words of its cells: with tabs between them unless given. */
+  row?: (cells: readonly string[]) => string;
 }
 
 /** The words that a reader reads, without markup. */
@@ -38,10 +40,12 @@ function markOf(list: RichNode, item: RichNode, index: number, options: DocTextO
   return options.bullet ?? "- ";
 }
 
-const rowText = (row: RichNode, options: DocTextOptions) =>
-  row.children
-    .map((cell) => cell.children.map((block) => textOf(block, "", options)).join("\n"))
-    .join("\t");
+function rowText(row: RichNode, options: DocTextOptions): string {
+  const cells = row.children.map((cell) =>
+    cell.children.map((block) => textOf(block, "", options)).join("\n"),
+  );
+  return options.row?.(cells) ?? cells.join("\t");
+}
 
 function wordsOf(block: RichNode, { session }: DocTextOptions): string {
   const words = block.children.map((node) => {

@@ -8,6 +8,7 @@ import { docText } from "../export/doc-text.ts";
 import { useDocsHost } from "../host.tsx";
 import { DocMarkdown } from "../references/doc-markdown.tsx";
 import { DocRefsProvider, type DocRefsState, useDocRefs } from "../references/lookups.ts";
+import { changedBlocks, comparedRow } from "./changed-blocks.ts";
 import { NameForm } from "./name-form.tsx";
 import type { VersionChoice } from "./version-list.tsx";
 import styles from "./version-view.module.css";
@@ -109,7 +110,11 @@ export function DocVersionView(props: DocVersionViewProps) {
 /** Compared in the words that a reader reads. */
 function changesIn({ body, base }: { body: string; base: string }, { sessions }: DocRefsState) {
   const words = (text: string) =>
-    docText(text, { bullet: "• ", session: (id) => sessions.get(id.toLowerCase())?.title });
+    docText(text, {
+      bullet: "• ",
+      session: (id) => sessions.get(id.toLowerCase())?.title,
+      row: comparedRow,
+    });
   return diffWords(words(base), words(body));
 }
 
@@ -126,11 +131,31 @@ function VersionText({ body, parts }: { body: string; parts?: readonly WordPart[
   }
   return (
     <div className={styles.changes}>
-      {parts.map(({ kind, text }, place) => {
-        if (kind === "add") return <ins key={place}>{text}</ins>;
-        if (kind === "del") return <del key={place}>{text}</del>;
-        return <span key={place}>{text}</span>;
+      {changedBlocks(parts).map((block, place) => {
+        if (block.kind === "lines") return <Changes key={place} parts={block.parts} />;
+        return (
+          <table key={place}>
+            <tbody>
+              {block.rows.map((row, line) => (
+                <tr key={line}>
+                  {row.map((cell, column) => (
+                    <td key={column}>
+                      <Changes parts={cell} />
+                    </td>
+                  ))}
+                </tr>
+              ))}
+            </tbody>
+          </table>
+        );
       })}
     </div>
   );
 }
+
+const Changes = ({ parts }: { parts: readonly WordPart[] }) =>
+  parts.map(({ kind, text }, place) => {
+    if (kind === "add") return <ins key={place}>{text}</ins>;
+    if (kind === "del") return <del key={place}>{text}</del>;
+    return <span key={place}>{text}</span>;
+  });
