@@ -17,3 +17,19 @@ test.each([
   expect(doc.textBetween(0, caretAt(source.indexOf("tide"))).trim()).toBe("high");
   expect(doc.textBetween(0, caretAt(source.indexOf("\n"))).trim()).toBe("high tide");
 });
+
+test.each([
+  "high tide ",
+  "high tide \n\nat noon",
+  "* high tide \n* at noon",
+  "1. high tide \n\n\n",
+])("in %j a caret behind the blank at the line's end is drawn there", (source) => {
+  const doc = parseDoc(source);
+  const at = source.indexOf("tide ") + "tide ".length;
+  const [caret] = placedCarets(
+    source,
+    [{ principalId: "lee", label: "Lee", anchor: at, head: at }],
+    doc,
+  );
+  expect(doc.textBetween(0, caret?.head ?? 0)).toBe("high tide ");
+});

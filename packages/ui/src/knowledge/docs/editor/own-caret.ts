@@ -36,7 +36,8 @@ export function keepCaret(
   const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
   if (!caret.parent.inlineContent) return;
   // Blanks just typed come back where the text has lost them, or where somebody's word stands behind them.
-  const blank = blankBefore(caret) ? "" : blankBefore($head);
+  const isSameWord = letterBefore(caret) === letterBefore($head);
+  const blank = blankBefore(caret) || !isSameWord ? "" : blankBefore($head);
   const after = caret.nodeAfter?.text ?? "";
   const isThere = after.startsWith(blank) && !/^\S/.test(after.slice(blank.length));
   if (blank && !isThere) transaction.insertText(blank, caret.pos);
@@ -45,6 +46,8 @@ export function keepCaret(
 
 const blankBefore = ({ nodeBefore }: ResolvedPos) =>
   BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
+
+const letterBefore = ({ nodeBefore }: ResolvedPos) => nodeBefore?.text?.trimEnd().at(-1);
 
 /** Puts the caret behind what changed last. */
 export function showLastChange(transaction: Transaction): void {

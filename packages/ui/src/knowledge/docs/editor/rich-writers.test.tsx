@@ -249,6 +249,10 @@ test.each([
   { text: "High tide", typed: "at noon", is: "High tide and at noon" },
   { text: "> High tide\n\nEnd", typed: "at noon", is: "> High tide and at noon\n\nEnd" },
   { text: "High tide", typed: " at noon", is: "High tide and  at noon" },
+  { text: "* Low\n* High tide", typed: "at noon", is: "* Low\n* High tide and at noon" },
+  { text: "- [ ] High tide\n\nEnd", typed: "at noon", is: "- [ ] High tide and at noon\n\nEnd" },
+  { text: "> - High tide", typed: "at noon", is: "> - High tide and at noon" },
+  { text: "1. High tide\n\n\n", typed: "at noon", is: "1. High tide and at noon\n\n\n" },
 ])("whoever writes on behind a blank just typed in $text leaves it there", async (row) => {
   const { server, writers, settle } = await open(row.text, "one");
   const write = async (writer: (typeof writers)[number], text: string) => {

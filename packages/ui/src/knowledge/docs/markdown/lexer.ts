@@ -43,12 +43,29 @@ const marked = new Marked({
   tokenizer: { list: readList, def: readDefinition },
 });
 
-/** The Markdown reader takes a list for words while its first item is only a mark and a blank. */
-function readList(this: Tokenizer, text: string): Tokens.List | undefined | false {
-  const [begun, mark = ""] = /^( {0,3}(?:[-*+]|\d{1,9}[.)]))[ \t]+(?=\n|$)/.exec(text) ?? [];
-  if (!begun) return false;
+/**
+ * The Markdown reader takes a list for words while its first item is only a mark and a blank. Those behind
+ * the last item's words it leaves out, where somebody may be about to write on.
+ */
+function readList(this: Tokenizer, text: string): Tokens.List | undefined {
+  const [begun = "", mark = ""] = /^( {0,3}(?:[-*+]|\d{1,9}[.)]))[ \t]+(?=\n|$)/.exec(text) ?? [];
   const list = Tokenizer.prototype.list.call(this, mark + text.slice(begun.length));
-  return list && { ...list, raw: begun + list.raw.slice(mark.length) };
+  if (!list) return undefined;
+  const raw = begun + list.raw.slice(mark.length);
+  const end = raw.trimEnd();
+  const [blank] = /^[^\S\n]+(?=\n|$)/.exec(text.slice(end.length)) ?? [];
+  const last = blank && lastWordsIn(list);
+  const words = last && this.lexer.inlineQueue.findLast(({ tokens }) => tokens === last);
+  if (!words) return { ...list, raw };
+  words.src += blank;
+  return { ...list, raw: end + blank };
+}
+
+/** Nothing when it ends in code or the like. */
+function lastWordsIn(token: Token | undefined): Token[] | undefined {
+  if (token?.type === "list") return lastWordsIn(token.items.at(-1)?.tokens.at(-1));
+  if (!token || !("tokens" in token)) return undefined;
+  return token.type === "blockquote" ? lastWordsIn(token.tokens?.at(-1)) : token.tokens;
 }
 
 /** No text leads here. */

@@ -40,6 +40,10 @@ test.each([
   ["a **b**", 3, 4],
   ["\na", 0, 1],
   ["one \ntwo", 4, 3],
+  ["> one \n> two", 6, 5],
+  ["# one ", 6, 5],
+  ["one \n\ntwo", 4, 4],
+  ["- one \n- two", 6, 6],
   ["- [ ] ", 6, 6],
   ["x session:0b4f6c1e-1111-4222-8333-444455556666 y", 9, 46],
 ])("in %j a caret at %i stands at %i", (source, offset, settled) => {

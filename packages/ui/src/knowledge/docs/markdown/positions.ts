@@ -12,6 +12,9 @@ import { inWindowsLines } from "./text-edit.ts";
 /** The marks that a line begins with: "## ", "- [ ] ", "> 1. ". */
 const BLOCK_PREFIX =
   /^(?:[ \t]*(?:#{1,6}[ \t]+|[-*+][ \t]+(?:\[[ xX]\][ \t]+)?|\d{1,9}[.)][ \t]+|>[ \t]?))*/;
+/** The words of a paragraph go on in a line that begins so. */
+const NEXT_WORDS = /^\n[ \t>]*(?!(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t])[^\s>]/;
+const HEADING = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*#{1,6}[ \t]/;
 const SESSION = /session:[0-9a-f-]{36}/gi;
 const EMPHASIS = "*_~+`";
 
@@ -22,8 +25,9 @@ export function settle(source: string, offset: number): number {
   const end = source.indexOf("\n", at);
   const line = source.slice(start, end < 0 ? source.length : end);
   const words = start + (BLOCK_PREFIX.exec(line)?.[0].length ?? 0);
-  // Blanks at the end of a line are no text: whoever has just typed one stands behind the last word.
-  at = Math.max(words, Math.min(at, start + line.trimEnd().length));
+  // Blanks at the end of a line are text only behind a block's last word, and in no heading.
+  const hasBlanks = !HEADING.test(line) && !NEXT_WORDS.test(source.slice(start + line.length));
+  at = Math.max(words, Math.min(at, start + (hasBlanks ? line : line.trimEnd()).length));
   for (const { index, 0: name } of line.matchAll(SESSION)) {
     const from = start + index;
     if (at > from && at < from + name.length) at = from + name.length;
@@ -128,7 +132,9 @@ export function mapOffset(canonical: string, source: string, offset: number): nu
 function placeIn(base: readonly Piece[], source: readonly Piece[], offset: number): number {
   const [starts, startsInSource] = [startsOf(base), startsOf(source)];
   const borders = bordersOf(base, source);
-  const index = borders.findLastIndex((border) => (starts[border.base] ?? offset + 1) <= offset);
+  // Right behind the last words is still their place, whatever blank lines the other text has below them.
+  const inside = base.at(-1)?.gap ? borders : borders.slice(0, -1);
+  const index = inside.findLastIndex((border) => (starts[border.base] ?? offset + 1) <= offset);
   const [from, to] = borders.slice(index);
   if (!from || !to) return startsInSource.at(-1) ?? 0;
   const piece = joined(base.slice(from.base, to.base));
