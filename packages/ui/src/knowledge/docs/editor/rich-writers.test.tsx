@@ -301,6 +301,7 @@ test.each([
   { keys: "# a<Ctrl+a><Ctrl+Alt+2>", is: "## a" },
   { keys: "# a<Ctrl+a><Ctrl+Shift+8>", is: "- a" },
   { text: "- a\n- b", keys: "<Ctrl+a><Ctrl+Shift+8>", is: "a\n\nb" },
+  { text: "- a\n  - b\n    - c\n- d", keys: "<Ctrl+a><Ctrl+Shift+8>", is: "a\n\nb\n\nc\n\nd" },
   { text: "1. a", keys: "<Ctrl+a><Ctrl+Shift+7>", is: "a" },
   { text: "p\n\n- [ ] a", keys: "<Ctrl+a><Ctrl+Shift+9>", is: "- [ ] p\n- [ ] a" },
   { text: "p\n\n- [ ] a", keys: "<Ctrl+a><Ctrl+Shift+9><Ctrl+Shift+9>", is: "p\n\na" },

@@ -1,4 +1,4 @@
-import { commands, Extension } from "@tiptap/core";
+import { type CommandProps, commands, Extension } from "@tiptap/core";
 import type { Node as RichNode } from "@tiptap/pm/model";
 import {
   type EditorState,
@@ -30,8 +30,10 @@ export const TrailingParagraph = Extension.create({
             leaveTrailerOut(tr);
             return true;
           })
-          .command((props) => !hasWordsAndList(props.tr) || props.commands.clearNodes())
+          .command(makeAlike)
           .command(commands.toggleList(...list))
+          // Lists in the items of one that was switched off are still there.
+          .command(makeAlike)
           .run(),
   }),
   addProseMirrorPlugins: () => [
@@ -63,10 +65,12 @@ function leaveTrailerOut(transaction: Transaction): void {
   transaction.setSelection(TextSelection.between(selection.$from, doc.resolve(end), -1));
 }
 
-/** A list would go below the words before it instead of becoming items like them. */
-function hasWordsAndList({ selection: { $from, $to } }: Transaction): boolean {
-  const blocks = $from.doc.children.slice($from.index(0), $to.indexAfter(0));
-  return blocks.length > 1 && blocks.some(({ type }) => type.name.endsWith("List"));
+/** Lists selected together with other words become words too, all on one level. */
+function makeAlike({ tr, commands: { clearNodes } }: CommandProps): boolean {
+  const { $from, $to } = tr.selection;
+  const blocks = tr.doc.children.slice($from.index(0), $to.indexAfter(0));
+  const hasList = blocks.some(({ type }) => type.name.endsWith("List"));
+  return blocks.length < 2 || !hasList || clearNodes();
 }
 
 function endsInOwn(transaction: Transaction, isOwn: boolean): boolean {
