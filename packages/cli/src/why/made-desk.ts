@@ -13,6 +13,7 @@ import { hook } from "../commands/hook.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 import { installScriptedAgent } from "../scripted-agent/install.ts";
 import type { Script } from "../scripted-agent/script.ts";
+import { whyAnswer } from "./answer.ts";
 
 /** A step at which the agent waits while the person does something. */
 export const MEANWHILE: Script[number] = {
@@ -83,14 +84,26 @@ export class MadeDesk {
       () => expect(this.#agents.filter((agent) => !agent.isRead())).toEqual([]),
       PATIENCE,
     );
-    const { stdout, stderr } = await this.office.person.run(["why", revision, "--json"], {
-      cwd: this.folder,
-    });
-    expect(stderr).toBe("");
-    const { sessions }: { sessions: { sessionId: string }[] } = JSON.parse(stdout);
+    const { sessions } = await whyAnswer(revision, this.surroundings());
     return sessions
       .map(({ sessionId }) => this.#agents.find(({ id }) => id === sessionId)?.name ?? "nobody")
       .sort();
+  }
+
+  /** For a command that runs here: most of the time of a program of its own would be its start. */
+  surroundings(args: string[] = [], input = ""): Surroundings {
+    return {
+      env: this.office.person.env,
+      cwd: this.folder,
+      args,
+      json: false,
+      isTerminal: false,
+      platform: process.platform,
+      now: Date.now,
+      print: () => undefined,
+      note: () => undefined,
+      readInput: async () => input,
+    };
   }
 
   leave(): void {
@@ -141,23 +154,11 @@ export class MadeAgent {
 
   /** Comes back when the working tree has been recorded. A busy computer may miss a hook. */
   async #hook(event: string, edge: "start" | "end"): Promise<void> {
-    const { person, positions } = this.#desk.office;
+    const { positions } = this.#desk.office;
     const tree = () => positions?.notes(this.id)?.tree;
     const before = tree()?.at;
-    const cwd = this.#desk.folder;
-    const told = JSON.stringify({ session_id: this.id, cwd, hook_event_name: event });
-    const surroundings: Surroundings = {
-      env: person.env,
-      cwd,
-      args: ["claude-code"],
-      json: false,
-      isTerminal: false,
-      platform: process.platform,
-      now: Date.now,
-      print: () => undefined,
-      note: () => undefined,
-      readInput: async () => told,
-    };
+    const told = { session_id: this.id, cwd: this.#desk.folder, hook_event_name: event };
+    const surroundings = this.#desk.surroundings(["claude-code"], JSON.stringify(told));
     await vi.waitFor(async () => {
       await hook(surroundings);
       await vi.waitFor(() => {
