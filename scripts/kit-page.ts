@@ -19,5 +19,13 @@ export async function openKit(): Promise<{ browser: Browser; page: Page }> {
   await page.getByRole("main").waitFor();
   // Parts that get their height only once in sight would move a button away while it is pressed.
   await page.addStyleTag({ content: ":root { --off-screen: visible }" });
+  await page.evaluate(stillEndlessMotion);
   return { browser, page };
+}
+
+/** Signs that turn without end would take half a processor from everything else. */
+function stillEndlessMotion(): void {
+  for (const animation of document.getAnimations()) {
+    if (animation.effect?.getTiming().iterations === Infinity) animation.pause();
+  }
 }

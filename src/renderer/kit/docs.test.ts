@@ -15,9 +15,7 @@ const markdown = () => page.getByTestId("doc-markdown").evaluate((doc) => doc.te
 
 let untouched: string;
 beforeEach(async () => {
-  await press("Doc of 180 KB");
   await press("Short doc");
-  await expect.poll(markdown).toMatch(/^.{600,2000}$/s);
   untouched = await markdown();
 });
 

@@ -75,16 +75,17 @@ class Paper {
   }
 }
 
-/** The rich editor over a plain text, in a doc of any length. */
+/** The rich editor over a plain text, in a doc of any length. Each button begins a new one. */
 export function Docs() {
-  const [length, setLength] = useState(1);
+  const [{ number, length }, setDoc] = useState({ number: 1, length: 1 });
+  const begin = (length: number) => setDoc({ number: number + 1, length });
   return (
     <Group title="A doc" wide>
       <Row>
-        <SecondaryButton onClick={() => setLength(1)}>Short doc</SecondaryButton>
-        <SecondaryButton onClick={() => setLength(LONG)}>Doc of 180 KB</SecondaryButton>
+        <SecondaryButton onClick={() => begin(1)}>Short doc</SecondaryButton>
+        <SecondaryButton onClick={() => begin(LONG)}>Doc of 180 KB</SecondaryButton>
       </Row>
-      <Doc key={length} start={PART.repeat(length)} />
+      <Doc key={number} start={PART.repeat(length)} />
     </Group>
   );
 }
