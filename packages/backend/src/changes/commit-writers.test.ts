@@ -185,3 +185,20 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   const writers = await backend.call("commits.writers", { ...place, commits }, dana);
   expect(writers.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);
 });
+
+test("a commit of a subagent leads to the session that started it", async () => {
+  const { backend, dana } = home;
+  const [sessionId, child, sha] = [randomUUID(), randomUUID(), "c".repeat(40)];
+  const created = { title: "Tides", agent: "claude-code", cwd: "/app" };
+  const spawn = { spawnToolUseId: "task", agentType: "Explore", harnessAgentId: "a" };
+  const parent = { sessionId, rootSessionId: sessionId, ...spawn };
+  const began = "quillmere.session.created";
+  const events = [
+    captured(dana, began, { sessionId, ...created }, "08:10"),
+    captured(dana, began, { sessionId: child, ...created, parent }, "08:10"),
+    captured(dana, "git.commit.session_linked", { sha, repo: "app", sessionId: child }, "08:20"),
+  ];
+  await backend.call("log.append", { events, from: "capture" }, dana);
+  const makers = await backend.call("commits.sessions", { shas: [sha] }, dana);
+  expect(makers.map((maker) => maker.sessionId)).toEqual([sessionId]);
+});

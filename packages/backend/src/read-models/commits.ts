@@ -53,13 +53,14 @@ interface CommitRow {
   agent: string | null;
 }
 
-/** The sessions behind commits, as far as the caller may open them. */
+/** The sessions behind commits, as far as the caller may open them. Subagents work for the one on top. */
 export function sessionsOfCommits(context: ReadContext, shas: readonly string[]): CommitSession[] {
   return shas.flatMap((sha) => {
     const rows = context.sql.all<CommitRow>`
-      SELECT sha, session_id, event_id, committed_at, row ->> '$.idle.displayTitle' AS title,
-        row ->> '$.idle.attributes.agent' AS agent
-      FROM commits JOIN session_rows USING (session_id)
+      SELECT sha, top.session_id, event_id, committed_at, top.row ->> '$.idle.displayTitle' AS title,
+        top.row ->> '$.idle.attributes.agent' AS agent
+      FROM commits JOIN session_rows AS own USING (session_id)
+        JOIN session_rows AS top ON top.session_id = coalesce(own.root_id, own.session_id)
       WHERE beginning = ${sha.slice(0, SHORTEST_SHA)} ORDER BY committed_at DESC`;
     return rows
       .filter((row) => row.sha.startsWith(sha) || sha.startsWith(row.sha))
