@@ -10,7 +10,15 @@ import type { RunOrder } from "./run-order.ts";
  */
 export function copiesOf({ request, checkout }: RunOrder, env: Environment): RunPlace[] {
   const launched = launchedSession(request.sessionId, env);
-  return launched ? copyPlaces(launched, checkout, env) : [];
+  if (!launched) return [];
+  // What this process is pinned to says nothing about where the repository's work is saved.
+  const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
+  try {
+    return copyPlaces(launched, checkout, unpinned);
+  } catch {
+    // While the list of workspaces cannot be read, the run goes on without copies.
+    return [];
+  }
 }
 
 /** Why such a session ended, when its run did. */

@@ -26,7 +26,8 @@ export class RunLog {
   readonly #order: RunOrder;
   readonly #env: Environment;
   readonly #now: () => number;
-  #last: Promise<void> = Promise.resolve();
+  /** The last event for each workspace, by its id: a copy that cannot be written holds up no other. */
+  readonly #last = new Map<string, Promise<void>>();
 
   constructor(order: RunOrder, env: Environment, now: () => number) {
     this.#order = order;
@@ -73,8 +74,8 @@ export class RunLog {
     await this.append("quillmere.session.run_ended", end, `${this.runId}:ended`);
     const ended = { sessionId, reason: copyEnding(reason) };
     const key = `${this.runId}:session-ended`;
-    await this.#appendToCopies("quillmere.session.ended", ended, key);
     if (reason === "session_ended") await this.append("quillmere.session.ended", ended, key);
+    await this.#appendToCopies("quillmere.session.ended", ended, key);
   }
 
   /** What the person tells the agent: its own file has the words as known ones. */
@@ -93,30 +94,30 @@ export class RunLog {
     payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
     key: string,
   ): Promise<void> {
-    return this.#appendTo([this.#order.place], type, payload, key);
+    return this.#appendTo(this.#order.place, type, payload, key);
   }
 
   /** The same for the other workspaces of the repository. */
-  #appendToCopies<Type extends EventType>(
+  async #appendToCopies<Type extends EventType>(
     type: Type,
     payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
     key: string,
   ): Promise<void> {
-    return this.#appendTo(copiesOf(this.#order, this.#env), type, payload, key);
+    const copies = copiesOf(this.#order, this.#env);
+    await Promise.all(copies.map((place) => this.#appendTo(place, type, payload, key)));
   }
 
   #appendTo<Type extends EventType>(
-    places: RunPlace[],
+    place: RunPlace,
     type: Type,
     payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
     key: string,
   ): Promise<void> {
-    const now = this.#now();
-    for (const place of places) {
-      const event = runEvent(place, type, payload, { key, now });
-      this.#last = this.#last.then(() => this.#send(event, place));
-    }
-    return this.#last;
+    const event = runEvent(place, type, payload, { key, now: this.#now() });
+    const before = this.#last.get(place.workspaceId) ?? Promise.resolve();
+    const sent = before.then(() => this.#send(event, place));
+    this.#last.set(place.workspaceId, sent);
+    return sent;
   }
 
   async #send(event: NewEvent, place: RunPlace): Promise<void> {
