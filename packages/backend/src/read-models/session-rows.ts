@@ -19,7 +19,7 @@ import { emptySession, foldSession, isNative, type SessionState } from "./sessio
  * open as its root, whatever its own `open_to` says.
  */
 export const sessionRows: ReadModel = {
-  version: 5,
+  version: 6,
   tables: `
     CREATE TABLE session_rows (
       session_id TEXT PRIMARY KEY,

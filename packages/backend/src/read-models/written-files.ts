@@ -7,7 +7,7 @@ export const OF_TURN = "";
 
 /** The files that changed in commits of sessions, with marks of how, and during their turns. */
 export const writtenFiles: ReadModel = {
-  version: 3,
+  version: 4,
   tables: `
     CREATE TABLE written_files (
       path TEXT NOT NULL,
