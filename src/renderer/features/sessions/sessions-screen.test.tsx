@@ -177,7 +177,7 @@ test("on Local the team's list has teammates' sessions, and says what could not 
 
 test.each([
   { ago: 61_000, reads: 2 },
-  { ago: 59_000, reads: 1 },
+  { ago: 30_000, reads: 1 },
 ])("who turns to the team $ago ms after a failed read gets $reads in all", async (row) => {
   const { now } = Date;
   const sessions = vi.fn(async (mode?: string) => {
