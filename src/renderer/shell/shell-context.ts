@@ -42,6 +42,12 @@ function usePlaces<Value>(select: (view: PlacesView) => Value): Value {
 /** What the active tab shows. The same value stays while the place is the same. */
 export const useRoute = (): Route => usePlaces((view) => view.route);
 
+/** Another one for each place, however its address changes. */
+export function usePlace(): string | undefined {
+  const { places } = inShell(useContext(ShellContext));
+  return useSyncExternalStore(places.subscribe, places.place);
+}
+
 export type Navigate = WindowPlaces["navigate"] &
   Pick<WindowPlaces, "open" | "back" | "forward" | "settleIssue"> &
   Pick<PlacesView, "canGoBack" | "canGoForward">;

@@ -1,7 +1,6 @@
 import { placeOf } from "@quillmere/schema/places.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
-import { hrefFor } from "../../shared/routes.ts";
 import { SidebarFooter } from "../frame/sidebar-footer.tsx";
 import { SidebarResizeHandle } from "../frame/sidebar-resize-handle.tsx";
 import { SignInProvider } from "../frame/sign-in.tsx";
@@ -14,9 +13,8 @@ import { Contained } from "./contained.tsx";
 import { type Feature, featuresFor } from "./feature.ts";
 import { MainPanel } from "./main-panel.tsx";
 import { MountedFeature } from "./mounted-feature.tsx";
-import { keyOf } from "./navigation.ts";
 import { useOverlays } from "./overlays.tsx";
-import { useRoute, useShell, useSidebar } from "./shell-context.ts";
+import { usePlace, useRoute, useShell, useSidebar } from "./shell-context.ts";
 import { ShortcutsDialog } from "./shortcuts-dialog.tsx";
 import { useDesktopKeys } from "./use-desktop-keys.ts";
 import { useRest } from "./use-rest.ts";
@@ -33,7 +31,7 @@ export function Shell({ platform, features }: ShellProps) {
   const { generation } = useShell();
   const route = useRoute();
   const isSetup = route.kind === "setup";
-  const screen = useScreenFocus(keyOf(hrefFor(route)));
+  const screen = useScreenFocus(usePlace());
   const sidebar = useSidebar();
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);

@@ -1,7 +1,5 @@
 import { isTextField } from "@quillmere/ui/keyboard/typing.ts";
 import { useEffect } from "react";
-import { hrefFor } from "../../shared/routes.ts";
-import { keyOf } from "./navigation.ts";
 import type { WindowPlaces } from "./window-places.ts";
 
 /**
@@ -10,10 +8,9 @@ import type { WindowPlaces } from "./window-places.ts";
  */
 export function useLeftField(places: WindowPlaces): void {
   useEffect(() => {
-    const placeNow = () => keyOf(hrefFor(places.view().route));
-    let shown = placeNow();
+    let shown = places.place();
     return places.subscribe(() => {
-      const place = placeNow();
+      const place = places.place();
       if (place === shown) return;
       shown = place;
       const field = document.activeElement;

@@ -40,6 +40,8 @@ export class WindowPlaces {
   #histories: Histories = new Map();
   #dialogs = 0;
   #newSession: NewSessionRoute | undefined;
+  /** The issue that got its id last while it was on show: the key of that, and the place it stays. */
+  #settled: { key: string | undefined; place: string | undefined } | undefined;
   #view: PlacesView;
 
   constructor(tabs: OpenTabs) {
@@ -69,6 +71,12 @@ export class WindowPlaces {
     return this.#view;
   };
 
+  /** Names what the active tab shows. It stays the same while only the address of that changes. */
+  readonly place = (): string | undefined => {
+    const key = keyOf(hrefFor(this.view().route));
+    return key === this.#settled?.key ? this.#settled?.place : key;
+  };
+
   readonly navigate = (asked: Route, options?: NavigateOptions): void => {
     const route = knownRoute(asked, this.#state.tabs);
     if (!this.#isForDialog(route)) this.#take(stepTo(this.#state, this.#histories, route, options));
@@ -86,6 +94,11 @@ export class WindowPlaces {
   /** An issue was asked for by another name than its id: tabs and histories go by the id from now on. */
   readonly settleIssue = (name: string, id: string): void => {
     if (name === id) return;
+    const path = hrefFor({ kind: "issue", id });
+    const { route } = this.view();
+    if (route.kind === "issue" && route.id === name) {
+      this.#settled = { key: keyOf(path), place: this.place() };
+    }
     const settled = (route: Route): Route =>
       route.kind === "issue" && route.id === name ? { ...route, id } : route;
     const histories = [...this.#histories].map(
@@ -93,7 +106,7 @@ export class WindowPlaces {
     );
     this.#histories = new Map(histories);
     const key = keyOf(hrefFor({ kind: "issue", id: name }));
-    if (key) this.#tabs.apply({ type: "same", key, path: hrefFor({ kind: "issue", id }) });
+    if (key) this.#tabs.apply({ type: "same", key, path });
     this.#tell();
   };
 

@@ -158,6 +158,17 @@ test("an issue asked for by its reference stays in view while its address become
   expect(screen.getAllByLabelText(/^Close FER-1/)).toHaveLength(1);
 });
 
+test("who writes elsewhere while an issue is looked up by its reference goes on writing", async () => {
+  const lookUp = Promise.withResolvers<CallResult>();
+  openIssue({ "issues.detail": lookUp.promise });
+  const elsewhere = document.body.appendChild(document.createElement("textarea"));
+  elsewhere.focus();
+  lookUp.resolve({ ok: true, data: detailOf({ ...first, entityId: "i1" }) });
+  await screen.findByLabelText("Close FER-1 Totals drift");
+  expect(document.activeElement).toBe(elsewhere);
+  elsewhere.remove();
+});
+
 test("J opens the next issue, but not from a field", async () => {
   openIssue({});
   const comment = await field("Comment");
