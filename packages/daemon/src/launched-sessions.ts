@@ -16,8 +16,9 @@ export function noteLaunched(
   begins: Pick<LaunchedSession, "since" | "firstWords">,
   env: Environment,
 ): void {
-  // Another run may go on with it.
-  const begun = isLaunched(sessionId, env) ? launchedSession(sessionId, env) : begins;
+  // Another run may go on with it. Without `since` there are no copies from now on.
+  const goesOn = begins.since !== undefined && isLaunched(sessionId, env);
+  const begun = goesOn ? launchedSession(sessionId, env) : begins;
   const { since, firstWords } = begun ?? {};
   replaceJsonFile(markOf(sessionId, env), { ...place, since, firstWords });
 }

@@ -473,6 +473,7 @@ test("a run on an issue begins with what the issue says, as much as fits, and is
   };
   expect(await promptOf("Feed it")).toMatchObject({
     prompt: "W-78: Walrus\n\nIt eats clams.\n\nFeed it",
+    isRestricted: true,
   });
   const long = "x".repeat(64_000);
   expect(await promptOf(long)).toMatchObject({ prompt: long });

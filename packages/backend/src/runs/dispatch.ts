@@ -71,6 +71,7 @@ export function dispatchSession(
     prompt: issue ? withIssue(prompt, issue) : prompt,
     ...(draft.planFirst && { planFirst: true }),
     permissionMode: draft.permissionMode,
+    ...(issue && !isOpenToEveryone(issue.open_to) && { isRestricted: true }),
   });
   return { sessionId, entityId: sessionId };
 }

@@ -5,6 +5,7 @@ import { mentionsIn } from "../mentions.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { mentionablePeople } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
+import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import type { SessionState } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
@@ -50,6 +51,7 @@ export function postMessage(
       requestId: randomUUID(),
       prompt: text,
       resume: { after: wake.after, messageEventId },
+      ...(!isOpenToAll(context.sql, sessionId) && { isRestricted: true }),
     });
   }
   return { messageId };

@@ -81,7 +81,8 @@ export class Run {
     });
     // A message from a person begins such a run: its words are handed over, not typed.
     const firstWords = request.resume && redacted(request.prompt).slice(0, MOST_FIRST_WORDS);
-    const begins = { since: new Date(now()).toISOString(), firstWords };
+    const since = request.isRestricted ? undefined : new Date(now()).toISOString();
+    const begins = { since, firstWords };
     noteLaunched(request.sessionId, order.place, begins, env);
     this.#agent = new ClaudeAgent(
       {

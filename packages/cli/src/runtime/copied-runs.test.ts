@@ -80,6 +80,26 @@ test("the copy of a fork is named by the words that it goes on with", async () =
   await fork.stop();
 });
 
+test("a session that not everybody may read has no copy", async () => {
+  const source = await ana.send("Salaries are due");
+  await source.hears("You said: Salaries are due");
+  await source.stop();
+  const { sessionId } = source;
+  await ana.client.mutate("sessions.setVisibility", { sessionId, scope: "restricted" });
+  const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
+  const fork = new SentSession(intoSessionId, ana.client);
+  await fork.say("Who earns what?");
+  await fork.hears("You said: Who earns what?");
+  await fork.stop();
+  // Whatever capture copies arrives in order.
+  const next = await ana.send("Sweep the pier");
+  await vi.waitFor(async () => {
+    expect(await rowIn(HARBOR, next)).toBeDefined();
+  }, PATIENCE);
+  expect(await rowIn(HARBOR, fork)).toBeUndefined();
+  await next.stop();
+});
+
 test("the copy of a run that was killed ends, too", async () => {
   const session = await ana.send("Please watch the water");
   await vi.waitFor(async () => {

@@ -88,6 +88,8 @@ export const RunRequestedPayload = z.object({
   resume: z
     .object({ after: z.string().min(1).max(100), messageEventId: z.string().min(1).max(100) })
     .optional(),
+  /** Not everybody in the workspace may read the session: no other workspace gets a copy. */
+  isRestricted: z.literal(true).optional(),
 });
 export type RunRequestedPayload = z.infer<typeof RunRequestedPayload>;
 
