@@ -158,6 +158,7 @@ export function RichDocEditor({
   useLayoutEffect(() => {
     const last = source.current;
     if (text === last || isComposing) return;
+    readSelection(editor);
     source.current = text;
     isOwn.current = false;
     const { tr, schema } = editor.state;
@@ -223,6 +224,7 @@ function useCarets(
     const last = drawn.current;
     drawn.current = { source, carets };
     if (last && isOwn() && wentAlong(last, drawn.current)) return;
+    readSelection(editor);
     const { tr, doc } = editor.state;
     const placed = placedCarets(source, carets, doc);
     editor.view.dispatch(tr.setMeta(caretsKey, placed));
@@ -232,9 +234,18 @@ function useCarets(
 function useIssueNames(editor: Editor): void {
   const { issues } = useDocRefsState();
   useEffect(() => {
+    readSelection(editor);
     const { tr } = editor.state;
     editor.view.dispatch(tr.setMeta(refsKey, issues));
   }, [editor, issues]);
+}
+
+/**
+ * The browser tells a moment later that a key or the pointer has moved the caret. News drawn before that
+ * would put it back.
+ */
+function readSelection({ view }: Editor): void {
+  view.dom.ownerDocument.dispatchEvent(new Event("selectionchange"));
 }
 
 /** Whether only one place of the text can have changed so: not with an "a" typed beside another one. */

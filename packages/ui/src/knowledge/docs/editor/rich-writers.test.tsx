@@ -270,6 +270,21 @@ test.each([
   expect(mine).toBe(others);
 });
 
+test("a caret just moved stays there when somebody's news come at once", async () => {
+  const { server, writers, settle } = await open("High tide\n\n##", "one");
+  const [ann, ben] = writers;
+  ann.editor.view.focus();
+  ben.press("L");
+  ben.send();
+  const line = ann.box.querySelector(".tiptap p")?.firstChild;
+  getSelection()?.collapse(line ?? null, "High".length);
+  ann.hear();
+  await settle();
+  ann.press("er");
+  await settle();
+  expect(server.text).toBe("Higher tide\n\n## L");
+});
+
 test("an input method writes to the end of its word before others' news are drawn", async () => {
   const { server, writers, settle } = await open("High tide", "one");
   const [ann, ben] = writers;
