@@ -24,6 +24,7 @@ import { RefPicker } from "../references/picker.tsx";
 import { DrawnSessionRef } from "../references/session-node.tsx";
 import type { DocCaret, TextSelection } from "../session.ts";
 import { DocToolbar } from "../toolbar.tsx";
+import { AllSelected } from "./all-selected.ts";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
@@ -112,6 +113,7 @@ export function RichDocEditor({
       ...DRAWN,
       DocPlaceholder,
       CaretBlock,
+      AllSelected,
       TableEdges,
       TrailingParagraph,
       RichCarets,

@@ -320,6 +320,8 @@ test.each([
   { text: "1. a", keys: "<Ctrl+a><Ctrl+Shift+7>", is: "a" },
   { text: "p\n\n- [ ] a", keys: "<Ctrl+a><Ctrl+Shift+9>", is: "- [ ] p\n- [ ] a" },
   { text: "p\n\n- [ ] a", keys: "<Ctrl+a><Ctrl+Shift+9><Ctrl+Shift+9>", is: "p\n\na" },
+  { text: "- [ ] a\n- [ ] b", keys: "<Ctrl+a><ArrowLeft>p", is: "- [ ] pa\n- [ ] b" },
+  { text: "- [ ] a\n- [ ] b", keys: "<Ctrl+a><Ctrl+End>p", is: "- [ ] a\n- [ ] b\n\np" },
   { keys: "a\n", is: "a\n\n" },
   { text: "- a\n\n\n\n", keys: "b<Ctrl+Shift+8>", is: "ba\n\n\n\n" },
   { text: "| a |\n| --- |", keys: "b", is: "| ba |\n| --- |" },
