@@ -203,6 +203,13 @@ test.each([
   expect(serializeDoc(doc)).toBe(is);
 });
 
+test.each(["End\n  ", "End \n\t", "> End\n>  "])(
+  "a line of blanks below the last words of %j is none of them",
+  (source) => {
+    expect(parseDoc(source).firstChild?.textContent).toBe("End");
+  },
+);
+
 test("only what needs a backslash gets one", () => {
   const plain = "2 * 3 * 4, snake_case_here, 50% [sic] & more. See https://a.example/b_c_d!";
   expect(serializeDoc(parseDoc(plain))).toBe(plain);

@@ -305,6 +305,7 @@ function withoutMargins(nodes: readonly RichNode[]): RichNode[] {
     let text = node.text?.replaceAll(/\s*\n\s*/g, "\n") ?? "";
     if (!nodes[index - 1] || isBreak(nodes[index - 1])) text = text.trimStart();
     if (isBreak(nodes[index + 1])) text = text.trimEnd();
+    if (!nodes[index + 1]) text = text.replace(/\n$/, "");
     if (text === node.text) return [node];
     return text ? [node.type.schema.text(text, node.marks)] : [];
   });
