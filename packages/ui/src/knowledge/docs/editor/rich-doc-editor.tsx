@@ -163,14 +163,17 @@ export function RichDocEditor({
     readSelection(editor);
     source.current = text;
     isOwn.current = false;
-    const { tr, schema } = editor.state;
+    const { tr, schema, storedMarks } = editor.state;
     replaceChanged(tr, parseDoc(text, schema));
     if (isStep.current) showLastChange(tr);
-    else
+    else {
       keepCaret(tr, editor.state.selection, () => {
         const { head } = selectionIn(editor, last);
         return placesOf(text, [followed(head, last)], tr.doc)[0];
       });
+      // Whoever has just pressed Ctrl+B still writes in bold.
+      tr.setStoredMarks(storedMarks);
+    }
     isStep.current = false;
     if (tr.docChanged) editor.view.dispatch(tr.setMeta(REMOTE, true));
   }, [editor, text, isComposing]);

@@ -285,6 +285,21 @@ test("a caret just moved stays there when somebody's news come at once", async (
   expect(server.text).toBe("Higher tide\n\n## L");
 });
 
+test("what is typed after Ctrl+B is bold, also when somebody's news come in between", async () => {
+  const { server, writers, settle } = await open("High tide\n\n##", "one");
+  const [ann, ben] = writers;
+  ann.editor.commands.setTextSelection("High ".length + 1);
+  ann.press("<Ctrl+b>");
+  ben.press("L");
+  await settle();
+  for (const key of ["low", "<Ctrl+b>", " "]) {
+    ann.press(key);
+    ben.press("o");
+    await settle();
+  }
+  expect(server.text).toBe("High **low** tide\n\n## Looo");
+});
+
 test("an input method writes to the end of its word before others' news are drawn", async () => {
   const { server, writers, settle } = await open("High tide", "one");
   const [ann, ben] = writers;
