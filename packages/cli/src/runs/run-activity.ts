@@ -2,6 +2,7 @@ import { hostname } from "node:os";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { activityAfter } from "@quillmere/capture/activity.ts";
 import type { MessageFact } from "@quillmere/capture/harness/fact.ts";
+import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { machineAt } from "../runtime/run-place.ts";
@@ -46,11 +47,8 @@ export class RunActivity {
     const { sessionId, harness } = this.#order.request;
     const since = new Date(this.#now()).toISOString();
     const status: AgentActivityStatus = { state, tool, since, source: "runtime", harness };
-    const places = [this.#order.place, ...copiesOf(this.#order, this.#env)];
-    await Promise.allSettled(
-      places.map((place) =>
-        machineAt(place, this.#env).mutate("capture.activity", { sessionId, status }),
-      ),
+    await this.#tell([this.#order.place, ...this.#copies()], (machine) =>
+      machine.mutate("capture.activity", { sessionId, status }),
     );
   }
 
@@ -59,10 +57,17 @@ export class RunActivity {
     if (this.#now() - this.#beatAt < BEAT_MS) return;
     this.#beatAt = this.#now();
     const report = { host: hostname(), alive: [this.#order.request.sessionId], gone: [] };
-    await Promise.allSettled(
-      copiesOf(this.#order, this.#env).map((place) =>
-        machineAt(place, this.#env).mutate("capture.heartbeat", report),
-      ),
-    );
+    await this.#tell(this.#copies(), (machine) => machine.mutate("capture.heartbeat", report));
+  }
+
+  #copies(): RunPlace[] {
+    return copiesOf(this.#order, this.#env);
+  }
+
+  async #tell(
+    places: RunPlace[],
+    tell: (machine: ReturnType<typeof machineAt>) => Promise<unknown>,
+  ): Promise<void> {
+    await Promise.allSettled(places.map(async (place) => tell(machineAt(place, this.#env))));
   }
 }

@@ -6,8 +6,9 @@ import { dirname, join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { expect, test, vi } from "vitest";
 import { PATIENCE } from "../made-person.ts";
+import { madeOrder } from "./made-order.ts";
 import { Run } from "./run.ts";
-import { removeOrder, saveOrder } from "./run-order.ts";
+import { removeOrder } from "./run-order.ts";
 
 /** An agent that only writes down what it is told. */
 const LISTENER = `#!/bin/sh
@@ -15,7 +16,7 @@ cat > heard
 `;
 
 test.skipIf(process.platform === "win32")(
-  "a doc that cannot be read at once comes later, and holds up no message",
+  "neither a doc that cannot be read at once nor a silent copy holds up what people say",
   async () => {
     const home = mkdtempSync(join(tmpdir(), "run-"));
     const env = { HOME: home, PATH: process.env.PATH, QUILLMERE_BACKEND: "local" };
@@ -46,6 +47,7 @@ test.skipIf(process.platform === "win32")(
     const server = createServer((request, response) => {
       const paths = /trpc\/([^?]+)/.exec(request.url ?? "")?.[1]?.split(",") ?? [];
       request.resume().on("end", () => {
+        if (paths.includes("capture.heartbeat")) return; // it never gets an answer
         const all = paths.map((path) => answers[path]?.() ?? { result: { data: null } });
         response.end(JSON.stringify(all));
       });
@@ -54,23 +56,7 @@ test.skipIf(process.platform === "win32")(
     mkdirSync(dirname(socket), { recursive: true });
     await new Promise<void>((resolve) => server.listen(socket, resolve));
 
-    const place = { backend: "local", workspace: null, tenantId: id, workspaceId: id } as const;
-    const request = {
-      sessionId: id,
-      workspaceId: id,
-      requestId: "r1",
-      runtimeId: `rt_${"a".repeat(24)}`,
-      harness: "claude-code",
-      repository: { fullName: "sam/harbor-log" },
-      prompt: "Begin",
-    };
-    const order = {
-      place: { ...place, principalId: id },
-      request,
-      checkout: home,
-      mode: "default",
-    };
-    saveOrder(order, env);
+    const order = madeOrder(home, env);
     const worktree = { folder: home, branch: "b" };
     const run = new Run({ order, worktree, program, resumes: false, env, now: Date.now });
     const over = run.carryOut();
@@ -82,6 +68,7 @@ test.skipIf(process.platform === "win32")(
     removeOrder("r1", env);
     await over;
     server.close();
+    server.closeAllConnections();
     rmSync(home, { recursive: true });
   },
 );

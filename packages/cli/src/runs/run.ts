@@ -128,7 +128,7 @@ export class Run {
     while (!hasEnded) {
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
       await this.#poll().catch(() => {}); // the next one hears what this one missed
-      await this.#activity.beat();
+      void this.#activity.beat(); // a copy that is slow to answer holds up nobody
       const isIdle = now() - (this.#idleSince ?? now()) > IDLE_MS;
       if (isIdle) void this.end({ reason: "session_ended" });
       await Promise.race([ended, sleep(POLL_MS)]);
