@@ -88,7 +88,7 @@ export class SentSession {
     return vi.waitFor(async () => {
       const { runEvents } = await this.tail();
       const found = runEvents.findLast(({ type }) => type === `quillmere.session.${verb}`);
-      expect(found?.payload).toMatchObject(expected);
+      expect(found?.payload, JSON.stringify(runEvents)).toMatchObject(expected);
       return found?.payload;
     }, PATIENCE);
   }
