@@ -49,8 +49,12 @@ export class TestHome {
   }
 
   git(folder: string, ...args: string[]): string {
+    return this.#git(folder, args, this.env);
+  }
+
+  #git(folder: string, args: string[], env: Record<string, string>): string {
     const person = ["-c", "user.name=Sam", "-c", "user.email=sam@example.com"];
-    const options = { cwd: folder, env: this.env, encoding: "utf8" } as const;
+    const options = { cwd: folder, env, encoding: "utf8" } as const;
     return execFileSync("git", [...person, ...args], options).trim();
   }
 
@@ -63,7 +67,10 @@ export class TestHome {
   session(repository: string, subject: string): { sessionId: string; sha: string } {
     writeFileSync(join(repository, "notes.txt"), `${subject}\n`);
     this.git(repository, "add", "notes.txt");
-    const content = this.git(repository, "commit", "-m", subject);
+    const timestamp = anHourAgo();
+    // An agent has not written what was committed long after it was quiet.
+    const dated = { ...this.env, GIT_AUTHOR_DATE: timestamp, GIT_COMMITTER_DATE: timestamp };
+    const content = this.#git(repository, ["commit", "-m", subject], dated);
     const [sessionId, id] = [randomUUID(), `toolu_${randomUUID()}`];
     const command = `git commit -m "${subject}"`;
     const messages = [
@@ -76,7 +83,7 @@ export class TestHome {
       uuid: randomUUID(),
       parentUuid: null,
       sessionId,
-      timestamp: anHourAgo(),
+      timestamp,
       cwd: repository,
       message,
     }));
