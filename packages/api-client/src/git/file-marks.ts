@@ -8,6 +8,10 @@ const MARK_LENGTH = 20;
 /** Of one file. A change with more of them is known by the longest. */
 const MOST_LINES = 50;
 const MOST_CHARACTERS = 200;
+/** Two files are compared by pieces of this length. */
+const PIECE_LENGTH = 8;
+/** Of the smaller file. Files of one project have fewer pieces in common by chance. */
+const LEAST_SHARED = 1 / 2;
 /** What formatters add, take away or write in another way. */
 const FORMATTING = /[\s'"`;,()]+/g;
 /** Stands before a line that was taken away: no other begins so. */
@@ -99,21 +103,47 @@ function linesOnlyIn(text: string, other: string): string[] {
     .map((line) => line.slice(0, MOST_CHARACTERS));
 }
 
-/** Finds those of some lines to which another change did the same. */
+/**
+ * Finds those of some lines to which another change did the same. Where both made the file, they may
+ * have made two that only share their name, and what many files begin with: then there are none.
+ */
 export function sameChanges({
   old = "",
   new: fresh = "",
 }: Pick<WorktreeFileChange, "old" | "new">): (lines: readonly string[]) => string[] {
   const sides = { before: unformatted(old), after: unformatted(fresh) };
   const changed = changedParts(sides);
-  return (lines) =>
-    lines.filter((line) => {
+  return (lines) => {
+    const isNew = old === "" && lines.includes("");
+    if (isNew && !isSameFile(linesOnlyIn(fresh, ""), lines)) return [];
+    return lines.filter((line) => {
       const text = line.trimStart();
       if (text === "") return true;
       return line.startsWith(GONE)
         ? changed.before.includes(text) && !sides.after.includes(text)
         : changed.after.includes(text) && !sides.before.includes(text);
     });
+  };
+}
+
+/** Whether much of the smaller of two new files stands in the other. One without text is like any other. */
+function isSameFile(...files: (readonly string[])[]): boolean {
+  const [small = new Set(), large = new Set()] = files
+    .map(piecesOf)
+    .sort((one, other) => one.size - other.size);
+  const shared = [...small].filter((piece) => large.has(piece));
+  return shared.length >= small.size * LEAST_SHARED;
+}
+
+function piecesOf(lines: readonly string[]): Set<string> {
+  const pieces = new Set<string>();
+  for (const line of lines) {
+    const text = line.toLowerCase();
+    for (let at = 0; at === 0 || at <= text.length - PIECE_LENGTH; at++) {
+      if (text !== "") pieces.add(text.slice(at, at + PIECE_LENGTH));
+    }
+  }
+  return pieces;
 }
 
 /** Without what both sides begin and end with, but for as much of it as a changed line may need. */

@@ -51,7 +51,7 @@ export function editReader(
   });
   return (linesOf) =>
     changes.flatMap(({ path, same }) => {
-      const lines = same(linesOf.get(path)?.filter(isTelling) ?? []);
+      const lines = same(linesOf.get(path) ?? []).filter(isTelling);
       return lines.length > 0 ? [{ path, lines }] : [];
     });
 }
