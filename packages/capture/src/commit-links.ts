@@ -3,7 +3,7 @@ import { canAct } from "@quillmere/changes/acting-call.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { commitDrafts, headMoves } from "./commits.ts";
+import { commitDrafts, type HeadMove, headMoves } from "./commits.ts";
 import type { Draft } from "./draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
 import type { Fact } from "./harness/fact.ts";
@@ -14,8 +14,15 @@ import type { Worktrees } from "./worktree.ts";
 
 /** What `git commit` prints: `[main 5d0c9e1] Show the tides`. */
 const COMMITTED = /^\[[^\]\n]+ ([0-9a-f]{7,40})\] /gm;
-/** A command that commits, and may keep quiet about it. */
-const COMMITS = /\bgit\b([^\n;&|]*)\bcommit\b/g;
+/** A command that commits, and may keep quiet about it: git's first options, and the message if it stands there. */
+const COMMITS =
+  /\bgit\b([^\n;&|]*?)\bcommit\b(?:[^\n;&|]*?\s(?:-[A-Za-z]*m|--message)[=\s]*("(?:[^"\\]|\\.)*"|'[^']*'|[^\s;&|]+))?/g;
+/** How agents write long messages, up to the text itself. */
+const HEREDOC = /^"?\$\(cat <<-?\s*\S+\n/;
+/** What only the shell knows. */
+const PUT_TOGETHER = /^(?!').*[$`]/;
+/** What a shell takes out of a message, and git out of its first line. */
+const QUOTING = /[\s"'\\]+/g;
 /** A command that may bring others' commits to another place, and prints them as its own. */
 const BRINGS = /\bgit\b[^\n;&|]*\b(?:cherry-pick|rebase)\b/;
 /** The folder that git is told to work in, among its first options. */
@@ -27,7 +34,7 @@ const TOLERANCE_MS = 60_000;
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
 
-const UNKNOWN: Omit<Call, "at"> = { onlyLooks: false, commits: 0, brings: false };
+const UNKNOWN: Omit<Call, "at"> = { onlyLooks: false, messages: [], brings: false };
 
 export interface CommitLinksOptions {
   positions: Positions;
@@ -41,8 +48,8 @@ interface Call {
   at: string;
   /** What it prints may tell of others' commits. */
   onlyLooks: boolean;
-  /** How many commits it makes. */
-  commits: number;
+  /** The first line of each commit that it makes, empty where the command does not tell. */
+  messages: string[];
   brings: boolean;
   folder?: string;
 }
@@ -54,8 +61,8 @@ interface Run {
   to: number;
   /** Hashes that it printed. */
   printed: string[];
-  /** How many commits it made, when it kept quiet about them. */
-  commits: number;
+  /** The first line of each commit that it made, when it kept quiet about them. */
+  messages: string[];
   /** Whether others' commits may be among them. */
   brings: boolean;
   /** Another one than the session's, as seen from there. */
@@ -100,7 +107,7 @@ export class CommitLinks {
         this.#calls.delete(id);
         const printed = Array.from(block.content.matchAll(COMMITTED), ([, sha = ""]) => sha);
         // What failed may have been a later command than the one that committed.
-        const isQuiet = printed.length === 0 && (made.commits === 0 || block.isError);
+        const isQuiet = printed.length === 0 && (made.messages.length === 0 || block.isError);
         if (onlyLooks || isQuiet) continue;
         runs.push({ session, from: Date.parse(began), to: Date.parse(at), printed, ...made });
       }
@@ -141,11 +148,12 @@ export class CommitLinks {
     const names =
       printed.length > 0
         ? printed
-        : (await moves())
-            .filter(({ at, how }) => MADE.test(how) && at > from - SECOND_MS && at <= to)
-            // The person may have committed while the command waited for their yes.
-            .slice(0, run.commits)
-            .map(({ sha }) => sha);
+        : movesOf(
+            run.messages,
+            (await moves()).filter(({ at, how }) => {
+              return MADE.test(how) && at > from - SECOND_MS && at <= to;
+            }),
+          ).map(({ sha }) => sha);
     const commits: GitCommit[] = [];
     for (const name of names) {
       const commit = await objects.commit(name);
@@ -163,6 +171,33 @@ export class CommitLinks {
   }
 }
 
+/**
+ * Which commits are a command's own, of all that were made while it ran: the person and other agents
+ * commit in the same folder. Where more fit than it made, none is known to be its own.
+ */
+function movesOf(messages: readonly string[], moves: readonly HeadMove[]): HeadMove[] {
+  const own: HeadMove[] = [];
+  // Those that tell nothing come last: they fit every commit.
+  for (const message of messages.toSorted((one, other) => other.length - one.length)) {
+    const left = moves.filter((move) => !own.includes(move));
+    const same = left.filter(({ subject }) => bare(subject) === message);
+    // Hooks put the number of an issue before a message.
+    const fitting =
+      same.length > 0 ? same : left.filter(({ subject }) => bare(subject).includes(message));
+    if (fitting.length <= messages.length - own.length) own.push(...fitting);
+  }
+  return own;
+}
+
+function bare(text: string): string {
+  return text.replace(QUOTING, "").toLowerCase();
+}
+
+function firstLine(message = ""): string {
+  const text = message.replace(HEREDOC, "'");
+  return PUT_TOGETHER.test(text) ? "" : bare(text.trimStart().split("\n", 1)[0] ?? "");
+}
+
 /** How often a command commits, and where: an agent may do so in another worktree than its own. */
 function committing(tool: string, input: unknown): Omit<Call, "at"> {
   const command = shellCommandText(input) ?? "";
@@ -170,10 +205,11 @@ function committing(tool: string, input: unknown): Omit<Call, "at"> {
   const brings = BRINGS.test(command);
   const commits = [...command.matchAll(COMMITS)];
   const [commit] = commits;
-  if (!commit) return { onlyLooks, commits: 0, brings };
+  if (!commit) return { onlyLooks, messages: [], brings };
   const [, elsewhere] = ELSEWHERE.exec(commit[1] ?? "") ?? [];
   const before = command.slice(0, commit.index);
   const start = textOf(recordOf(input).workdir);
   const folder = shellFolder(elsewhere ? `${before}; cd ${elsewhere}` : before, start);
-  return { onlyLooks, commits: commits.length, brings, folder };
+  const messages = commits.map(([, , message]) => firstLine(message));
+  return { onlyLooks, messages, brings, folder };
 }

@@ -11,6 +11,8 @@ const LOOKS = [
 ];
 /** What only brings work here that git has already, whoever wrote it. */
 const BRINGS = /^git (?:checkout|fetch|merge|pull|rebase|stash|switch)(?!\S)/;
+/** What writes into files only through hooks, which go over what somebody else wrote. */
+const COMMITS = /^git (?:add|commit)(?!\S)/;
 const HARMLESS_OUTPUT = /\d?>(?:&\d|\s*\/dev\/null)/g;
 const QUOTED = /"[^"]*"|'[^']*'/g;
 
@@ -22,6 +24,11 @@ export function canAct(tool: string, input: unknown): boolean {
 /** Whether a call may write something new into files. */
 export function canWrite(tool: string, input: unknown): boolean {
   return doesMoreThan([...LOOKS, BRINGS], tool, input);
+}
+
+/** Whether it may do so by itself, and not only as the hooks of a commit do. */
+export function canAuthor(tool: string, input: unknown): boolean {
+  return doesMoreThan([...LOOKS, BRINGS, COMMITS], tool, input);
 }
 
 function doesMoreThan(known: readonly RegExp[], tool: string, input: unknown): boolean {

@@ -1,4 +1,4 @@
-import { canWrite } from "@quillmere/changes/acting-call.ts";
+import { canAuthor } from "@quillmere/changes/acting-call.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { firstIdAt } from "../store/event-ids.ts";
@@ -12,7 +12,7 @@ import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
  */
 const LAST_MOMENTS_MS = 5000;
 
-/** A call that ended, and may have written files. */
+/** A call that ended, and may have written files itself. */
 export interface Command {
   text: string;
   from: number;
@@ -32,7 +32,7 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
     if (event?.type !== "quillmere.session.message_posted") continue;
     const at = Date.parse(event.occurredAt);
     for (const block of event.payload.blocks ?? []) {
-      if (block.kind === "tool_use" && canWrite(block.name, block.input)) {
+      if (block.kind === "tool_use" && canAuthor(block.name, block.input)) {
         calls.set(block.toolUseId, { text: JSON.stringify(block.input) ?? "", from: at });
       }
       const call = block.kind === "tool_result" && calls.get(block.toolUseId);

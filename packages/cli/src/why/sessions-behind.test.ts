@@ -9,6 +9,23 @@ const at = (hour: number, tide: string, text = TIDES) =>
   text.replace(`at ${hour} is low`, `at ${hour} is ${tide}`);
 const HIGH = at(3, "high");
 const BOATS = "boats are sorted by their names\n";
+/** Two files of different content, but for what most files of a project begin with. */
+const FLEET = `import { readFile } from "node:fs/promises";
+
+export async function fleet(path) {
+  const names = (await readFile(path, "utf8")).split("\\n");
+  return names.filter((name) => name !== "").sort();
+}
+`;
+const HARBOUR = `import { readFile } from "node:fs/promises";
+
+/** How deep the water is at every pier, in metres. */
+export const DEPTHS = new Map([["north", 4], ["south", 7]]);
+
+export function canMoor(boat, pier) {
+  return boat.draught + 0.5 < DEPTHS.get(pier);
+}
+`;
 
 const edit = (write: string, content: string): Script => [{ write, content }];
 const shell = (command: string): Script => [{ shell: command }];
@@ -192,6 +209,33 @@ const CASES: Case[] = [
     work: async (desk, one) => {
       await one.turn(edit("boats.txt", BOATS));
       desk.write("boats.txt", BOATS.toUpperCase());
+      desk.commit("Boats");
+    },
+    behind: ["one"],
+  },
+  {
+    what: "the person's own file in the place of an agent's that they threw away",
+    work: async (desk, one) => {
+      await one.turn(edit("boats.js", FLEET));
+      desk.write("boats.js", HARBOUR);
+      desk.commit("Harbour");
+    },
+    behind: [],
+  },
+  {
+    what: "the same while the agent went on",
+    work: (desk, one) =>
+      one.turn([...edit("boats.js", FLEET), MEANWHILE, ...shell("ls")], () => {
+        desk.write("boats.js", HARBOUR);
+        desk.commit("Harbour");
+      }),
+    behind: [],
+  },
+  {
+    what: "an agent's new file to which the person added more than it had",
+    work: async (desk, one) => {
+      await one.turn(edit("boats.js", FLEET));
+      desk.write("boats.js", `${FLEET}${HARBOUR}`);
       desk.commit("Boats");
     },
     behind: ["one"],
@@ -441,6 +485,28 @@ const CASES: Case[] = [
     revision: "HEAD~",
     behind: [],
   },
+  ...[
+    { asked: "HEAD", behind: [] },
+    { asked: "HEAD~", behind: ["one"] },
+  ].flatMap(({ asked, behind }) =>
+    ["-qam High", "-qaF .git/message"].map((silent) => ({
+      what: `${asked} when the person committed right after an agent's git commit ${silent}`,
+      work: async (desk: MadeDesk, one: MadeAgent) => {
+        const wait = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
+        const hook = `#!/bin/sh\n[ -e .git/waits ] || { ${wait}; }\n`;
+        writeFileSync(join(desk.folder, ".git/hooks/post-commit"), hook, { mode: 0o755 });
+        desk.write(".git/message", "High");
+        const turn = one.turn([...edit("tides.txt", HIGH), ...shell(`git commit ${silent}`)]);
+        await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+        desk.write("boats.txt", BOATS);
+        desk.commit("Boats");
+        desk.write(".git/goes", "");
+        await turn;
+      },
+      revision: asked,
+      behind,
+    })),
+  ),
 ];
 
 /** Somebody else's commit, on a branch that was fetched. */
