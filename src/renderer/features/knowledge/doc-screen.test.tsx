@@ -106,18 +106,17 @@ test("what is typed goes to the doc as one edit, and its details count along", a
   expect(await screen.findByTitle(/^FER-1: Totals drift \(Todo\)\. Linked/)).toBeTruthy();
 });
 
-test("what cannot be sent is kept for its person, who was known only after the doc", async () => {
+test("a doc opens once its person is known, for whom it keeps what cannot be sent", async () => {
   const outage = refused("Could not reach Quillmere.");
   const answers: Record<string, CallResult> = { "principals.me": outage, "docs.edit": outage };
-  const { sent } = openDoc(answers);
-  await field("Doc text, in markdown");
+  openDoc(answers);
+  const again = await screen.findByRole("button", { name: "Try again" });
+  expect(screen.queryByRole("textbox")).toBeNull();
   delete answers["principals.me"];
-  await waitFor(() => expect(sent("principals.me")).toHaveLength(2));
-  await waitFor(async () => {
-    const text = await field("Doc text, in markdown");
-    fireEvent.change(text, { target: { value: `${text.value}!` } });
-    expect(draftKeys("doc.ada.")).toHaveLength(1);
-  });
+  fireEvent.click(again);
+  const text = await field("Doc text, in markdown");
+  fireEvent.change(text, { target: { value: `${text.value}!` } });
+  await waitFor(() => expect(draftKeys("doc.ada.")).toHaveLength(1));
 });
 
 test("the first words after making a doc are its title", async () => {

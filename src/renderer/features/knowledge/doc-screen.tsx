@@ -74,8 +74,6 @@ function LoadedDoc({
   return (
     <DocsHostProvider host={useDesktopDocsHost(onChanged)}>
       <DocEditor
-        // After an outage the doc can be here before its reader is known.
-        key={data.me}
         initial={detail}
         {...data}
         actions={

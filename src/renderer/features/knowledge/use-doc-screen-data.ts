@@ -16,7 +16,6 @@ const whileRead: Pace<unknown> = (_sources, attention) =>
 
 export interface DocScreenData {
   detail: DocDetail;
-  /** "" when it could not be read. */
   me: string;
   places: DocPlaces;
   parent?: Pick<DocRecord, "entityId" | "title">;
@@ -24,7 +23,10 @@ export interface DocScreenData {
   generated?: GeneratedProvenance;
 }
 
-/** One doc with all that its page needs. Only the doc itself can keep the page from opening. */
+/**
+ * One doc with all that its page needs. Only the doc itself and its reader can keep the page from
+ * opening: what cannot be sent is kept for the person who wrote it.
+ */
 export function useDocScreenData(entityId: string) {
   const api = useApi();
   const detail = useScreenData(() => api.query("docs.detail", { entityId }), `doc:${entityId}`);
@@ -43,12 +45,12 @@ export function useDocScreenData(entityId: string) {
     { pace: whileRead },
   );
 
-  const hasSides = [me, people, projects, teams].every(({ data, failure }) => data ?? failure);
+  const hasSides = [people, projects, teams].every(({ data, failure }) => data ?? failure);
   const data = useMemo((): DocScreenData | undefined => {
-    if (!detail.data || !hasSides) return undefined;
+    if (!detail.data || !me.data || !hasSides) return undefined;
     return {
       detail: detail.data,
-      me: me.data?.principalId ?? "",
+      me: me.data.principalId,
       places: {
         people: people.data ?? [],
         projects: projects.data ?? [],
@@ -67,9 +69,10 @@ export function useDocScreenData(entityId: string) {
     parent.data,
     provenance.data,
   ]);
-  const reloads = [detail.reload, provenance.reload];
+  const reloads = [detail.reload, me.reload, provenance.reload];
   const reload = useCallback(async () => {
     await Promise.all(reloads.map((read) => read()));
   }, reloads);
-  return { data, failure: detail.failure, slow: detail.slow || me.slow, reload };
+  const failure = detail.failure ?? (me.data ? undefined : me.failure);
+  return { data, failure, slow: detail.slow || me.slow, reload };
 }
