@@ -19,8 +19,8 @@ export type Admission =
 export interface AdmissionOptions {
   positions: Positions;
   repositories: Repositories;
-  /** Whether this process is the one that reads the repository. */
-  holds(repository: string): boolean;
+  /** Whether this process is the one that reads the repository, and this session in it. */
+  holds(repository: string, session: string): boolean;
   /** Whether one of our own runs began the session. */
   isLaunched(session: string): boolean;
   now(): number;
@@ -37,7 +37,7 @@ export async function admit(
   const spawner = parent && positions.notes(parent.session);
   const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
   if (!repository) return { kind: "foreign" };
-  if (!holds(repository)) return { kind: "later" };
+  if (!holds(repository, parent?.session ?? session)) return { kind: "later" };
   const isYoung = !parent?.isWithin && now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
   // The call that started it may stand further down in its parent's file.
   const isEarly = parent && !parent.isWithin && options.beingRead.has(parent.session);

@@ -106,7 +106,11 @@ export class CaptureEngine {
     const outlet = new Outlet({ logsOf, positions, log, signal });
     const append = (repository: string, drafts: Draft[]) => outlet.append(repository, drafts);
     const worktrees = new Worktrees(env, folder);
-    const holds = (repository: string) => held.has(repository);
+    const isOfRun = (session: string) => isLaunched(positions.notes(session)?.root ?? session);
+    // What a run began knows its log by itself.
+    const holds = (repository: string, session?: string) =>
+      held.has(repository) ||
+      (session !== undefined && held.isUnsure(repository) && isOfRun(session));
     const beingRead = new Set<string>();
     const underWay = new Set<Promise<void>>();
     const shared = {

@@ -50,7 +50,8 @@ export async function follow(source: Source, options: FollowOptions): Promise<Fo
   const saved = row && savedIn(row.state);
   // Until a source has told whose it is, it is read from its start: its folder may be known later.
   const begun = saved?.repository ? saved : undefined;
-  if (begun && !options.holds(begun.repository)) return "later";
+  const [first = ""] = Object.keys(begun?.writer.sessions ?? {});
+  if (begun && !options.holds(begun.repository, first)) return "later";
   const opened = await source.open(
     row && begun && { position: row.position, reader: begun.reader },
   );
@@ -199,7 +200,7 @@ class SourceReading {
     const now = this.#options.now();
     const { state, drafts } = write(this.#writer, fact, now);
     this.#writer = state;
-    if (Object.hasOwn(this.#copyWriter.sessions, fact.session)) {
+    if (state.sessions[fact.session]?.isLaunched) {
       const copy = write(this.#copyWriter, fact, now);
       this.#copyWriter = copy.state;
       this.#drafts.push(

@@ -19,6 +19,7 @@ export class HeldRepositories {
   readonly #locks = new Map<string, ReleaseLock>();
   #roots: readonly string[] = [];
   #open = new Set<string>();
+  #unsure = new Set<string>();
 
   constructor(options: HeldRepositoriesOptions) {
     this.#options = options;
@@ -27,6 +28,11 @@ export class HeldRepositories {
   /** Whether we read it, and have a log to write to. */
   has(root: string): boolean {
     return this.#open.has(root);
+  }
+
+  /** Whether we would read it, but nobody can tell now where it saves to. */
+  isUnsure(root: string): boolean {
+    return this.#unsure.has(root);
   }
 
   /** Whether a repository waits: for another process, or for a log to write to. */
@@ -41,10 +47,15 @@ export class HeldRepositories {
     this.#roots = roots;
     for (const root of this.#locks.keys()) if (!roots.includes(root)) this.#release(root);
     const open = new Set<string>();
+    const unsure = new Set<string>();
     for (const root of roots) {
-      if (this.#hold(root) && (await this.#hasLog(root))) open.add(root);
+      if (!this.#hold(root)) continue;
+      const hasLog = await this.#hasLog(root);
+      if (hasLog) open.add(root);
+      if (hasLog === undefined) unsure.add(root);
     }
     this.#open = open;
+    this.#unsure = unsure;
     const [listed, opened] = before.map((some) => [...some].join("\n"));
     return listed !== roots.join("\n") || opened !== [...open].join("\n");
   }
@@ -53,12 +64,13 @@ export class HeldRepositories {
     for (const root of this.#locks.keys()) this.#release(root);
   }
 
-  async #hasLog(root: string): Promise<boolean> {
+  /** Nothing when nobody can tell. */
+  async #hasLog(root: string): Promise<boolean | undefined> {
     try {
       return (await this.#options.logsOf(root)).length > 0;
     } catch (error) {
       this.#options.onTrouble(error);
-      return false;
+      return undefined;
     }
   }
 
@@ -77,5 +89,6 @@ export class HeldRepositories {
     this.#locks.get(root)?.();
     this.#locks.delete(root);
     this.#open.delete(root);
+    this.#unsure.delete(root);
   }
 }

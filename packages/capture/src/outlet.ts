@@ -8,6 +8,8 @@ import type { Positions } from "./positions.ts";
 const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
 const LONGEST_WAIT_MS = 60_000;
+/** For a copy, which must not hold up the log that sent the run. */
+const COPY_MS = 5_000;
 
 export interface OutletOptions {
   logsOf(repository: string, session: string): Promise<CaptureLog[]>;
@@ -56,7 +58,7 @@ export class Outlet {
     const answers: Promise<void>[] = [];
     for (const log of logs) {
       for (const batch of batches(drafts.filter((draft) => this.#belongs(draft, log)))) {
-        const answer = this.#deliver(log, batch);
+        const answer = log.isCopy ? this.#copy(log, batch) : this.#deliver(log, batch);
         // A failure is heard when all of them are waited for.
         answer.catch(() => undefined);
         answers.push(answer);
@@ -76,11 +78,31 @@ export class Outlet {
     return !isEarly && !isLate;
   }
 
-  async #deliver(log: CaptureLog, drafts: Draft[]): Promise<void> {
+  /** Gives up after a while; at once while it is known that the workspace does not answer. */
+  async #copy(log: CaptureLog, drafts: Draft[]): Promise<void> {
+    const { signal } = this.#options;
+    const { workspaceId } = log.workspace;
+    const waitMs = this.#away.has(workspaceId) ? 0 : COPY_MS;
+    const patience = AbortSignal.any([signal, AbortSignal.timeout(waitMs)]);
+    const hasFailed = this.#deliver(log, drafts, patience).then(
+      () => false,
+      () => {
+        signal.throwIfAborted();
+        return true;
+      },
+    );
+    const isLate = sleep(waitMs, true, { signal, ref: false });
+    if (!(await Promise.race([hasFailed, isLate]))) return;
+    this.#away.add(workspaceId);
+    if (waitMs > 0)
+      this.#options.log("A workspace does not take its copy of a run now, and may miss some.");
+  }
+
+  async #deliver(log: CaptureLog, drafts: Draft[], signal = this.#options.signal): Promise<void> {
     const { workspaceId } = log.workspace;
     const events = drafts.map((draft) => eventFor(draft, log.workspace));
     for (let waitMs = 1000; ; waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)) {
-      this.#options.signal.throwIfAborted();
+      signal.throwIfAborted();
       try {
         const { refused } = await log.append(events);
         this.#away.delete(workspaceId);
@@ -94,7 +116,7 @@ export class Outlet {
         }
         this.#away.add(workspaceId);
       }
-      await sleep(waitMs, undefined, { signal: this.#options.signal });
+      await sleep(waitMs, undefined, { signal });
     }
   }
 }

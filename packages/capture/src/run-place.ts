@@ -20,7 +20,10 @@ export type RunPlace = z.infer<typeof RunPlace>;
 
 /** A session that one of our runs began, with the workspace that sent the run. */
 export const LaunchedSession = RunPlace.extend({
-  /** When it began. Those of older versions have none, and no copies. */
+  /**
+   * When it began. Without it there are no copies: an older version began the session, or not everybody
+   * in its workspace could read it when one of its runs began.
+   */
   since: z.iso.datetime().optional(),
   /** What the agent was asked, when its own file does not tell that as the person's words. */
   firstWords: z.string().optional(),
@@ -29,9 +32,18 @@ export type LaunchedSession = z.infer<typeof LaunchedSession>;
 
 /**
  * The other workspaces that the session's repository saves to: each keeps a copy. One that the
- * repository joined later gets nothing.
+ * repository joined later gets nothing. While nobody can read which they are, there are none: the
+ * sender's log goes on.
  */
-export function copyPlaces(
+export function copyPlaces(launched: LaunchedSession, root: string, env: Environment): RunPlace[] {
+  try {
+    return otherPlaces(launched, root, env);
+  } catch {
+    return [];
+  }
+}
+
+function otherPlaces(
   { backend, workspaceId: sender, since }: LaunchedSession,
   root: string,
   env: Environment,
