@@ -14,7 +14,7 @@ import { type CaptureLog, logBehind } from "./capture-log.ts";
 import { copyPlaces, type LaunchedSession, localWorkspace, type RunPlace } from "./run-place.ts";
 import { madeSessionId } from "./session-id.ts";
 
-export type MachineCalls = Pick<ProcedureCalls<MachineContract>, "mutate">;
+export type MachineCalls = ProcedureCalls<MachineContract>;
 
 const EarlierWorkspace = z.object({
   orgId: z.string().min(1),
@@ -56,11 +56,7 @@ export class CaptureRoutes {
   async logsOf(root: string, launched?: LaunchedSession): Promise<CaptureLog[]> {
     if (launched) {
       const copies = copyPlaces(launched, root, this.#env).flatMap((place) => this.#ofRun(place));
-      const { firstWords } = launched;
-      return [
-        ...this.#ofRun(launched),
-        ...copies.map((log) => ({ ...log, isCopy: true, firstWords })),
-      ];
+      return [...this.#ofRun(launched), ...copies.map((log) => this.#copy(log, launched))];
     }
     const choice = repositoryBackend(this.#env, root, { rootOf: () => root });
     if (choice.kind === "local") return this.#onThisComputer(root);
@@ -81,6 +77,20 @@ export class CaptureRoutes {
     const userId = signedInUser(this.#env);
     const log = logBehind(this.#client("hosted", workspace), ids);
     return userId ? [this.#withOutbox(log, userId, workspace)] : [];
+  }
+
+  /** Takes only what everybody in the sender's workspace may read, at the moment of each try. */
+  #copy(log: CaptureLog, { workspace, firstWords }: LaunchedSession): CaptureLog {
+    return {
+      ...log,
+      isCopy: true,
+      firstWords,
+      append: async (events) => {
+        const sessionId = events[0]?.securable.id ?? "";
+        const isOpen = await this.#local(workspace).query("capture.isOpenToAll", { sessionId });
+        return isOpen ? log.append(events) : { inserted: 0, duplicate: 0, refused: [] };
+      },
+    };
   }
 
   #onThisComputer(root: string): CaptureLog[] {

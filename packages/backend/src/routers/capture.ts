@@ -1,4 +1,4 @@
-import { isOwnSession } from "../read-models/session-access.ts";
+import { isOpenToAll, isOwnSession } from "../read-models/session-access.ts";
 import { machineReport } from "../sessions/heartbeat.ts";
 import { handedMessages, takeMessages } from "../sessions/waiting-messages.ts";
 import type { Router } from "./router.ts";
@@ -7,6 +7,7 @@ export const captureRouter: Router = {
   main: {
     "capture.activity": (context, post) =>
       isOwnSession(context, post.sessionId) ? context.activity.post(post) : { resend: false },
+    "capture.isOpenToAll": ({ sql }, { sessionId }) => isOpenToAll(sql, sessionId),
   },
   writer: {
     "capture.heartbeat": machineReport,

@@ -6,10 +6,12 @@ import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { machineAt } from "../runtime/run-place.ts";
-import { copiesOf } from "./run-copies.ts";
+import { copiesOf, isOpenToAll } from "./run-copies.ts";
 import type { RunOrder } from "./run-order.ts";
 
 const BEAT_MS = 30_000;
+
+type Machine = ReturnType<typeof machineAt>;
 
 /** Tells what the agent does at the moment. What cannot be told now is not worth a second try. */
 export class RunActivity {
@@ -47,9 +49,8 @@ export class RunActivity {
     const { sessionId, harness } = this.#order.request;
     const since = new Date(this.#now()).toISOString();
     const status: AgentActivityStatus = { state, tool, since, source: "runtime", harness };
-    await this.#tell([this.#order.place, ...this.#copies()], (machine) =>
-      machine.mutate("capture.activity", { sessionId, status }),
-    );
+    const tell = (machine: Machine) => machine.mutate("capture.activity", { sessionId, status });
+    await Promise.all([this.#tell([this.#order.place], tell), this.#tellCopies(tell)]);
   }
 
   /** The log that sent the run knows that it lives by its lease, the copies by this. */
@@ -57,17 +58,17 @@ export class RunActivity {
     if (this.#now() - this.#beatAt < BEAT_MS) return;
     this.#beatAt = this.#now();
     const report = { host: hostname(), alive: [this.#order.request.sessionId], gone: [] };
-    await this.#tell(this.#copies(), (machine) => machine.mutate("capture.heartbeat", report));
+    await this.#tellCopies((machine) => machine.mutate("capture.heartbeat", report));
   }
 
-  #copies(): RunPlace[] {
-    return copiesOf(this.#order, this.#env);
+  async #tellCopies(tell: (machine: Machine) => Promise<unknown>): Promise<void> {
+    const copies = copiesOf(this.#order, this.#env);
+    if (copies.length === 0) return;
+    const isOpen = await isOpenToAll(this.#order, this.#env).catch(() => false);
+    if (isOpen) await this.#tell(copies, tell);
   }
 
-  async #tell(
-    places: RunPlace[],
-    tell: (machine: ReturnType<typeof machineAt>) => Promise<unknown>,
-  ): Promise<void> {
+  async #tell(places: RunPlace[], tell: (machine: Machine) => Promise<unknown>): Promise<void> {
     await Promise.allSettled(places.map(async (place) => tell(machineAt(place, this.#env))));
   }
 }

@@ -2,6 +2,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { copyPlaces, type RunPlace } from "@quillmere/capture/run-place.ts";
 import { launchedSession } from "@quillmere/daemon/launched-sessions.ts";
 import type { RunEndReason } from "@quillmere/schema/events/runs.ts";
+import { machineAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
 /**
@@ -12,13 +13,13 @@ export function copiesOf({ request, checkout }: RunOrder, env: Environment): Run
   const launched = launchedSession(request.sessionId, env);
   if (!launched) return [];
   // What this process is pinned to says nothing about where the repository's work is saved.
-  const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
-  try {
-    return copyPlaces(launched, checkout, unpinned);
-  } catch {
-    // While the list of workspaces cannot be read, the run goes on without copies.
-    return [];
-  }
+  return copyPlaces(launched, checkout, { ...env, QUILLMERE_BACKEND: undefined });
+}
+
+/** People may restrict a session while it runs: from then on its copies hear only of its end. */
+export function isOpenToAll({ place, request }: RunOrder, env: Environment): Promise<boolean> {
+  const { sessionId } = request;
+  return machineAt(place, env).query("capture.isOpenToAll", { sessionId });
 }
 
 /** Why such a session ended, when its run did. */

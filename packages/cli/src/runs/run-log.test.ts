@@ -14,24 +14,30 @@ let computer: MadeHome;
 /** What reached the logs: the workspace, and the kind of event. */
 let heard: string[];
 let brokenWorkspace: string | undefined;
+/** Whether everybody in the workspace that sent the run may read it. */
+let isOpen: boolean;
 
 const daemon = createServer(async (request, response) => {
   const body = await text(request);
   const workspace = String(request.headers["x-quillmere-workspace"] ?? "personal");
   const isBroken = workspace === brokenWorkspace;
-  if (!isBroken) {
+  const isAsked = request.url?.includes("capture.isOpenToAll");
+  if (!isBroken && !isAsked) {
     const [, type] = /"quillmere\.session\.(\w+)"/.exec(body) ?? [];
     heard.push(`${workspace}: ${type}`);
   }
   const fault = { message: "The store is damaged.", code: -32603, data: { httpStatus: 500 } };
   response.statusCode = isBroken ? 500 : 200;
-  response.end(JSON.stringify([isBroken ? { error: fault } : { result: { data: null } }]));
+  response.end(
+    JSON.stringify([isBroken ? { error: fault } : { result: { data: isAsked ? isOpen : null } }]),
+  );
 });
 
 beforeEach(async () => {
   computer = new MadeHome();
   heard = [];
   brokenWorkspace = undefined;
+  isOpen = true;
   const { socket } = localPaths(computer.env);
   mkdirSync(dirname(socket), { recursive: true });
   await new Promise<void>((resolve) => daemon.listen(socket, resolve));
@@ -80,4 +86,12 @@ test.each([
   await log.copyWords("m1", "Change the tides");
   await log.noteEnd({ reason: "stopped" });
   expect(heard).toEqual(["personal: run_ended"]);
+});
+
+test("the copy of a run that was restricted hears only that it ended", async () => {
+  const log = beginRun();
+  isOpen = false;
+  await log.copyWords("m1", "Who earns what?");
+  await log.noteEnd({ reason: "stopped" });
+  expect(heard).toEqual(["personal: run_ended", `${HARBOR}: ended`]);
 });

@@ -9,7 +9,7 @@ import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/e
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
-import { copiesOf, copyEnding } from "./run-copies.ts";
+import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
 import { isOrdered, type RunOrder } from "./run-order.ts";
 import type { RunWorktree } from "./worktree.ts";
 
@@ -121,9 +121,11 @@ export class RunLog {
   }
 
   async #send(event: NewEvent, place: RunPlace): Promise<void> {
+    const isForAll = place === this.#order.place || event.type === "quillmere.session.ended";
     for (let tries = 1, waitMs = 500; tries <= MOST_TRIES; tries += 1) {
       if (!isOrdered(this.#order, this.#env)) return;
       try {
+        if (!isForAll && !(await isOpenToAll(this.#order, this.#env))) return;
         const client = machineAt(place, this.#env);
         await client.mutate("log.append", { events: [event], from: "runtime" });
         return;

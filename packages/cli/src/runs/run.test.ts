@@ -39,6 +39,7 @@ test.skipIf(process.platform === "win32")(
         const work = { requests: [], stops: [], answers: [], cursor: "2" };
         return { result: { data: { ...work, messages: polls++ === 0 ? messages : [] } } };
       },
+      "capture.isOpenToAll": () => ({ result: { data: true } }),
       "runtimes.docs": () =>
         reads++ === 0
           ? { error: { message: "The disk is busy.", code: -32603 } }

@@ -80,12 +80,15 @@ test("the copy of a fork is named by the words that it goes on with", async () =
   await fork.stop();
 });
 
-test("a session that not everybody may read has no copy", async () => {
+test("what is said in a session that not everybody may read is copied nowhere", async () => {
   const source = await ana.send("Salaries are due");
-  await source.hears("You said: Salaries are due");
-  await source.stop();
   const { sessionId } = source;
+  const copy = new SentSession(sessionId, localCalls(ana.env).client(HARBOR));
+  await copy.hears("You said: Salaries are due");
   await ana.client.mutate("sessions.setVisibility", { sessionId, scope: "restricted" });
+  await source.say("Ana earns most");
+  await source.hears("You said: Ana earns most");
+  await source.stop();
   const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
   const fork = new SentSession(intoSessionId, ana.client);
   await fork.say("Who earns what?");
@@ -97,6 +100,10 @@ test("a session that not everybody may read has no copy", async () => {
     expect(await rowIn(HARBOR, next)).toBeDefined();
   }, PATIENCE);
   expect(await rowIn(HARBOR, fork)).toBeUndefined();
+  expect(JSON.stringify(await copy.tail())).not.toContain("Ana earns most");
+  await vi.waitFor(async () => {
+    expect(await rowIn(HARBOR, source)).toMatchObject({ live: false });
+  }, PATIENCE);
   await next.stop();
 });
 

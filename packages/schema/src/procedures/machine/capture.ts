@@ -2,7 +2,7 @@ import { z } from "zod";
 import { ActivityPost } from "../../activity.ts";
 import { CaptureMovesReport, SessionsHeartbeatReport } from "../../events/session-moves.ts";
 import { SteeringBoundary } from "../../events/steering.ts";
-import { harmlessTwice, mutation, SessionInput } from "../procedure.ts";
+import { harmlessTwice, mutation, query, SessionInput } from "../procedure.ts";
 import type { SessionDocRow } from "../session-records.ts";
 
 /** A message that waits for its agent. */
@@ -29,6 +29,8 @@ export const captureProcedures = {
     Handover.extend({ messageIds: z.array(z.string().min(1)).min(1).max(200) }),
   ).answers<null>(),
   "capture.heartbeat": harmlessTwice(mutation(SessionsHeartbeatReport).answers<null>()),
+  /** Whether every member of the workspace may read a session: only then others may get copies. */
+  "capture.isOpenToAll": query(SessionInput).answers<boolean>(),
   "capture.moves": mutation(CaptureMovesReport).answers<null>(),
   /** A message that "capture.handed" does not confirm within 10 s waits again. */
   "capture.takeMessages": mutation(Handover).answers<{ messages: WaitingMessage[] }>(),
