@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const root = import.meta.dirname;
 
@@ -18,6 +19,16 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
+/** It takes as long as all other pages together, and would still run when nothing else is left. */
+const isLongest = ({ moduleId }: TestSpecification) => moduleId.endsWith("/rich-writers.test.tsx");
+
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isLongest), ...sorted.filter((file) => !isLongest(file))];
+  }
+}
+
 export default defineConfig({
   test: {
     // Tests that start real processes pass in seconds, but a busy machine can make them wait.
@@ -29,6 +40,7 @@ export default defineConfig({
     // Most files take less time than a process and all modules anew for each.
     isolate: false,
     setupFiles: "scripts/test-leftovers.ts",
+    sequence: { sequencer: LongestFirst },
     projects: [
       // Projects run in the order of their names: the longest files are in the first.
       {
