@@ -2,7 +2,7 @@ import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import { RichDocEditor } from "@quillmere/ui/knowledge/docs/editor/rich-doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
-import { DocSession } from "@quillmere/ui/knowledge/docs/session.ts";
+import { DocSession, type TextSelection } from "@quillmere/ui/knowledge/docs/session.ts";
 import { useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 
@@ -61,8 +61,8 @@ class Paper {
     this.#onChange(text);
   }
 
-  follow(offset: number, from: string): number {
-    return this.#session.follow(offset, from);
+  follow(selection: TextSelection, from: string): TextSelection {
+    return this.#session.follow(selection, from);
   }
 
   canStep(direction: "back" | "forth"): boolean {
@@ -111,7 +111,7 @@ function Doc({ start }: { start: string }) {
               steps={paper}
               isReadOnly={false}
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
-              follow={(offset, from) => paper.follow(offset, from)}
+              follow={(selection, from) => paper.follow(selection, from)}
               onEdit={(next) => paper.write(next)}
               onSelect={() => {}}
             />

@@ -186,9 +186,14 @@ export class DocSession {
     return true;
   }
 
-  /** Where the person's caret belongs now that stood at an offset of `from`, the text last drawn. */
-  follow(offset: number, from: string): number {
-    return transformPosition(offset, this.#since(from));
+  /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */
+  follow({ anchor, head }: TextSelection, from: string): TextSelection {
+    const since = this.#since(from);
+    // What others write at its edges is not selected.
+    return {
+      anchor: transformPosition(anchor, since, anchor < head),
+      head: transformPosition(head, since, head < anchor),
+    };
   }
 
   /** Takes the stream's list of everybody else who has the doc open. */

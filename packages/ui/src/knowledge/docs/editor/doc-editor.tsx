@@ -158,7 +158,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   steps={engine}
                   isReadOnly={isReadOnly}
                   carets={view.carets}
-                  follow={(offset, from) => engine.follow(offset, from)}
+                  follow={(selection, from) => engine.follow(selection, from)}
                   onEdit={(next, before, selection) => engine.changed(next, selection, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
                 />

@@ -163,9 +163,9 @@ export class DocEngine {
     if (this.canStep(direction) && this.#session.step(direction)) this.#afterChange();
   }
 
-  /** Where the person's caret belongs now that stood at an offset of `from`, the text last drawn. */
-  follow(offset: number, from: string): number {
-    return this.#session.follow(offset, from);
+  /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */
+  follow(selection: TextSelection, from: string): TextSelection {
+    return this.#session.follow(selection, from);
   }
 
   /** The person's caret went somewhere else. */

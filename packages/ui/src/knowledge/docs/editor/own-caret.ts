@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import type { ResolvedPos } from "@tiptap/pm/model";
-import { Selection, type Transaction } from "@tiptap/pm/state";
+import { TextSelection as RichSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { serializeDoc } from "../markdown-bridge.ts";
 import type { TextSelection } from "../session.ts";
@@ -17,23 +17,29 @@ export function selectionIn({ state }: Editor, source: string): TextSelection {
 
 /**
  * What somebody else writes at the caret goes behind it: two who write at one place don't mix. Where the
- * words around the caret were written anew, `find` looks up its place in the Markdown.
+ * words around the selection were written anew, `find` looks up its two ends in the Markdown.
  */
 export function keepCaret(
   transaction: Transaction,
-  { head, empty, $head }: Selection,
-  find: () => number | undefined,
+  selection: Selection,
+  find: () => readonly (number | undefined)[],
 ): void {
-  if (!transaction.docChanged || !empty) return;
+  const { head, empty, $head, $from, $to } = selection;
+  if (!transaction.docChanged || !(selection instanceof RichSelection)) return;
   let isAnew = false;
   // They were made from the end on, so each tells places of the doc before all of them.
   for (const map of transaction.mapping.maps) {
     map.forEach((from, to) => {
-      isAnew ||= from <= $head.end() && to >= $head.start();
+      isAnew ||= from <= $to.end() && to >= $from.start();
     });
   }
-  const found = isAnew ? find() : undefined;
+  const [anchor, found] = isAnew ? find() : [];
   const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  if (!empty) {
+    if (anchor === undefined || found === undefined) return;
+    transaction.setSelection(RichSelection.between(transaction.doc.resolve(anchor), caret));
+    return;
+  }
   if (!caret.parent.inlineContent) return;
   // Blanks just typed come back where the text has lost them, or where somebody's word stands behind them.
   const isSameWord = letterBefore(caret) === letterBefore($head);

@@ -58,8 +58,8 @@ export interface RichDocEditorProps {
   isReadOnly: boolean;
   /** Everyone else's, in `text`. */
   carets: readonly DocCaret[];
-  /** Where in `text` the caret belongs that stood at an offset of `from`, which was `text` before. */
-  follow: (offset: number, from: string) => number;
+  /** Where in `text` the selection belongs that stood so in `from`, which was `text` before. */
+  follow: (selection: TextSelection, from: string) => TextSelection;
   /**
    * Takes the doc's whole new Markdown, and what it was before the person changed it. The selection comes
    * along where both don't tell the place of the change.
@@ -168,8 +168,8 @@ export function RichDocEditor({
     if (isStep.current) showLastChange(tr);
     else {
       keepCaret(tr, editor.state.selection, () => {
-        const { head } = selectionIn(editor, last);
-        return placesOf(text, [followed(head, last)], tr.doc)[0];
+        const { anchor, head } = followed(selectionIn(editor, last), last);
+        return placesOf(text, [anchor, head], tr.doc);
       });
       // Whoever has just pressed Ctrl+B still writes in bold.
       tr.setStoredMarks(storedMarks);

@@ -46,6 +46,7 @@ class Writer {
   readonly engine: DocEngine;
   readonly box = document.body.appendChild(document.createElement("div"));
   readonly #root = createRoot(this.box);
+  readonly #clipboard = new Map<string, string>();
   #events: Parameters<DocStreamConnect>[2] | undefined;
   told = 0;
   readonly me: string;
@@ -112,6 +113,25 @@ class Writer {
       view.dispatch(insert());
     }
   }
+  clip(type: "cut" | "paste") {
+    const data = this.#clipboard;
+    const clipboardData = {
+      clearData: () => data.clear(),
+      setData: (kind: string, text: string) => void data.set(kind, text),
+      getData: (kind: string) => data.get(kind) ?? "",
+    };
+    const event = new Event(type, { bubbles: true, cancelable: true });
+    this.editor.view.dom.dispatchEvent(Object.assign(event, { clipboardData }));
+  }
+  /** Where a text stands in the rich text. */
+  find(text: string): number {
+    let place = -1;
+    this.editor.state.doc.descendants((node, position) => {
+      const index = node.text?.indexOf(text) ?? -1;
+      if (index >= 0) place = position + index;
+    });
+    return place;
+  }
   close() {
     this.#root.unmount();
     this.box.remove();
@@ -127,7 +147,7 @@ function Rich({ engine }: { engine: DocEngine }) {
       steps={engine}
       isReadOnly={view.isReadOnly}
       carets={view.carets}
-      follow={(offset, from) => engine.follow(offset, from)}
+      follow={(selection, from) => engine.follow(selection, from)}
       onEdit={(next, before, selection) => engine.changed(next, selection, before)}
       onSelect={() => undefined}
     />
@@ -283,6 +303,37 @@ test("a caret just moved stays there when somebody's news come at once", async (
   ann.press("er");
   await settle();
   expect(server.text).toBe("Higher tide\n\n## L");
+});
+
+test.each([
+  { text: "High tide at noon", is: "tide Highest  at noonday" },
+  { text: "* High **tide** at noon\n* Low", is: "* **tide** Highest  at noonday\n* Low" },
+])("a word selected in $text can be cut while somebody writes on both sides", async (row) => {
+  const { server, writers, settle } = await open(row.text, "one");
+  const [ann, ben] = writers;
+  const word = ann.find("tide");
+  ann.editor.commands.setTextSelection({ from: word, to: word + "tide".length });
+  for (const [before, letters] of [
+    ["High", "est"],
+    ["noon", "day"],
+  ] as const) {
+    ben.editor.commands.setTextSelection(ben.find(before) + before.length);
+    for (const letter of letters) ben.press(letter);
+  }
+  while (ben.engine.session.pending) {
+    ben.send();
+    ben.hear();
+  }
+  // All at once, as after a short break of the line.
+  while (ann.told < server.landed.length) ann.hear();
+  await rest();
+  ann.clip("cut");
+  await settle();
+  ann.editor.commands.setTextSelection(ann.find("High"));
+  ann.clip("paste");
+  ann.press(" ");
+  await settle();
+  expect(server.text).toBe(row.is);
 });
 
 test("what is typed after Ctrl+B is bold, also when somebody's news come in between", async () => {
