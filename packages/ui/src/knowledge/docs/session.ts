@@ -13,7 +13,7 @@ import {
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
 import { UndoSteps } from "./undo-steps.ts";
-import { WholeWords } from "./whole-words.ts";
+import { cutMeanwhile, WholeWords } from "./whole-words.ts";
 
 /** Landed edits that are remembered: a caret that was reported before them is not placed. */
 export const LANDED_MAX = 500;
@@ -88,12 +88,15 @@ export class DocSession {
    * heard it: it lands once.
    */
   inflight: DocEdit | undefined;
+  /** The server's text at `revision`; not known where an earlier session's edits are on top. */
+  #landedText: string | undefined;
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
 
   constructor({ me, send, makeId = newClientOpId, unsent, before, ...start }: DocSessionOptions) {
     const { text, revision } = unsent ?? start;
     this.text = text;
+    this.#landedText = unsent ? undefined : text;
     this.#me = me;
     this.inflight = unsent?.inflight;
     this.#nextId = unsent?.nextId ?? makeId();
@@ -167,6 +170,8 @@ export class DocSession {
   receive({ revision, op, principalId, clientOpId }: DocOpFrame): boolean {
     if (revision <= this.revision) return false;
     if (revision !== this.revision + 1 || !isTextOp(op)) throw new OtError("an edit is missing");
+    const before = this.#landedText;
+    this.#landedText = before === undefined ? undefined : apply(before, op);
     const isMine = this.#me === "" || principalId === this.#me;
     if (isMine && clientOpId === this.inflight?.clientOpId) {
       this.inflight = undefined;
@@ -174,7 +179,10 @@ export class DocSession {
       this.#remember(revision, op);
       return false;
     }
-    const onScreen = this.#client.applyRemote(op);
+    const mine = this.#client.unacknowledged;
+    const cut = before === undefined ? [] : cutMeanwhile(before, op, mine);
+    const onScreen = compose(this.#client.applyRemote(op), cut);
+    this.#client.applyLocal(cut);
     this.#remember(revision, op);
     this.#noteUndrawn(onScreen);
     this.text = apply(this.text, onScreen);
