@@ -69,9 +69,7 @@ test("the copy of a fork is named by the words that it goes on with", async () =
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
-  const { sessionId } = source;
-  const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
-  const fork = new SentSession(intoSessionId, ana.client);
+  const fork = await source.fork();
   await fork.say("And the moon");
   await fork.hears("You said: And the moon");
   await vi.waitFor(async () => {
@@ -89,8 +87,7 @@ test("what is said in a session that not everybody may read is copied nowhere", 
   await source.say("Ana earns most");
   await source.hears("You said: Ana earns most");
   await source.stop();
-  const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
-  const fork = new SentSession(intoSessionId, ana.client);
+  const fork = await source.fork();
   await fork.say("Who earns what?");
   await fork.hears("You said: Who earns what?");
   await fork.stop();

@@ -139,6 +139,13 @@ export class SentSession {
     });
   }
 
+  /** A new session that goes on from here. */
+  async fork(): Promise<SentSession> {
+    const { sessionId } = this;
+    const { intoSessionId } = await this.#client.mutate("sessions.fork", { sessionId });
+    return new SentSession(intoSessionId, this.#client);
+  }
+
   async interrupt(): Promise<void> {
     await this.#client.mutate("terminal.interrupt", { sessionId: this.sessionId });
   }

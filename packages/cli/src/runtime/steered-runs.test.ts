@@ -6,7 +6,7 @@ import { appendAct } from "@quillmere/backend/store/acts.ts";
 import { openStore } from "@quillmere/backend/store/open-store.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { PATIENCE } from "../made-person.ts";
-import { MadeRuntime, SentSession } from "./made-runtime.ts";
+import { MadeRuntime } from "./made-runtime.ts";
 
 const ana = new MadeRuntime();
 beforeAll(() => ana.beginWithAgent());
@@ -128,9 +128,7 @@ test.concurrent("a fork goes on with what was said in its source", async () => {
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
-  const { sessionId } = source;
-  const { intoSessionId } = await ana.client.mutate("sessions.fork", { sessionId });
-  const fork = new SentSession(intoSessionId, ana.client);
+  const fork = await source.fork();
   await fork.say("What are your instructions?");
   const path = await fork.toldToRead();
   const earlier = "Person: Ropes are green\n\nClaude Code: You said: Ropes are green";

@@ -180,7 +180,14 @@ async function open(text: string, where: "one" | "own") {
       await rest();
     }
   };
-  return { server, writers, settle };
+  /** Everybody has each key before the next one is pressed. */
+  const type = async (writer: Writer, keys: Iterable<string>) => {
+    for (const key of keys) {
+      writer.press(key);
+      await settle();
+    }
+  };
+  return { server, writers, settle, type };
 }
 
 const DOCS = [
@@ -251,15 +258,12 @@ test("two who begin to write in a new heading put no blank between their words",
 });
 
 test("a blank at the end of a line stays one while somebody writes in the same line", async () => {
-  const { server, writers, settle } = await open("High tide\n\n##", "one");
+  const { server, writers, settle, type } = await open("High tide\n\n##", "one");
   const [ann, ben] = writers;
   ann.editor.commands.setTextSelection("High tide".length + 1);
   ben.editor.commands.setTextSelection(1);
   ann.press(" ");
-  for (const letter of "At noon: ") {
-    ben.press(letter);
-    await settle();
-  }
+  await type(ben, "At noon: ");
   ann.press("x");
   await settle();
   expect(server.text).toBe("At noon: High tide x\n\n##");
@@ -274,14 +278,11 @@ test.each([
   { text: "> - High tide", typed: "at noon", is: "> - High tide and at noon" },
   { text: "1. High tide\n\n\n", typed: "at noon", is: "1. High tide and at noon\n\n\n" },
 ])("whoever writes on behind a blank just typed in $text leaves it there", async (row) => {
-  const { server, writers, settle } = await open(row.text, "one");
+  const { server, writers, type } = await open(row.text, "one");
   const write = async (writer: (typeof writers)[number], text: string) => {
     const line = writer.editor.state.doc.child(0);
     writer.editor.commands.setTextSelection(Selection.atEnd(line).head + 1);
-    for (const key of text) {
-      writer.press(key);
-      await settle();
-    }
+    await type(writer, text);
   };
   await write(writers[0], " and ");
   await write(writers[1], row.typed);
@@ -393,18 +394,12 @@ test.each([
   { text: "| a |\n| --- |", keys: "b", is: "| ba |\n| --- |" },
 ])("$keys makes $is, without the line that the editor keeps below", async (row) => {
   const { text = "", keys, is } = row;
-  const { server, writers, settle } = await open(text, "one");
-  const press = async (all: readonly string[]) => {
-    for (const key of all) {
-      writers[0].press(key);
-      await settle();
-    }
-  };
-  await press(keysIn(keys));
+  const { server, writers, type } = await open(text, "one");
+  await type(writers[0], keysIn(keys));
   expect(server.text).toBe(is);
-  await press(Array.from({ length: 20 }, () => "<Ctrl+z>"));
+  await type(writers[0], keysIn("<Ctrl+z>".repeat(20)));
   expect(server.text).toBe(text);
-  await press(Array.from({ length: 20 }, () => "<Ctrl+Shift+z>"));
+  await type(writers[0], keysIn("<Ctrl+Shift+z>".repeat(20)));
   expect(server.text).toBe(is);
   const [mine, others] = writers.map(({ editor }) => editor.state.doc.toString());
   expect(mine).toBe(others);
