@@ -101,6 +101,8 @@ test.each([
   "[https://a.example](https://a.example)[more](b) and https://c.example",
   "- one\n  1986\\. two  \n  1987\\. three",
   "# Name <sup>[![Badge][b]][c]</sup>\n\n[b]: d\n[c]: e",
+  "<https://a.example/b>`.` or <https://a.example/c>d, (https://a.example/e).",
+  "**one** [**two**](a)three _fo**u**r_",
 ])("what was written reads back as the same doc: %j", (text) => {
   const doc = parseDoc(text);
   const read = parseDoc(serializeDoc(doc));
@@ -183,6 +185,7 @@ test.each([
 
 test.each([
   { words: [["「強調」", "bold"], ["は"]], is: "「**強調**」は" },
+  { words: [["two", "bold", "code"], ["three"]], is: "`two`three" },
   {
     words: [
       ["![a ", "docLiteral"],

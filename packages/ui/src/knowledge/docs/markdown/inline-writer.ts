@@ -17,19 +17,24 @@ export interface InlineForm {
   isOneLine: boolean;
   /** Whether what the editor has no form for is written as it stands. */
   hasLiterals: boolean;
+  /**
+   * For emphasis that touches other letters or emphasis, where the usual signs may count as text: it stands
+   * inside of links, and slanted words have signs of their own.
+   */
+  isClose?: boolean;
 }
 
 /** The words of a block with their marks. */
 export function inlineMarkdown(block: RichNode, form: InlineForm): string {
-  const { escaped, isOneLine, hasLiterals } = form;
-  const line = new InlineWriter();
+  const { escaped, isOneLine, hasLiterals, isClose = false } = form;
+  const line = new InlineWriter(isClose ? { ...DELIMITERS, italic: "_" } : DELIMITERS);
   const { children } = block;
   children.forEach((node, index) => {
-    const reach = (mark: Mark) => reachOf(mark, children, index);
+    const reach = (mark: Mark) =>
+      isClose && isLink(mark) ? Number.POSITIVE_INFINITY : reachOf(mark, children, index);
     const marks = node.marks.filter(isDelimited).sort((one, other) => reach(other) - reach(one));
-    // An address reaches up to the next blank, over the signs of other marks too.
-    const isLast = !children[index + 1]?.marks.some(isDelimited);
-    const isBare = isLast && isBareLink(node) && marks.every((mark) => reach(mark) === index + 1);
+    if (isClose && linkOf(node) !== linkOf(children[index - 1])) line.setMarks([]);
+    const isBare = isBareLink(node) && endsThere(children.slice(index + 1, index + 3));
     line.setMarks(isBare ? [] : marks);
     const isLineStart = !isOneLine && line.isAtLineStart;
     if (node.type.name === "docSession") line.add(`session:${node.attrs.sessionId}`);
@@ -42,7 +47,20 @@ export function inlineMarkdown(block: RichNode, form: InlineForm): string {
   return line.text;
 }
 
-const isDelimited = ({ type }: Mark) => type.name === "link" || type.name in DELIMITERS;
+const isLink = ({ type }: Mark) => type.name === "link";
+const isDelimited = (mark: Mark) => isLink(mark) || mark.type.name in DELIMITERS;
+const linkOf = (node?: RichNode) => node?.marks.find(isLink);
+
+/** An address reaches up to the next blank, over the signs of marks too, but for those of a sentence's end. */
+function endsThere(next: readonly RichNode[]): boolean {
+  const text = next.map((node) => {
+    if (node.type.name === "hardBreak") return " ";
+    return node.marks.some((mark) => isDelimited(mark) || mark.type.name === "code")
+      ? "a"
+      : (node.text ?? "a");
+  });
+  return /^[^\s<\p{L}\p{N}/]*(?:[\s<]|$)/u.test(text.join(""));
+}
 
 const hasMark = (node: RichNode, name: string) => node.marks.some(({ type }) => type.name === name);
 
@@ -54,7 +72,7 @@ function reachOf(mark: Mark, nodes: readonly RichNode[], from: number): number {
 
 /** Whether a link is an address that readers of Markdown link by themselves. */
 export function isBareLink({ marks, text: words = "" }: RichNode): boolean {
-  const link = marks.find(({ type }) => type.name === "link");
+  const link = marks.find(isLink);
   if (!link || marks.length > 1 || link.attrs.title) return false;
   const text = words.replaceAll(SENTINELS, "");
   const { href } = link.attrs;
@@ -84,12 +102,17 @@ const BLANK_END = /(?:\s|<br>)+$/;
 
 /** Marks begin and end at words, never at a blank: "** bold**" would stay as it is. */
 class InlineWriter {
+  readonly #delimiters: Record<string, string>;
   #done = "";
   /** The last words and the blanks behind them. Whoever looked at all of a long text each time would be slow. */
   #end = "";
   #open: Mark[] = [];
   /** These open with the next word. */
   #waiting: Mark[] = [];
+
+  constructor(delimiters: Record<string, string>) {
+    this.#delimiters = delimiters;
+  }
 
   get text(): string {
     return this.#done + this.#end;
@@ -122,7 +145,7 @@ class InlineWriter {
       this.#done += this.#end;
       this.#end = "";
     }
-    for (const mark of this.#waiting) this.#end += DELIMITERS[mark.type.name] ?? "[";
+    for (const mark of this.#waiting) this.#end += this.#delimiters[mark.type.name] ?? "[";
     this.#open.push(...this.#waiting);
     this.#waiting = [];
     this.#end += text;
@@ -134,7 +157,7 @@ class InlineWriter {
     const ends = this.#open
       .splice(from)
       .reverse()
-      .map((mark) => DELIMITERS[mark.type.name] ?? `](${addressOf(mark)})`);
+      .map((mark) => this.#delimiters[mark.type.name] ?? `](${addressOf(mark)})`);
     this.#end = words + ends.join("") + blanks;
   }
 }

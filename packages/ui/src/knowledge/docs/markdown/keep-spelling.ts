@@ -59,7 +59,7 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
 const isInWord = (before: string, { from, to, text }: TextEdit) =>
   from > 0 &&
   LETTERS.test(before.slice(from - 1, to) + text) &&
-  before.lastIndexOf("[", from) <= before.lastIndexOf("]", from);
+  before.lastIndexOf("[", from - 1) <= before.lastIndexOf("]", from - 1);
 
 const aloneIn = ({ alone }: Piece, text: string) => alone?.(text) ?? text;
 

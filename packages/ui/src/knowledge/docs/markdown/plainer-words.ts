@@ -1,6 +1,7 @@
 import { Fragment, type Node as RichNode } from "@tiptap/pm/model";
 
 const EMPHASIS = new Set(["bold", "italic", "strike", "underline"]);
+const SIGNED = new Set(["link", "code"]);
 const EDGES = /^(\p{P}*)(.*?)(\p{P}*)$/su;
 
 /**
@@ -18,7 +19,11 @@ export function plainerWords(block: RichNode): RichNode {
       words.push(node);
     }
   }
-  return block.copy(Fragment.from(words.flatMap(withPlainEdges)));
+  const isClose = (index: number) =>
+    /[\p{L}\p{N}]$/u.test(words[index - 1]?.text ?? "") ||
+    /^[\p{L}\p{N}]/u.test(words[index + 1]?.text ?? "");
+  const plainer = words.flatMap((node, index) => (isClose(index) ? withPlainEdges(node) : [node]));
+  return block.copy(Fragment.from(plainer));
 }
 
 const isLiteral = ({ marks }: RichNode) => marks.some(({ type }) => type.name === "docLiteral");
@@ -26,6 +31,8 @@ const isLiteral = ({ marks }: RichNode) => marks.some(({ type }) => type.name ==
 function withPlainEdges(node: RichNode): RichNode[] {
   if (!node.text || isLiteral(node)) return [node];
   const plain = node.marks.filter(({ type }) => !EMPHASIS.has(type.name));
+  // Links and code begin and end with signs of their own.
+  if (node.marks.some(({ type }) => SIGNED.has(type.name))) return [node.mark(plain)];
   const [, before, words, after] = EDGES.exec(node.text) ?? [];
   return [
     { text: before, marks: plain },

@@ -21,6 +21,12 @@ test.each([
     is: "* See [all the docs][the docs] and [more]\n\n[the docs]: a\n[more]: b\n",
   },
   {
+    what: "a link stays one when a letter comes to its last word",
+    source: "* See [the docs][] and more\n\n[the docs]: a\n",
+    edit: ["the docs", "the docss"],
+    is: "* See [the docss][the docs] and more\n\n[the docs]: a\n",
+  },
+  {
     what: "a new item looks like the others",
     source: "  * one\n\n  * two\n    * three\n",
     edit: ["\n  - three", "\n  - three\n- four"],

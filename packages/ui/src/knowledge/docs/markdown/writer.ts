@@ -120,10 +120,12 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
   const isPlain = !MAY_BE_MARKUP.test(text) && !block.children.some(hasSignAtEdge);
   if (isPlain) return inlineMarkdown(block, { ...form, escaped: (all) => all });
   const spelled = (words: RichNode, isSame: typeof readsAs) => {
-    for (const escaped of ESCAPES) {
-      const markdown = inlineMarkdown(words, { ...form, escaped });
-      const read = blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema);
-      if (isSame(read, words)) return markdown;
+    for (const isClose of [false, true]) {
+      for (const escaped of ESCAPES) {
+        const markdown = inlineMarkdown(words, { ...form, escaped, isClose });
+        const read = blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema);
+        if (isSame(read, words)) return markdown;
+      }
     }
     return undefined;
   };
@@ -137,9 +139,9 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
   );
 }
 
-/** Emphasis that begins or ends there may be none, as in "**(a)**b". */
+/** Emphasis that begins or ends there may be none, as in "**(a)**b" and "**`a`**b". */
 const hasSignAtEdge = ({ marks, text = "" }: RichNode) =>
-  marks.length > 0 && /^\p{P}|\p{P}$/u.test(text);
+  marks.length > 1 || (marks.length > 0 && /^\p{P}|\p{P}$/u.test(text));
 
 /** What somebody reads who opens the doc. Nothing when it changes what follows, as half a comment does. */
 function blocksOf(markdown: string, schema: Schema): RichNode[] {
@@ -180,8 +182,11 @@ function gist(block: RichNode): string {
   return text.replaceAll(/ +/g, " ").trim();
 }
 
+/** In an address a backslash would be a part of it. */
+const SIGN = /((?:https?:\/\/|www\.)[^\s<]*[\p{L}\p{N}/])|[\\`*_[\]~<]|&(?=[#\w]+;)|\+(?=\+)/gu;
+
 function escapeAll(text: string): string {
-  return text.replaceAll(/[\\`*_[\]~<]|&(?=[#\w]+;)|\+(?=\+)/g, "\\$&");
+  return text.replaceAll(SIGN, (sign, address) => address ?? `\\${sign}`);
 }
 
 /** "1986. A year" in the middle of a paragraph is a new list only where that stands in a list itself. */
