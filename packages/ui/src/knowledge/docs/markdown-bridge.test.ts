@@ -213,6 +213,24 @@ test.each(["End\n  ", "End \n\t", "> End\n>  "])(
   },
 );
 
+test("an address among signs that count as text ends where it did", () => {
+  const { schema } = parseDoc("").type;
+  const words = schema.text("fetch(`https://a.example/b_c)`)");
+  const read = parseDoc(
+    serializeDoc(schema.node("doc", null, [schema.node("paragraph", null, words)])),
+  );
+  expect(read.textContent).toBe(words.text);
+  expect(read.firstChild?.child(1).marks[0]?.attrs.href).toBe("https://a.example/b_c");
+});
+
+test("a heading may end in the sign that headings begin with", () => {
+  const { schema } = parseDoc("").type;
+  const heading = schema.node("heading", { level: 2 }, schema.text("Tides in *C* #"));
+  expect(parseDoc(serializeDoc(schema.node("doc", null, heading))).firstChild?.eq(heading)).toBe(
+    true,
+  );
+});
+
 test("only what needs a backslash gets one", () => {
   const plain = "2 * 3 * 4, snake_case_here, 50% [sic] & more. See https://a.example/b_c_d!";
   expect(serializeDoc(parseDoc(plain))).toBe(plain);

@@ -2,6 +2,7 @@ import type { Editor } from "@tiptap/core";
 import type { ResolvedPos } from "@tiptap/pm/model";
 import { TextSelection as RichSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
+import { isTableCell } from "../markdown/table-cells.ts";
 import { serializeDoc } from "../markdown-bridge.ts";
 import type { TextSelection } from "../session.ts";
 
@@ -42,7 +43,7 @@ export function keepCaret(
   }
   if (!caret.parent.inlineContent) return;
   // Blanks just typed come back where the text has lost them, or where somebody's word stands behind them.
-  const isSameWord = letterBefore(caret) === letterBefore($head);
+  const isSameWord = letterBefore(caret) === letterBefore($head) || isCellEnd(caret);
   const blank = blankBefore(caret) || !isSameWord ? "" : blankBefore($head);
   const after = caret.nodeAfter?.text ?? "";
   const isThere = after.startsWith(blank) && !/^\S/.test(after.slice(blank.length));
@@ -52,6 +53,9 @@ export function keepCaret(
 
 const blankBefore = ({ nodeBefore }: ResolvedPos) =>
   BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
+
+/** Markdown has no blanks there, so others write in front of them. */
+const isCellEnd = (caret: ResolvedPos) => caret.pos === caret.end() && isTableCell(caret.node(-1));
 
 const letterBefore = ({ nodeBefore }: ResolvedPos) => nodeBefore?.text?.trimEnd().at(-1);
 

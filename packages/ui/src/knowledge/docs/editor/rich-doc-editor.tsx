@@ -164,7 +164,7 @@ export function RichDocEditor({
     source.current = text;
     isOwn.current = false;
     const { tr, schema, storedMarks } = editor.state;
-    replaceChanged(tr, parseDoc(text, schema));
+    replaceChanged(tr, parseDoc(text, schema), !isStep.current);
     if (isStep.current) showLastChange(tr);
     else {
       keepCaret(tr, editor.state.selection, () => {

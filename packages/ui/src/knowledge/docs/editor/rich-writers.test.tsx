@@ -232,7 +232,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 test.each([
   { what: "the same letter", first: ["L", "L"], next: ["ast", "ow"], is: "## Last Low" },
   { what: "a blank alone", first: [" ", "L"], next: ["A", "ow"], is: "## ALow" },
-  { what: "a letter and a blank", first: ["A ", "L"], next: ["line", "ow"], is: "## A line Low" },
+  { what: "a letter and a blank", first: ["A ", "L"], next: ["line", "ow"], is: "## A Low line" },
 ])("$what typed at one place at once leave each caret behind its own", async (typing) => {
   const { server, writers, settle } = await open("##\n\nEnd", "one");
   const press = (texts: readonly string[]) => {
@@ -276,6 +276,8 @@ test.each([
   { text: "* Low\n* High tide", typed: "at noon", is: "* Low\n* High tide and at noon" },
   { text: "- [ ] High tide\n\nEnd", typed: "at noon", is: "- [ ] High tide and at noon\n\nEnd" },
   { text: "> - High tide", typed: "at noon", is: "> - High tide and at noon" },
+  { text: "# High tide", typed: "at noon", is: "# High tide and at noon" },
+  { text: "High tide\n===\nEnd", typed: "at noon", is: "High tide and at noon\n===\nEnd" },
   { text: "1. High tide\n\n\n", typed: "at noon", is: "1. High tide and at noon\n\n\n" },
 ])("whoever writes on behind a blank just typed in $text leaves it there", async (row) => {
   const { server, writers, type } = await open(row.text, "one");
@@ -289,6 +291,18 @@ test.each([
   expect(server.text).toBe(row.is);
   const [mine, others] = writers.map(({ editor }) => editor.state.doc.toString());
   expect(mine).toBe(others);
+});
+
+test("in a table each goes on behind their own blank", async () => {
+  const { server, writers, type } = await open("| High tide |\n| --- |", "one");
+  for (const { editor } of writers) editor.commands.setTextSelection(4 + "High tide".length);
+  await type(writers[0], " ");
+  await type(writers[1], "s");
+  await type(writers[0], "low");
+  expect(server.text).toBe("| High tides low |\n| --- |");
+  await type(writers[0], " ");
+  await type(writers[0], ["<Ctrl+z>"]);
+  expect(writers[0].editor.state.doc.textContent).toBe("High tides low");
 });
 
 test("a caret just moved stays there when somebody's news come at once", async () => {

@@ -11,7 +11,7 @@ const MARKS = /^[ \t]*(?:(?:[*-]|\d+[.)])(?:[ \t]+|$))+/gm;
 /** The same text in two spellings costs far less to compare than as many other words would. */
 const WORD_MAX_CELLS = 50_000_000;
 const LETTERS = /^[\p{L}\p{N}]+$/u;
-const WORD = /[\p{L}\p{N}]+|\s+|./gsu;
+const WORD = /[\p{L}\p{N}]+|[^\S\n]+|./gsu;
 
 /** A piece that the doc spells otherwise than the editor, before and after an edit of the editor's. */
 interface Respelled {

@@ -40,8 +40,27 @@ const underline: TokenizerAndRendererExtension = {
 const UNDERLINE_TOKEN = new RegExp(`^${UNDERLINE}`);
 const marked = new Marked({
   extensions: [session, underline],
-  tokenizer: { list: readList, def: readDefinition },
+  tokenizer: {
+    list: readList,
+    def: readDefinition,
+    heading(text) {
+      return withEndBlank(this, Tokenizer.prototype.heading.call(this, text));
+    },
+    lheading(text) {
+      return withEndBlank(this, Tokenizer.prototype.lheading.call(this, text));
+    },
+  },
 });
+
+/** The Markdown reader leaves out the blanks behind a heading, where somebody may be about to write on. */
+function withEndBlank({ lexer }: Tokenizer, heading?: Tokens.Heading): Tokens.Heading | undefined {
+  const { raw = "", text } = heading ?? {};
+  const end = text && raw.slice(raw.lastIndexOf(text) + text.length);
+  const [blank = ""] = /^[^\S\n]+(?=\n|$)/.exec(end ?? "") ?? [];
+  const words = blank && lexer.inlineQueue.findLast(({ tokens }) => tokens === heading?.tokens);
+  if (words) words.src += blank;
+  return heading;
+}
 
 /**
  * The Markdown reader takes a list for words while its first item is only a mark and a blank. Those behind

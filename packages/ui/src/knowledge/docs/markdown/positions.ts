@@ -12,9 +12,8 @@ import { inWindowsLines } from "./text-edit.ts";
 /** The marks that a line begins with: "## ", "- [ ] ", "> 1. ". */
 const BLOCK_PREFIX =
   /^(?:[ \t]*(?:#{1,6}[ \t]+|[-*+][ \t]+(?:\[[ xX]\][ \t]+)?|\d{1,9}[.)][ \t]+|>[ \t]?))*/;
-/** The words of a paragraph go on in a line that begins so. */
-const NEXT_WORDS = /^\n[ \t>]*(?!(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t])[^\s>]/;
-const HEADING = /^[ \t>]*(?:(?:[-*+]|\d{1,9}[.)])[ \t]+)*#{1,6}[ \t]/;
+/** The words of a paragraph go on in a line that begins so: with no mark, and not to underline a heading. */
+const NEXT_WORDS = /^\n[ \t>]*(?!(?:[-*+]|\d{1,9}[.)]|#{1,6})[ \t]|(?:=+|-+)[ \t]*(?:\n|$))[^\s>]/;
 const SESSION = /session:[0-9a-f-]{36}/gi;
 const EMPHASIS = "*_~+`";
 
@@ -25,8 +24,8 @@ export function settle(source: string, offset: number): number {
   const end = source.indexOf("\n", at);
   const line = source.slice(start, end < 0 ? source.length : end);
   const words = start + (BLOCK_PREFIX.exec(line)?.[0].length ?? 0);
-  // Blanks at the end of a line are text only behind a block's last word, and in no heading.
-  const hasBlanks = !HEADING.test(line) && !NEXT_WORDS.test(source.slice(start + line.length));
+  // Blanks at the end of a line are text only behind a block's last word.
+  const hasBlanks = !NEXT_WORDS.test(source.slice(start + line.length));
   at = Math.max(words, Math.min(at, start + (hasBlanks ? line : line.trimEnd()).length));
   for (const { index, 0: name } of line.matchAll(SESSION)) {
     const from = start + index;

@@ -15,14 +15,17 @@ function withSpaceTyped(markdown: string) {
 }
 
 test.each([
-  { where: "the same paragraph", mine: "high tide", theirs: "At noon: high tide" },
-  { where: "the same list", mine: "- low\n- high tide", theirs: "- very low\n- high tide" },
   {
-    where: "a table beside it",
+    where: "the same cell",
+    mine: "| high tide |\n|---|",
+    theirs: "| At noon: high tide |\n|---|",
+  },
+  {
+    where: "a cell above it",
     mine: "| a |\n|---|\n| high tide |",
     theirs: "| b |\n|---|\n| high tide |",
   },
-])("a space just typed stays when somebody else writes in $where", ({ mine, theirs }) => {
+])("a space just typed in a cell stays when somebody else writes in $where", ({ mine, theirs }) => {
   const change = new Transform(withSpaceTyped(mine));
   replaceChanged(change, parseDoc(theirs));
   expect(change.doc.textContent).toMatch(/high tide $/);

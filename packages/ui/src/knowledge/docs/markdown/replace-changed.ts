@@ -1,6 +1,7 @@
 import { lcsSteps } from "@quillmere/changes/lcs.ts";
 import { Fragment, type Node as RichNode, type Slice } from "@tiptap/pm/model";
 import type { Transform } from "@tiptap/pm/transform";
+import { isTableCell } from "./table-cells.ts";
 import { blockMarkdown } from "./writer.ts";
 
 interface Replacement {
@@ -11,18 +12,23 @@ interface Replacement {
 
 /**
  * Makes a doc say what another one says that was read from Markdown. Each block changes for itself and
- * only where it differs, so a caret in any other stays where it is. Markdown cannot hold everything that
- * is on its way, such as a space just typed at the end of a line: that outlives other people's edits.
+ * only where it differs, so a caret in any other stays where it is. Markdown cannot hold every blank that was
+ * just typed, such as one at the end of a cell: with `keepsBlanks` those outlive other people's edits.
  */
-export function replaceChanged(change: Transform, next: RichNode): void {
+export function replaceChanged(change: Transform, next: RichNode, keepsBlanks = true): void {
   // From the end, so that the places of the others stay.
-  for (const { from, to, slice } of replacementsIn(change.doc, next, 0).reverse()) {
+  for (const { from, to, slice } of replacementsIn(change.doc, next, 0, keepsBlanks).reverse()) {
     change.replace(from, to, slice);
   }
 }
 
 /** `start` is where the first child of `mine` stands. */
-function replacementsIn(mine: RichNode, read: RichNode, start: number): Replacement[] {
+function replacementsIn(
+  mine: RichNode,
+  read: RichNode,
+  start: number,
+  keepsBlanks: boolean,
+): Replacement[] {
   let at = start;
   return stretchesOf(mine.children, read.children).flatMap(({ old, fresh }) => {
     const from = at;
@@ -35,9 +41,10 @@ function replacementsIn(mine: RichNode, read: RichNode, start: number): Replacem
       place += block.nodeSize;
       if (saySame(block, other)) return [];
       if (!block.isTextblock && block.sameMarkup(other)) {
-        return replacementsIn(block, other, begin + 1);
+        return replacementsIn(block, other, begin + 1, keepsBlanks);
       }
-      const kept = block.type === other.type ? withMargins(block, other) : other;
+      const hasMargins = keepsBlanks && block.type === other.type;
+      const kept = hasMargins ? withMargins(block, other, isTableCell(mine)) : other;
       return smallest([block], read.copy(Fragment.from(kept)), begin);
     });
   });
@@ -117,8 +124,11 @@ function smallest(old: readonly RichNode[], fresh: RichNode, at: number): Replac
   return [{ from: at + start, to: at + ends.a + overlap, slice }];
 }
 
-/** The blanks around the words, where Markdown has lost them. They go when other words stand beside them now. */
-function withMargins(mine: RichNode, read: RichNode): RichNode {
+/**
+ * The blanks around the words, where Markdown has lost them: in front of them, and at the end of a cell. They
+ * go when other words stand beside them now.
+ */
+function withMargins(mine: RichNode, read: RichNode, isInCell: boolean): RichNode {
   if (read.type.spec.code) return read;
   const blank = (text: string, node: RichNode | null) =>
     text ? Fragment.from(mine.type.schema.text(text, node?.marks)) : Fragment.empty;
@@ -126,7 +136,7 @@ function withMargins(mine: RichNode, read: RichNode): RichNode {
   const [, before = "", word = ""] = /^([^\S\n]+)(\S+)/.exec(first?.text ?? "") ?? [];
   const [, end = "", after = ""] = /(\S+)([^\S\n]+)$/.exec(last?.text ?? "") ?? [];
   const isFirst = read.firstChild?.text?.startsWith(word);
-  const isLast = end && read.lastChild?.text?.endsWith(end);
+  const isLast = isInCell && end && read.lastChild?.text?.endsWith(end);
   const words = isLast ? read.content.append(blank(after, last)) : read.content;
   return read.copy(isFirst ? blank(before, first).append(words) : words);
 }

@@ -21,8 +21,10 @@ export const DocTableCell = TableCell.extend({
   ],
 });
 
-function isInCell({ selection: { $head } }: EditorState): boolean {
-  const { tableRole } = $head.node(-1)?.type.spec ?? {};
+const isInCell = ({ selection: { $head } }: EditorState) => isTableCell($head.node(-1));
+
+export function isTableCell(node?: RichNode): boolean {
+  const { tableRole } = node?.type.spec ?? {};
   return tableRole === "cell" || tableRole === "header_cell";
 }
 

@@ -28,9 +28,13 @@ function writeBlock(node: RichNode): string {
   switch (node.type.name) {
     case "paragraph":
       return wordsMarkdown(node);
-    case "heading":
+    case "heading": {
+      const words = wordsMarkdown(node, true);
       // The blank is there before any words are, or each of two who begin to write would send one.
-      return `${"#".repeat(node.attrs.level)} ${wordsMarkdown(node, true).trimEnd()}`;
+      const line = `${"#".repeat(node.attrs.level)} ${words.trim() && words}`;
+      // Signs that end it would be no words.
+      return line.replace(/(?<=\s)#+\s*$/, "\\$&");
+    }
     case "horizontalRule":
       return "---";
     case "codeBlock":
@@ -123,7 +127,7 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
     for (const isClose of [false, true]) {
       for (const escaped of ESCAPES) {
         const markdown = inlineMarkdown(words, { ...form, escaped, isClose });
-        const read = blocksOf(isOneLine ? `# ${markdown}` : markdown, block.type.schema);
+        const read = blocksOf(isOneLine ? `# ${markdown} #` : markdown, block.type.schema);
         if (isSame(read, words)) return markdown;
       }
     }
@@ -149,7 +153,7 @@ function blocksOf(markdown: string, schema: Schema): RichNode[] {
   return blocks.pop()?.textContent === "Next" ? blocks : [];
 }
 
-/** A cell is read as a heading, which has one line too. */
+/** A cell is read as a heading, which has one line too. It may end in "#". */
 const readsAs = ([read, ...others]: readonly RichNode[], block: RichNode) =>
   read !== undefined &&
   others.length === 0 &&
@@ -182,11 +186,16 @@ function gist(block: RichNode): string {
   return text.replaceAll(/ +/g, " ").trim();
 }
 
-/** In an address a backslash would be a part of it. */
-const SIGN = /((?:https?:\/\/|www\.)[^\s<]*[\p{L}\p{N}/])|[\\`*_[\]~<]|&(?=[#\w]+;)|\+(?=\+)/gu;
+/** An address, up to its last letter, or a sign. */
+const SIGN = /(?:https?:\/\/|www\.)[^\s<>]*[\p{L}\p{N}/]|[\\`*_[\]~<]|&(?=[#\w]+;)|\+(?=\+)/gu;
 
+/** Up to the next blank a backslash would be a part of the address. */
 function escapeAll(text: string): string {
-  return text.replaceAll(SIGN, (sign, address) => address ?? `\\${sign}`);
+  return text.replaceAll(SIGN, (sign, at) => {
+    if (sign.length === 1) return `\\${sign}`;
+    const hasSigns = /^[^\s<]*[\\`*_[\]~]/.test(text.slice(at + sign.length));
+    return hasSigns && sign.startsWith("http") ? `<${sign}>` : sign;
+  });
 }
 
 /** "1986. A year" in the middle of a paragraph is a new list only where that stands in a list itself. */
