@@ -6,6 +6,7 @@ import { SessionTitle, type SessionTitleProps } from "./session-title.tsx";
 
 afterEach(() => {
   cleanup();
+  localStorage.clear();
   vi.useRealTimers();
 });
 
@@ -65,7 +66,8 @@ test("the menu's keys press the button that ends the run, but not from behind a 
 
 function openTitle(props: Partial<SessionTitleProps>) {
   const rename = vi.fn(async () => {});
-  const given = { title: "Mend totals", named: false, automatic: "Totals are off", rename };
+  const title = { title: "Mend totals", named: false, automatic: "Totals are off" };
+  const given = { ...title, draftKey: "name", rename };
   render(<SessionTitle {...given} {...props} />);
   fireEvent.keyDown(document.body, { key: "F2" });
   const field = screen.getByRole("textbox", { name: "Session name" });
@@ -97,6 +99,17 @@ test("an empty name brings the automatic title back, and an unchanged one asks n
   const unnamed = openTitle({});
   unnamed.write("");
   expect(unnamed.rename).not.toHaveBeenCalled();
+});
+
+test("a name that was typed when its window went stands in its field again", () => {
+  openTitle({});
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Session name" });
+  fireEvent.change(field(), { target: { value: "Round on" } });
+  cleanup();
+  const given = { title: "Mend totals", named: false, automatic: "Totals are off" };
+  render(<SessionTitle {...given} draftKey="name" rename={vi.fn()} />);
+  expect(field().value).toBe("Round on");
+  expect(document.activeElement).toBe(document.body);
 });
 
 test("a refused name goes back, with the reason", async () => {

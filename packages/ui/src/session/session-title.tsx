@@ -1,5 +1,6 @@
 import { Pencil } from "lucide-react";
 import { useEffect, useEffectEvent, useState } from "react";
+import { useKeptText } from "../composer/use-kept-text.ts";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Spoken } from "../controls/spoken.tsx";
@@ -13,6 +14,8 @@ export interface SessionRename {
   named: boolean;
   /** The title without such a name. */
   automatic: string;
+  /** The place of a half-written name. */
+  draftKey: string;
   /** Null clears the name. Fails with the sentence to show. */
   rename: (name: string | null) => Promise<unknown>;
   onRenamed?: (title: string) => void;
@@ -29,19 +32,21 @@ interface Shown {
 
 /** A session's title, which a press or F2 turns into a field. */
 export function SessionTitle(props: SessionTitleProps) {
-  const { title, named, automatic, rename, onRenamed } = props;
+  const { title, named, automatic, draftKey, rename, onRenamed } = props;
   const [written, setWritten] = useState<Shown>();
-  const [draft, setDraft] = useState<string>();
+  const [isOpened, setOpened] = useState(false);
   const [error, setError] = useState<string>();
   const shown = written ?? { title, named };
+  const before = shown.named ? shown.title : "";
+  const edited = useKeptText(draftKey, before);
 
   // What the host knows of next is newer than what was written here.
   useEffect(() => setWritten(undefined), [title, named]);
 
-  const before = shown.named ? shown.title : "";
   const edit = () => {
     setError(undefined);
-    setDraft(before);
+    setOpened(true);
+    edited.open();
   };
   const editByKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== "F2" || isTextField(document.activeElement)) return;
@@ -55,9 +60,9 @@ export function SessionTitle(props: SessionTitleProps) {
   }, []);
 
   const save = async () => {
-    if (draft === undefined) return;
-    setDraft(undefined);
-    const name = draft.trim();
+    if (edited.text === undefined) return;
+    edited.close();
+    const name = edited.text.trim();
     if (shown.named ? name === shown.title : name === "") return;
     const next = { title: name || automatic, named: name !== "" };
     setWritten(next);
@@ -66,6 +71,7 @@ export function SessionTitle(props: SessionTitleProps) {
       onRenamed?.(next.title);
     } catch (failure) {
       setWritten(shown);
+      edited.keep(name);
       const words = failure instanceof Error && failure.message;
       setError(words || "The session could not be renamed.");
     }
@@ -73,7 +79,7 @@ export function SessionTitle(props: SessionTitleProps) {
 
   return (
     <div className={styles.title}>
-      {draft === undefined ? (
+      {edited.text === undefined ? (
         <h1>
           <PlainButton className={styles.name} title="Rename (F2)" onClick={edit}>
             <span>{shown.title}</span>
@@ -83,14 +89,15 @@ export function SessionTitle(props: SessionTitleProps) {
         </h1>
       ) : (
         <TextField
-          autoFocus
+          // A name that was left half written takes no keys before somebody asks for it.
+          autoFocus={isOpened}
           label="Session name"
           placeholder={shown.named ? "Clear to use the automatic title" : shown.title}
           maxLength={MAX_NAME}
-          value={draft}
-          onValueChange={setDraft}
+          value={edited.text}
+          onValueChange={edited.write}
           onFocus={({ target }) => {
-            if (draft === before) target.select();
+            if (edited.text === before) target.select();
           }}
           onBlur={({ target }) => {
             if (isLeft(target)) void save();
@@ -100,7 +107,7 @@ export function SessionTitle(props: SessionTitleProps) {
             if (event.key !== "Escape" || isComposing(event)) return;
             event.stopPropagation();
             event.preventDefault();
-            setDraft(undefined);
+            edited.close();
           }}
         />
       )}

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { useKeptText } from "../composer/use-kept-text.ts";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { Dialog } from "../dialogs/dialog.tsx";
@@ -7,15 +8,22 @@ const MAX_NAME = 120;
 
 export interface SessionRenameDialogProps {
   title: string;
+  /** The place of a half-written name. */
+  draftKey: string;
   onClose: () => void;
   /** Null brings the automatic title back. Answers why it was refused, or nothing. */
   onRename: (name: string | null) => Promise<string | undefined>;
 }
 
-export function SessionRenameDialog({ title, onClose, onRename }: SessionRenameDialogProps) {
-  const [name, setName] = useState(title);
+export function SessionRenameDialog(props: SessionRenameDialogProps) {
+  const { title, draftKey, onRename } = props;
+  const { text: name = title, write, close } = useKeptText(draftKey, title);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
+  const onClose = () => {
+    close();
+    props.onClose();
+  };
   const rename = async () => {
     if (isBusy) return;
     setBusy(true);
@@ -44,7 +52,7 @@ export function SessionRenameDialog({ title, onClose, onRename }: SessionRenameD
         label="Session name"
         maxLength={MAX_NAME}
         value={name}
-        onValueChange={setName}
+        onValueChange={write}
         onEnter={rename}
         onFocus={({ target }) => target.select()}
         error={error}

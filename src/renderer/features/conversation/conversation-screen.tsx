@@ -241,6 +241,7 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
           renameTitle={{
             named: givenTitle ? givenTitle !== automatic : Boolean(attributes?.name?.trim()),
             automatic,
+            draftKey: `session-name:${sessionId}`,
             rename: (name) => api.mutate("sessions.rename", { sessionId, name }),
             onRenamed: setGivenTitle,
           }}

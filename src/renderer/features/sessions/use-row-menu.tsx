@@ -74,6 +74,7 @@ export function useRowMenu({ open, ownRow, refresh }: RowMenuOptions) {
       <SessionRenameDialog
         key={renamed.id}
         title={renamed.title}
+        draftKey={`session-name:${renamed.id}`}
         // A slow answer may come while another session's dialog is open.
         onClose={() => setRenamed((open) => (open === renamed ? undefined : open))}
         onRename={(name) => rename(renamed.id, name)}

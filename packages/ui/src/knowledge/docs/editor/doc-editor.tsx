@@ -127,15 +127,17 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>
               <DocTitle
                 title={doc.title}
+                draftKey={`doc-title:${entityId}`}
                 isNew={isNew(initial, me)}
                 isReadOnly={doc.archived}
                 onEnter={() => (rich.current ?? box.current)?.focus()}
                 onSave={async (title) => {
                   const saved = await engine.write(api.update(entityId, { title }));
-                  if (!saved) return;
+                  if (!saved) return false;
                   // Who left the doc with its title sees the new one on its tab.
                   if (tabKey) tabs?.setMeta(tabKey, { title });
                   navigation.refresh();
+                  return true;
                 }}
               />
               {generated && !history.choice && <DocWrittenNote generated={generated} />}
