@@ -29,6 +29,15 @@ import { useKnowledgeKeys } from "./use-knowledge-keys.ts";
 
 type Pane = { kind: "index" | "search" | "logs" | "memory" } | { kind: "log"; issueId: string };
 
+/** Which row of the column is the current one. */
+const ROW_OF = {
+  index: "index",
+  search: "index",
+  logs: "logs",
+  log: "logs",
+  memory: "memory",
+} as const satisfies Record<Pane["kind"], Pane["kind"]>;
+
 export interface KnowledgeSurfaceProps {
   docs: readonly DocRecord[];
   logs: readonly DecisionLog[];
@@ -94,7 +103,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   const place = (kind: "index" | "logs" | "memory", label: string, Icon: LucideIcon) => ({
     label,
     Icon,
-    isCurrent: kind === pane.kind || (kind === "logs" && pane.kind === "log"),
+    isCurrent: kind === ROW_OF[pane.kind],
     onOpen: () => setPane({ kind }),
   });
   const memoryState = memory?.isOn === undefined ? undefined : memory.isOn ? "On" : "Off";

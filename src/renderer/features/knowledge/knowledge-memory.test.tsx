@@ -162,19 +162,8 @@ test("what belongs to somebody else is only read, and notes are only marked", as
   await expect.poll(() => sent("memory.markShareable")).toEqual([["memory.markShareable", marked]]);
 });
 
-test("a search says when memory did not answer, and asks again", async () => {
-  const citations = [{ sourceEventId: "e1" }];
-  const answers = [refused("Down."), answered([{ content: "Round once.", citations }])];
-  await openMemory({
-    "memory.settings": refused("Down."),
-    "memory.recall": () => answers.shift() ?? answered([]),
-  });
+test("without its settings the pane says so, and memories can still be gone through", async () => {
+  await openMemory({ "memory.settings": refused("Down.") });
   expect(await screen.findByText(/Memory status could not be loaded/)).toBeTruthy();
   expect(await screen.findByRole("button", { name: /^Round once/ })).toBeTruthy();
-  const search = screen.getByRole("searchbox");
-  fireEvent.change(search, { target: { value: "rounding" } });
-  fireEvent.keyDown(search, { key: "Enter" });
-  expect(await screen.findByText("Memory search did not load.")).toBeTruthy();
-  await press("Retry");
-  expect(await screen.findByText("1 answer from cited memory")).toBeTruthy();
 });

@@ -116,13 +116,17 @@ test("a log shows its newest entry at once and reads the others page by page", a
 test("what a search finds stands in place of the index until the search is emptied", async () => {
   openKnowledge({
     "docs.list": (input) => ({ ok: true, data: Object(input).query ? [] : [doc("Money")] }),
+    "memory.recall": refused("Down."),
   });
   await rows();
   const search = screen.getByRole("searchbox");
   fireEvent.change(search, { target: { value: " ledger " } });
   fireEvent.keyDown(search, { key: "Enter" });
   expect(await screen.findByRole("heading", { name: "“ledger”" })).toBeTruthy();
+  expect(screen.getByText("0 answers from cited memory")).toBeTruthy();
   expect(screen.getByText("No doc matches.")).toBeTruthy();
+  const index = screen.getByRole("button", { name: /^Index/ });
+  expect(index.getAttribute("aria-current")).toBe("page");
   fireEvent.change(search, { target: { value: "" } });
   fireEvent.keyDown(search, { key: "Enter" });
   expect(await rows()).toHaveLength(1);

@@ -16,10 +16,10 @@ export function useKnowledgeSearch() {
     const isWanted = () => last.current === query;
     const teammates = backend === "local" ? bridge.teammates.memories(query) : undefined;
     const [memories, docs] = await Promise.all([
-      api.query("memory.recall", { query, limit: 10 }).catch(() => undefined),
+      api.query("memory.recall", { query, limit: 10 }).catch(() => []),
       api.query("docs.list", { query }).catch(() => []),
     ]);
-    if (isWanted()) setFound({ query, memories, docs, onRetry: () => void search(query) });
+    if (isWanted()) setFound({ query, memories, docs });
     // The tool behind it may take half a minute.
     const shared = await teammates?.catch(() => []);
     if (shared && isWanted()) setFound((latest) => latest && { ...latest, teammates: shared });
