@@ -41,7 +41,7 @@ function measuredUsd(sql: Sql, version: VersionKey): number | undefined {
   return row?.pico == null ? undefined : row.pico / PICO;
 }
 
-/** In US dollars for one session. */
-export function priceOf({ prices }: MemoryModel, version: VersionKey): number {
-  return prices[version] ?? 0;
+/** In US dollars for one session, which each of the versions reads. */
+export function priceOf({ prices }: MemoryModel, ...versions: (VersionKey | null)[]): number {
+  return versions.reduce((sum, version) => sum + ((version && prices[version]) || 0), 0);
 }

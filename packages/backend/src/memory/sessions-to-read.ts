@@ -26,17 +26,15 @@ const readsOf = (version: VersionKey): SqlPart =>
 export function sessionsToRead(
   context: ReadContext,
   version: VersionKey,
-  { active, shadow, since }: MemoryInUse,
+  { since }: Pick<MemoryInUse, "since">,
   { harnesses, limit }: { harnesses?: string[]; limit: number },
 ): SessionToRead[] {
   const quiet = new Date(context.now - QUIET_MS).toISOString();
-  const readsHistory = version === (active ?? shadow) ? 1 : 0;
   return context.sql.all<SessionToRead>`
     SELECT session_id AS sessionId, harness
     FROM session_rows LEFT JOIN ${readsOf(version)} USING (session_id)
     WHERE listed = 1 AND through_git = 0 AND ${readFor(context)} AND ${IS_WORK}
-      AND (sort_at > ${since}
-        OR (${readsHistory} AND session_id IN (SELECT session_id FROM history_sessions)))
+      AND (sort_at > ${since} OR session_id IN (SELECT session_id FROM history_sessions))
       AND sort_at > coalesce(read_until, '') AND (ended = 1 OR sort_at < ${quiet})
       AND session_id NOT IN (SELECT session_id FROM asks WHERE ${IS_OPEN})
       AND (${harnesses ? 0 : 1}

@@ -54,7 +54,7 @@ export async function readHistory(context: MainContext): Promise<null> {
     const sessionIds = earlier.slice(from, from + MOST_SESSIONS);
     const estimate = {
       sessions: sessionIds.length,
-      usd: sessionIds.length * priceOf(model, version),
+      usd: sessionIds.length * priceOf(model, used.active, used.shadow),
     };
     await context.append("quillmere.memory.backfill_requested", { sessionIds, estimate });
   }

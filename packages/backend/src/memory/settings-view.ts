@@ -83,7 +83,7 @@ function historyOf(
   return {
     sessions: unread.length,
     capped: earlier.length > MOST_COUNTED,
-    usd: unread.length * priceOf(model, version),
+    usd: unread.length * priceOf(model, active, shadow),
     unread,
     requested: request ? { at: request.at, by: name ? { name } : null } : null,
   };

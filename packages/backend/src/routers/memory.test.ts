@@ -182,11 +182,18 @@ test("settings say what waits and what it costs, before anything is read", async
     servedToYou: 1,
   });
   await backend.call("memory.readHistory", undefined, dana);
-  expect(await settings()).toMatchObject({
+  const asked = await settings();
+  expect(asked).toMatchObject({
     history: { sessions: 0, unread: [], requested: { by: { name: "Dana" } } },
     progress: [{ waitingSessions: 1 }],
   });
   expect(await unread()).toBe(1);
+  // A change of the setup reads as many as it announces.
+  for (const [active, shadow] of [["summary@1", "detailed@1"], ["detailed@1"]]) {
+    await backend.call("memory.setUp", { active: active ?? null, shadow: shadow ?? null }, dana);
+    const detailed = (await settings()).progress.find(({ key }) => key === "detailed@1");
+    expect(detailed?.waitingSessions).toBe(asked.waitingByVersion["detailed@1"]?.sessions);
+  }
 });
 
 test("a session whose agent waits for an answer is read once it has one", async () => {
