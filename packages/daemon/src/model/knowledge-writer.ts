@@ -2,14 +2,13 @@ import { hash } from "node:crypto";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
-import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { KnowledgeFailureReason } from "@quillmere/schema/events/knowledge.ts";
 import type {
   KnowledgePass,
   KnowledgeSource,
 } from "@quillmere/schema/procedures/machine/knowledge.ts";
 import { ZodError } from "zod";
-import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
+import { type LocalStores, type StoreCalls, StoreFailure } from "../threads/local-stores.ts";
 import { askInForm, type FormQuestion, mostUsd } from "./ask-in-form.ts";
 import { docQuestion, linesIn, type PlannedDoc, planIn, planQuestion } from "./knowledge-form.ts";
 import type { ModelAccess } from "./model-access.ts";
@@ -160,7 +159,8 @@ function reasonOf(error: unknown): KnowledgeFailureReason {
   // It refused, took too long, or wrote what cannot be read.
   const ofModel = [ModelRefusal, SyntaxError, ZodError, DOMException];
   if (ofModel.some((kind) => error instanceof kind)) return "model";
-  return error instanceof Refusal ? "invalid" : "unknown";
+  if (!(error instanceof StoreFailure)) return "unknown";
+  return error.isRefusal ? "invalid" : "store";
 }
 
 function hashOf(sources: readonly KnowledgeSource[]): string {

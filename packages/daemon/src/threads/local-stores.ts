@@ -11,6 +11,17 @@ export interface StoreGuest {
   name: string | null;
 }
 
+/** A store did not do what it was asked. */
+export class StoreFailure extends Error {
+  /** It found something wrong with the question; else it has a trouble of its own. */
+  readonly isRefusal: boolean;
+
+  constructor(cause: Error) {
+    super(cause.message, { cause });
+    this.isRefusal = cause.name === "Refusal" || cause.name === "ZodError";
+  }
+}
+
 /**
  * The procedures of the Local workspaces, for the daemon's other threads; null is Personal. Without
  * a guest this computer's person asks.
@@ -19,8 +30,14 @@ export type LocalStores = (orgId: string | null, guest?: StoreGuest) => StoreCal
 
 export function localStores(daemon: () => ThreadCalls): LocalStores {
   return (orgId, guest) => {
-    const perform = async (path: string, input: unknown = {}) =>
-      JSON.parse(await daemon().call("perform", orgId, path, jsonBytes(input), guest));
+    const perform = async (path: string, input: unknown = {}) => {
+      const answer = daemon().call<string>("perform", orgId, path, jsonBytes(input), guest);
+      return JSON.parse(
+        await answer.catch((cause) => {
+          throw new StoreFailure(cause);
+        }),
+      );
+    };
     return { query: perform, mutate: perform };
   };
 }

@@ -6,7 +6,8 @@ type Services = Readonly<Record<string, (...given: never[]) => unknown>>;
 type Message =
   | { ask: number; name: string; given: never[] }
   | { answerTo: number; answer: unknown }
-  | { answerTo: number; failure: string };
+  /** An error's class is lost on the way, so its name goes along. */
+  | { answerTo: number; failure: string; name: string };
 
 interface Waiting {
   resolve(answer: unknown): void;
@@ -53,8 +54,10 @@ export class ThreadCalls {
     }
     const waiting = this.#waiting.get(message.answerTo);
     this.#waiting.delete(message.answerTo);
-    if ("failure" in message) waiting?.reject(new Error(message.failure));
-    else waiting?.resolve(message.answer);
+    if ("failure" in message) {
+      const { failure, name } = message;
+      waiting?.reject(Object.assign(new Error(failure), { name }));
+    } else waiting?.resolve(message.answer);
   }
 
   async #serve(
@@ -65,8 +68,8 @@ export class ThreadCalls {
       const answer = await services[name]?.(...given);
       this.#port.postMessage({ answerTo: ask, answer });
     } catch (error) {
-      const failure = String(Object(error).message ?? error);
-      this.#port.postMessage({ answerTo: ask, failure });
+      const { message = error, name: kind = "Error" } = Object(error);
+      this.#port.postMessage({ answerTo: ask, failure: String(message), name: kind });
     }
   }
 }
