@@ -13,6 +13,7 @@ import type { Fact } from "./harness/fact.ts";
 import { HeldRepositories } from "./held-repositories.ts";
 import { Hooks } from "./hooks.ts";
 import { LiveSessions } from "./live-sessions.ts";
+import { OtherWorktrees } from "./other-worktrees.ts";
 import { Outlet } from "./outlet.ts";
 import { Positions } from "./positions.ts";
 import type { AgentProcess } from "./processes.ts";
@@ -72,6 +73,7 @@ export class CaptureEngine {
   readonly #readings: Readings;
   readonly #commits: CommitLinks;
   readonly #turns: Turns;
+  readonly #otherWorktrees: OtherWorktrees;
   readonly #live: LiveSessions;
   readonly #worktrees: Worktrees;
   readonly #watch = new FolderWatch((path) => void this.#onChange(path));
@@ -137,6 +139,7 @@ export class CaptureEngine {
     this.#agents = agentsOf(env, roots);
     this.#commits = new CommitLinks(shared);
     this.#turns = turns;
+    this.#otherWorktrees = new OtherWorktrees(shared);
     this.#live = live;
     this.#worktrees = worktrees;
     const pulse = (pauseMs: number, work: () => Promise<boolean>) =>
@@ -354,5 +357,6 @@ export class CaptureEngine {
     await this.#live.heard(facts);
     this.hooks.heard(facts);
     this.#turns.told(facts);
+    await this.#otherWorktrees.heard(facts);
   }
 }

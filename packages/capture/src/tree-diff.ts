@@ -8,6 +8,8 @@ import { redacted, redactedLines } from "./redact.ts";
 export const MOST_FILES = 500;
 const SIDE_MAX_BYTES = 256 * 1024;
 const EVENT_MAX = 4 * 1024 * 1024;
+/** How git marks the place of another repository. */
+const SUBMODULE = "160000";
 const NO_BLOB = /^0+$/;
 
 const STATUS = new Map<string, WorktreeFileChange["status"]>([
@@ -23,6 +25,7 @@ interface Entry {
   letter: string;
   oldBlob?: string;
   newBlob?: string;
+  isSubmodule: boolean;
   added: number | null;
   removed: number | null;
 }
@@ -70,7 +73,7 @@ export async function treeDiff(
 }
 
 function changeOf(entry: Entry, root: string): WorktreeFileChange {
-  const { path, previousPath, letter, added, removed, oldBlob, newBlob } = entry;
+  const { path, previousPath, letter, isSubmodule, added, removed, oldBlob, newBlob } = entry;
   return {
     path: join(root, path),
     ...(previousPath && { previousPath: join(root, previousPath) }),
@@ -79,6 +82,7 @@ function changeOf(entry: Entry, root: string): WorktreeFileChange {
     removed,
     oldBlob,
     newBlob,
+    ...(isSubmodule && { isSubmodule }),
   };
 }
 
@@ -88,7 +92,9 @@ function entriesIn(answer: string): Entry[] {
   const entries: Entry[] = [];
   let at = 0;
   while (fields[at]?.startsWith(":")) {
-    const [, , oldBlob = "", newBlob = "", status = ""] = (fields[at] ?? "").split(" ");
+    const [oldMode = "", newMode, oldBlob = "", newBlob = "", status = ""] = (
+      fields[at] ?? ""
+    ).split(" ");
     const letter = status.charAt(0);
     const isPair = letter === "R" || letter === "C";
     const first = fields[at + 1] ?? "";
@@ -96,6 +102,7 @@ function entriesIn(answer: string): Entry[] {
       path: isPair ? (fields[at + 2] ?? "") : first,
       ...(letter === "R" && { previousPath: first }),
       letter,
+      isSubmodule: newMode === SUBMODULE || oldMode === `:${SUBMODULE}`,
       ...(!NO_BLOB.test(oldBlob) && { oldBlob }),
       ...(!NO_BLOB.test(newBlob) && { newBlob }),
       added: null,

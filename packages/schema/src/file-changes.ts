@@ -89,6 +89,8 @@ export const WorktreeFileChange = z.object({
   added: count.nullable(),
   removed: count.nullable(),
   binary: z.boolean().optional(),
+  /** Another repository stands here, and came to another commit. */
+  isSubmodule: z.literal(true).optional(),
   /** The whole file before and after; absent on a side that does not exist or is not text. */
   old: z.string().optional(),
   new: z.string().optional(),

@@ -1,0 +1,123 @@
+import { readdir, readFile } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import { closestRoot } from "@quillmere/api-client/path-within.ts";
+import { canAuthor } from "@quillmere/changes/acting-call.ts";
+import { shellCommandText } from "@quillmere/changes/shell-command.ts";
+import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
+import { changesDraft, withTimes } from "./changes-draft.ts";
+import { headMoves } from "./commits.ts";
+import type { Draft } from "./draft.ts";
+import type { Fact } from "./harness/fact.ts";
+import type { Positions, SessionNotes } from "./positions.ts";
+import { treeDiff } from "./tree-diff.ts";
+import type { Worktrees } from "./worktree.ts";
+
+/** What parts the words of a command. */
+const GAPS = /[\s"'=;&|<>()]+/;
+/** Git notes whole seconds. */
+const SECOND_MS = 1000;
+
+export interface OtherWorktreesOptions {
+  positions: Positions;
+  worktrees: Worktrees;
+  holds(repository: string): boolean;
+  append(repository: string, drafts: Draft[]): Promise<void>;
+  log(line: string): void;
+  now(): number;
+}
+
+interface Command {
+  text: string;
+  from: number;
+}
+
+/** Records what the commands of a session changed in other worktrees of its repository than its own. */
+export class OtherWorktrees {
+  readonly #options: OtherWorktreesOptions;
+  /** Calls without a result so far. */
+  readonly #calls = new Map<string, Command>();
+  /** Such as those that are too large: they are left alone until the next start. */
+  readonly #unreadable = new Set<string>();
+
+  constructor(options: OtherWorktreesOptions) {
+    this.#options = options;
+  }
+
+  async heard(facts: readonly Fact[]): Promise<void> {
+    for (const fact of facts) {
+      if (fact.kind !== "message") continue;
+      for (const block of fact.blocks) {
+        if (block.kind === "thinking") continue;
+        const id = `${fact.session} ${block.toolUseId}`;
+        const at = Date.parse(fact.at);
+        if (block.kind === "tool_use") {
+          const text = canAuthor(block.name, block.input) && shellCommandText(block.input);
+          if (text) this.#calls.set(id, { text, from: at });
+          continue;
+        }
+        const call = this.#calls.get(id);
+        this.#calls.delete(id);
+        if (call) await this.#look(fact.session, call, at);
+      }
+    }
+  }
+
+  async #look(session: string, { text, from }: Command, to: number): Promise<void> {
+    const { positions, holds, append, log } = this.#options;
+    const notes = positions.notes(session);
+    if (!notes || !holds(notes.repository)) return;
+    const { folder, repository } = notes;
+    const linked = await linkedWorktrees(repository);
+    if (linked.length === 0) return;
+    const worktreeOf = (path: string) => closestRoot([repository, ...linked], path);
+    const paths = text.split(GAPS).filter((word) => word.includes("/"));
+    const places = paths.map((path) => worktreeOf(resolve(folder, path)));
+    for (const root of new Set(places)) {
+      if (!root || root === worktreeOf(folder) || this.#unreadable.has(root)) continue;
+      try {
+        await append(repository, await this.#changes(session, notes, { root, from, to }));
+      } catch (error) {
+        this.#unreadable.add(root);
+        log(`${root}: changes of a command were not seen: ${messageOf(error)}`);
+      }
+    }
+  }
+
+  /** Nobody saw the tree before the command: what was committed then stands for it. */
+  async #changes(
+    session: string,
+    { harness, root: top }: SessionNotes,
+    { root, from, to }: { root: string; from: number; to: number },
+  ): Promise<Draft[]> {
+    const { worktrees } = this.#options;
+    const { env } = worktrees;
+    const moves = await headMoves({ folder: root, env });
+    const before = moves.find(({ at }) => at + SECOND_MS <= from) ?? moves.at(-1);
+    const objects = await worktrees.objectsOf(root);
+    const commit = await objects.commit(before?.sha ?? "HEAD");
+    if (!commit) return [];
+    const { tree } = await worktrees.snapshot(root);
+    const { files, omitted } = await treeDiff(objects, commit.tree, tree);
+    const isMeanwhile = ({ changedAt = "" }: WorktreeFileChange) => {
+      const at = Date.parse(changedAt);
+      return from <= at && at <= to;
+    };
+    const changed = (await withTimes(files, env)).filter(isMeanwhile);
+    if (changed.length === 0) return [];
+    const trees = { root, baseTree: commit.tree, headTree: tree, span: "turn" as const };
+    const of = { session, harness, root: top };
+    const times = { from, to: this.#options.now() };
+    return [changesDraft(of, { ...trees, ...times, files: changed, omittedFiles: omitted })];
+  }
+}
+
+/** As git notes them, so that most commands start no program. */
+async function linkedWorktrees(repository: string): Promise<string[]> {
+  const folder = join(repository, ".git/worktrees");
+  const names = await readdir(folder).catch(() => []);
+  const places = await Promise.all(
+    names.map((name) => readFile(join(folder, name, "gitdir"), "utf8").catch(() => "")),
+  );
+  return places.filter(Boolean).map((place) => dirname(place.trim()));
+}
