@@ -105,17 +105,21 @@ function linesOnlyIn(text: string, other: string): string[] {
 
 /**
  * Finds those of some lines to which another change did the same. Where both made the file, they may
- * have made two that only share their name, and what many files begin with: then there are none.
+ * have made two that only share their name, and what many files begin with: then there are none. This
+ * shows in `whole`, all that the other one brought, also where only some lines are looked for.
  */
 export function sameChanges({
   old = "",
   new: fresh = "",
-}: Pick<WorktreeFileChange, "old" | "new">): (lines: readonly string[]) => string[] {
+}: Pick<WorktreeFileChange, "old" | "new">): (
+  lines: readonly string[],
+  whole?: readonly string[],
+) => string[] {
   const sides = { before: unformatted(old), after: unformatted(fresh) };
   const changed = changedParts(sides);
-  return (lines) => {
-    const isNew = old === "" && lines.includes("");
-    if (isNew && !isSameFile(linesOnlyIn(fresh, ""), lines)) return [];
+  return (lines, whole = lines) => {
+    const isNew = old === "" && whole.includes("");
+    if (isNew && !isSameFile(linesOnlyIn(fresh, ""), whole)) return [];
     return lines.filter((line) => {
       const text = line.trimStart();
       if (text === "") return true;

@@ -13,6 +13,7 @@ const calls = (name: string, input: object): SessionContentBlock => ({
 });
 const runs = (command: string) => calls("Bash", { command });
 const ENDS = { kind: "tool_result", toolUseId: "call", isError: false, content: "" } as const;
+const WROTE = { ...ENDS, content: "Wrote tides.ts" };
 
 const LOW = "const low = tideAt(3);";
 const PATCH = {
@@ -36,14 +37,23 @@ interface Case {
 
 const CASES: Case[] = [
   {
-    what: "a command that ended when the file changed",
-    turn: { "12:00": [runs("npm run generate")], "18:00": [ENDS] },
-    changedAt: "17:58",
+    what: "a command that says it wrote the file",
+    turn: { "12:00": [runs("npm run generate")], "18:00": [WROTE] },
+    changedAt: "15:00",
     isBehind: true,
   },
   {
-    what: "a command that went on for minutes after the file changed",
-    turn: { "12:00": [runs("npm test")], "18:00": [ENDS] },
+    what: "a command that says so of another time",
+    turn: { "12:00": [runs("npm run generate")], "13:00": [WROTE] },
+    changedAt: "15:00",
+    isBehind: false,
+  },
+  {
+    what: "a command that the person did not let run",
+    turn: {
+      "12:00": [runs("sed -i s/2/3/ tides.ts")],
+      "18:00": [{ ...ENDS, isError: true, content: "The user doesn't want to proceed" }],
+    },
     changedAt: "15:00",
     isBehind: false,
   },
@@ -68,7 +78,7 @@ const CASES: Case[] = [
   },
   {
     what: "a command of an agent that notes its calls when they are done",
-    turn: { "12:00": [runs("npm run generate"), ENDS] },
+    turn: { "12:00": [runs("npm run generate"), WROTE] },
     changedAt: "11:58",
     isBehind: true,
   },
@@ -183,7 +193,8 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   const commits = [{ sha: ID, ...times, isOwn: true, isMade: false, files }];
   const place = { repository: null, roots: [root] };
   const writers = await backend.call("commits.writers", { ...place, commits }, dana);
-  expect(writers.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);
+  const certain = writers.filter((writer) => !writer.ifWritten);
+  expect(certain.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);
 });
 
 test("a commit of a subagent leads to the session that started it", async () => {

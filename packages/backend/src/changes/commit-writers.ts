@@ -1,5 +1,6 @@
 import type {
   ChangingCommit,
+  CommandRun,
   CommitSession,
   CommitWriter,
 } from "@quillmere/schema/procedures/machine/commits.ts";
@@ -46,15 +47,25 @@ export function writersOfCommits(
     ];
     // Each session once, at the first of its writings: later entries of a map win, hence reversed.
     const found = new Map(writings.toReversed().map((writing) => [writing.session_id, writing]));
-    const writers = [...found.values()].map(({ session_id, event_id }) => ({
-      sha: commit.sha,
-      sessionId: session_id,
-      ...namesOf(context.sql, session_id),
-      atEventId: event_id,
-      committedAt: commit.committedAt,
-    }));
-    return [...writers, ...(searches.get(commit)?.onlyCommitted ?? [])];
+    const { onlyCommitted: committers = [], unsure = [] } = searches.get(commit) ?? {};
+    return [
+      ...Array.from(found.values(), (writing) => writerOf(context.sql, commit, writing)),
+      ...committers,
+      ...unsure.map(({ turn, runs }) => ({
+        ...writerOf(context.sql, commit, turn),
+        ifWritten: runs,
+      })),
+    ];
   });
+}
+
+function writerOf(
+  sql: Sql,
+  { sha, committedAt }: ChangingCommit,
+  { session_id, event_id }: Writing,
+): CommitWriter {
+  const link = { sha, sessionId: session_id, atEventId: event_id, committedAt };
+  return { ...link, ...namesOf(sql, session_id) };
 }
 
 function namesOf(sql: Sql, sessionId: string): Pick<CommitSession, "title" | "agent"> {
@@ -85,6 +96,8 @@ interface Search extends WrittenCommit {
   writings: Writing[];
   /** Who made the commit, but wrote none of it. */
   onlyCommitted: CommitWriter[];
+  /** Commands that may have written what nobody else did. */
+  unsure: { turn: RecordedTurn; runs: CommandRun[] }[];
 }
 
 /**
@@ -98,10 +111,11 @@ function searchWriters(
 ): Map<ChangingCommit, Search> {
   const searches = commits.map((commit): Search => {
     const linesOf = new Map(commit.files.map(({ path, lines }) => [path, lines]));
+    const wholeOf = new Map(commit.files.map(({ path, lines, whole = lines }) => [path, whole]));
     const authoredAt = Date.parse(commit.authoredAt) + SECOND_MS;
     const committedAt = Date.parse(commit.committedAt) + SECOND_MS;
-    const nobody = { left: new Map(linesOf), writings: [], onlyCommitted: [] };
-    return { commit, linesOf, authoredAt, committedAt, ...nobody };
+    const nobody = { left: new Map(linesOf), writings: [], onlyCommitted: [], unsure: [] };
+    return { commit, linesOf, wholeOf, authoredAt, committedAt, ...nobody };
   });
   const turns = linesOfTurns(context, place, searches);
   for (const { search, turn, edited } of turns) claim(search, turn, edited);
@@ -110,8 +124,19 @@ function searchWriters(
     const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
     search.onlyCommitted = onlyCommitted(context, search, [...changers, ...search.writings]);
   }
-  for (const { search, turn, run } of turns) {
-    if (!search.commit.isMade || search.onlyCommitted.length > 0) claim(search, turn, run);
+  const ran = turns.filter(({ search: { commit, onlyCommitted: found } }) => {
+    return !commit.isMade || found.length > 0;
+  });
+  for (const { search, turn, run } of ran) claim(search, turn, run);
+  for (const { search, turn, unsure, tree } of ran) {
+    const open = unsure.filter(({ path, lines }) => {
+      return search.left.get(path)?.some((line) => lines.includes(line));
+    });
+    const runs = Array.from(new Set(open.flatMap(({ commands }) => commands)), (command) => {
+      const files = open.filter(({ commands }) => commands.includes(command));
+      return { command, paths: files.map(({ path }) => path), tree };
+    });
+    if (runs.length > 0) search.unsure.push({ turn, runs });
   }
   return new Map(searches.map((search) => [search.commit, search]));
 }
@@ -169,7 +194,7 @@ function claimReported(
     if (possible.length === 0 || !canOpenSession(context, edit.session_id)) continue;
     const linesOf = editReader(sql, edit, roots);
     for (const search of possible) {
-      claim(search, edit, linesOf(search.left));
+      claim(search, edit, linesOf(search.left, search.wholeOf));
       const rest = (looks.get(search) ?? 0) - 1;
       if (rest > 0 && search.left.size > 0) looks.set(search, rest);
       else looks.delete(search);

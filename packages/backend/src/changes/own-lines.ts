@@ -8,13 +8,15 @@ import { sessionState } from "../read-models/session-rows.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
-import { commandsIn, hasRunFor } from "./turn-commands.ts";
+import { commandsIn, hasRunMeanwhile } from "./turn-commands.ts";
 
 export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
 /** A commit by its lines, with the times until which they were written. */
 export interface WrittenCommit {
   linesOf: LinesByPath;
+  /** All that tells a file from another of its name, where only some lines are asked about. */
+  wholeOf: LinesByPath;
   /** A rewritten commit keeps the time at which its change was written. */
   authoredAt: number;
   committedAt: number;
@@ -32,17 +34,24 @@ export interface TurnLines {
   changed: LinesOfFile[];
   /** What the session's own edits brought. */
   edited: LinesOfFile[];
-  /** What came while a command of the session ran, which may have written it. */
+  /** What its commands wrote. */
   run: LinesOfFile[];
+  /** What changed while commands ran that may have written it by a script. */
+  unsure: (LinesOfFile & { commands: string[] })[];
+  /** What stood there after the turn, as git names it. */
+  tree: string;
 }
 
 /** Reads a turn, once for all commits that it may have a part in. */
 export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit) => TurnLines {
   const edits = once(() => editsIn(sql, turn));
   const commands = once(() => commandsIn(sql, turn));
+  const scripts = once(() =>
+    edits().flatMap(({ path, change }) => (change.new ? [{ path, text: change.new }] : [])),
+  );
   const event = eventWithId(sql, turn.event_id);
-  const files = event?.type === "quillmere.session.files_changed" ? event.payload.files : [];
-  const readers = files.map((file) => {
+  const record = event?.type === "quillmere.session.files_changed" ? event.payload : undefined;
+  const readers = (record?.files ?? []).map((file) => {
     const path = relativePath(file.path, turn.root) ?? file.path;
     const ownEdits = once(() =>
       edits()
@@ -51,10 +60,12 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
     );
     return { file, path, same: hasText(file) ? sameChanges(file) : asTheyAre, ownEdits };
   });
-  return ({ linesOf, authoredAt, committedAt }) => {
-    const found: TurnLines = { changed: [], edited: [], run: [] };
+  return ({ linesOf, wholeOf, authoredAt, committedAt }) => {
+    const tree = record?.headTree ?? "";
+    const found: TurnLines = { changed: [], edited: [], run: [], unsure: [], tree };
     for (const { file, path, same, ownEdits } of readers) {
-      const lines = same(linesOf.get(path) ?? []);
+      const whole = wholeOf.get(path);
+      const lines = same(linesOf.get(path) ?? [], whole);
       if (lines.length === 0) continue;
       found.changed.push({ path, lines });
       // An edit is known by its lines, unless it made the file or these were too many to keep.
@@ -62,13 +73,17 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       const telling = lines.filter((line) => line !== "" || isKnownByFile);
       const edited = ownEdits()
         .filter(({ at }) => at < committedAt)
-        .flatMap((edit) => edit.linesOf(telling));
+        .flatMap((edit) => edit.linesOf(telling, whole));
       if (edited.length > 0) found.edited.push({ path, lines: edited });
       // What was written before the turn came into the folder by git.
-      const isFresh = turn.began_at < authoredAt;
-      if (isFresh && commands().some((command) => hasRunFor(file, command, committedAt))) {
-        found.run.push({ path, lines });
-      }
+      if (turn.began_at >= authoredAt) continue;
+      const meanwhile = commands().filter((one) => hasRunMeanwhile(one, file, committedAt));
+      const { path: place, new: text, isSubmodule } = file;
+      const written = { path: place, root: turn.root, text, isSubmodule };
+      const run = meanwhile.flatMap((command) => command.linesOf(written, lines, scripts()));
+      if (run.length > 0) found.run.push({ path, lines: run });
+      const texts = meanwhile.flatMap((command) => command.text ?? []);
+      if (texts.length > 0) found.unsure.push({ path, lines, commands: texts });
     }
     return found;
   };
@@ -78,7 +93,7 @@ function hasText(file: WorktreeFileChange): boolean {
   return file.old !== undefined || file.new !== undefined;
 }
 
-type LineFilter = (lines: readonly string[]) => readonly string[];
+type LineFilter = (lines: readonly string[], whole?: readonly string[]) => readonly string[];
 
 interface Edit {
   path: string;

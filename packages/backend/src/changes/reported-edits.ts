@@ -45,13 +45,13 @@ export function editReader(
   sql: Sql,
   { call }: ReportedEdit,
   roots: readonly string[],
-): (linesOf: LinesByPath) => LinesOfFile[] {
+): (linesOf: LinesByPath, wholeOf: LinesByPath) => LinesOfFile[] {
   const changes = changesOfCall(sql, call).map((change) => {
     return { path: sessionPath(change.path, roots), same: sameChanges(sides(change)) };
   });
-  return (linesOf) =>
+  return (linesOf, wholeOf) =>
     changes.flatMap(({ path, same }) => {
-      const lines = same(linesOf.get(path) ?? []).filter(isTelling);
+      const lines = same(linesOf.get(path) ?? [], wholeOf.get(path)).filter(isTelling);
       return lines.length > 0 ? [{ path, lines }] : [];
     });
 }

@@ -1,22 +1,23 @@
-import { canAuthor } from "@quillmere/changes/acting-call.ts";
+import { canAct, canAuthor } from "@quillmere/changes/acting-call.ts";
+import { type LinesOfCall, linesOfCall } from "@quillmere/changes/command-writes.ts";
+import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
-import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { firstIdAt } from "../store/event-ids.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 
-/**
- * A command writes its files shortly before it ends. What changed earlier, while it waited for a yes
- * or ran tests, is more likely the work of a person beside it.
- */
-const LAST_MOMENTS_MS = 5000;
+/** How agents note that a person did not let a call run. */
+const REFUSED = /^.{0,100}\b(?:cancelled|denied|doesn't want to|rejected)\b/;
 
-/** A call that ended, and may have written files itself. */
+/** A call that did more than look, with its times. */
 export interface Command {
-  text: string;
   from: number;
   to: number;
+  /** Finds those lines of a file that it is known to have written. */
+  linesOf: LinesOfCall;
+  /** What it ran, when it may have written files itself. */
+  text?: string;
 }
 
 export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
@@ -25,36 +26,38 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
     SELECT arrival FROM events WHERE id BETWEEN ${from} AND ${firstIdAt(turn.ended_at)}
       AND type = 'quillmere.session.message_posted' AND +session_id IN ${withSubagents(turn)}
     ORDER BY id`;
-  const calls = new Map<string, { text: string; from: number }>();
+  const calls = new Map<string, { tool: string; input: unknown; from: number }>();
   const commands: Command[] = [];
   for (const { arrival } of messages) {
     const event = eventAt(sql, arrival);
     if (event?.type !== "quillmere.session.message_posted") continue;
     const at = Date.parse(event.occurredAt);
     for (const block of event.payload.blocks ?? []) {
-      if (block.kind === "tool_use" && canAuthor(block.name, block.input)) {
-        calls.set(block.toolUseId, { text: JSON.stringify(block.input) ?? "", from: at });
+      if (block.kind === "tool_use" && canAct(block.name, block.input)) {
+        calls.set(block.toolUseId, { tool: block.name, input: block.input, from: at });
       }
       const call = block.kind === "tool_result" && calls.get(block.toolUseId);
-      if (!call) continue;
-      // Some agents log a call only with its result: when it began is unknown.
-      const began = call.from < at ? call.from : 0;
-      commands.push({ text: call.text, from: Math.max(began, at - LAST_MOMENTS_MS), to: at });
+      if (!call || (block.isError && REFUSED.test(block.content))) continue;
+      const { tool, input, from: calledAt } = call;
+      commands.push({
+        // Some agents log a call only with its result: when it began is unknown.
+        from: calledAt < at ? calledAt : 0,
+        to: at,
+        linesOf: linesOfCall({ tool, input, output: block.content }),
+        text: canAuthor(tool, input) ? shellCommandText(input) : undefined,
+      });
     }
   }
   return commands;
 }
 
-/**
- * Whether a command ran when the file last changed. A deleted file has no time of its change, and older
- * records lack it: then a command that names the file counts.
- */
-export function hasRunFor(
-  { path, changedAt }: WorktreeFileChange,
-  { text, from, to }: Command,
+/** Whether a file changed while a command ran, and before it was committed. */
+export function hasRunMeanwhile(
+  { from, to }: Command,
+  { changedAt }: WorktreeFileChange,
   committedAt: number,
 ): boolean {
-  if (!changedAt) return from < committedAt && text.includes(pathBaseName(path) ?? path);
-  const at = Date.parse(changedAt);
+  // A deleted file has no time of its change, and older records lack it.
+  const at = changedAt ? Date.parse(changedAt) : from;
   return from <= at && at <= to && at < committedAt;
 }

@@ -64,14 +64,22 @@ async function lineCommit(
   const blame = await gitText(options, "blame", "--porcelain", "-L", range, "--", file);
   if (!blame) return undefined;
   const [sha = "", number] = blame.split(" ");
-  // Git puts unusual names in quotes.
-  const path = /^filename ([^"].*)$/m.exec(blame)?.[1] ?? file;
+  const path = unquoted(/^filename (.*)$/m.exec(blame)?.[1] ?? file);
   const text = blame.split("\n").find((one) => one.startsWith("\t"));
   const lineText = text === undefined ? null : text.slice(1);
   // The line is not committed yet: nobody stands behind it.
   if (sha === NO_COMMIT) return { commits: [], lineText };
   const commits = await described([sha], options);
   return { commits, lineText, line: { path, number: Number(number) } };
+}
+
+/** Git puts unusual names in quotes, with their bytes as numbers. */
+function unquoted(name: string): string {
+  if (!name.startsWith('"')) return name;
+  const bytes = name.slice(1, -1).replace(/\\([0-7]{3}|.)/g, (_, told: string) => {
+    return told.length === 3 ? String.fromCharCode(Number.parseInt(told, 8)) : told;
+  });
+  return Buffer.from(bytes, "latin1").toString();
 }
 
 /** The merge or squash commit of a pull request names its number. */

@@ -9,6 +9,8 @@ const at = (hour: number, tide: string, text = TIDES) =>
   text.replace(`at ${hour} is low`, `at ${hour} is ${tide}`);
 const HIGH = at(3, "high");
 const BOATS = "boats are sorted by their names\n";
+/** Until the person did something. */
+const WAIT = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
 /** Two files of different content, but for what most files of a project begin with. */
 const FLEET = `import { readFile } from "node:fs/promises";
 
@@ -183,6 +185,16 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "a line of a file with an unusual name, which has another one by now",
+    work: async (desk, one) => {
+      await one.turn([...edit("häfen.txt", BOATS), ...commits()]);
+      desk.git("mv", "häfen.txt", "boats.txt");
+      desk.commit("Boats");
+    },
+    revision: "boats.txt:1",
+    behind: ["one"],
+  },
+  {
     what: "the new name that a person gave to an agent's file",
     work: async (desk, one) => {
       await one.turn([...edit("tides.txt", HIGH), ...commits()]);
@@ -194,8 +206,7 @@ const CASES: Case[] = [
   {
     what: "what one agent edited while a command of the other ran",
     work: async (desk, one, two) => {
-      const wait = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
-      const turn = two.turn(shell(wait));
+      const turn = two.turn(shell(WAIT));
       await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
       await one.turn(edit("tides.txt", HIGH));
       desk.write(".git/goes", "");
@@ -222,13 +233,24 @@ const CASES: Case[] = [
     },
     behind: [],
   },
-  {
-    what: "the same while the agent went on",
-    work: (desk, one) =>
+  ...["HEAD", "boats.js:1"].map((revision) => ({
+    what: `${revision} when the person did the same while the agent went on`,
+    work: (desk: MadeDesk, one: MadeAgent) =>
       one.turn([...edit("boats.js", FLEET), MEANWHILE, ...shell("ls")], () => {
         desk.write("boats.js", HARBOUR);
         desk.commit("Harbour");
       }),
+    revision,
+    behind: [],
+  })),
+  {
+    what: "a line that both files have",
+    work: async (desk, one) => {
+      await one.turn(edit("boats.js", FLEET));
+      desk.write("boats.js", HARBOUR);
+      desk.commit("Harbour");
+    },
+    revision: "boats.js:1",
     behind: [],
   },
   {
@@ -278,11 +300,42 @@ const CASES: Case[] = [
     },
     behind: ["one"],
   },
-  {
-    what: "what an agent generated",
-    work: async (desk, one) => {
-      await one.turn(shell("sh generate"));
+  ...[
+    { asked: "boats.txt:1", behind: ["one"] },
+    { asked: "notes.txt:1", behind: [] },
+  ].map(({ asked, behind }) => ({
+    what: `${asked} when the person saved notes while an agent generated a list of boats`,
+    work: async (desk: MadeDesk, one: MadeAgent) => {
+      const turn = one.turn(shell(`${WAIT}; npm run --silent generate`));
+      await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+      desk.write("notes.txt", "the harbour is closed in May\n");
+      desk.write(".git/goes", "");
+      await turn;
       desk.commit("Boats");
+    },
+    revision: asked,
+    behind,
+  })),
+  {
+    what: "what an agent wrote by a script of its own, which is gone",
+    work: async (desk, one) => {
+      const script = edit(".git/fill", "printf 'boats of the north' > boats.txt\n");
+      await one.turn([...script, ...shell("sh .git/fill; rm .git/fill")]);
+      desk.commit("Boats");
+    },
+    behind: ["one"],
+  },
+  {
+    what: "another commit to which an agent brought a submodule",
+    work: async (desk, one) => {
+      const lib = `${desk.folder}-lib`;
+      desk.commit("Begin again", "--allow-empty");
+      desk.git("clone", "--quiet", ".", lib);
+      const add = ["submodule", "--quiet", "add", lib, "lib"];
+      desk.git("-c", "protocol.file.allow=always", ...add);
+      desk.commit("Use the library");
+      await one.turn(shell("cd lib && git checkout --quiet HEAD~"));
+      desk.commit("Use an older one");
     },
     behind: ["one"],
   },
@@ -326,6 +379,17 @@ const CASES: Case[] = [
     revision: "beside",
     behind: ["one"],
   })),
+  {
+    what: "what an agent's command wrote there, and the person committed",
+    work: async (desk, one) => {
+      const worktree = `${desk.folder}-beside`;
+      desk.git("worktree", "add", "--quiet", "-b", "beside", worktree);
+      await one.turn(shell(`cd ../${basename(worktree)} && sed -i 's/3 is low/3 is high/' *.txt`));
+      desk.git("-C", worktree, "commit", "--quiet", "--all", "--message", "High tide");
+    },
+    revision: "beside",
+    behind: ["one"],
+  },
   {
     what: "others' work that an agent only brought here",
     work: async (desk, one) => {
@@ -472,10 +536,9 @@ const CASES: Case[] = [
   {
     what: "the person's commit while the agent waited to make its own",
     work: async (desk, one) => {
-      const wait = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
       const turn = one.turn([
         ...edit("tides.txt", HIGH),
-        ...shell(`${wait}; git commit -qam High`),
+        ...shell(`${WAIT}; git commit -qam High`),
       ]);
       await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
       desk.git("commit", "--quiet", "--allow-empty", "--message", "Mine");
@@ -492,8 +555,7 @@ const CASES: Case[] = [
     ["-qam High", "-qaF .git/message"].map((silent) => ({
       what: `${asked} when the person committed right after an agent's git commit ${silent}`,
       work: async (desk: MadeDesk, one: MadeAgent) => {
-        const wait = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
-        const hook = `#!/bin/sh\n[ -e .git/waits ] || { ${wait}; }\n`;
+        const hook = `#!/bin/sh\n[ -e .git/waits ] || { ${WAIT}; }\n`;
         writeFileSync(join(desk.folder, ".git/hooks/post-commit"), hook, { mode: 0o755 });
         desk.write(".git/message", "High");
         const turn = one.turn([...edit("tides.txt", HIGH), ...shell(`git commit ${silent}`)]);
@@ -525,8 +587,12 @@ function code(hour: number, tide: string): string {
   return `export function tides() {\n${lines.join("")}}\n`;
 }
 
-const generate = `#!/bin/sh\nprintf '${BOATS}' > boats.txt\n`;
-const FILES = { "tides.txt": TIDES, "tides.js": code(0, "low"), generate };
+const FILES = {
+  "tides.txt": TIDES,
+  "tides.js": code(0, "low"),
+  "package.json": JSON.stringify({ scripts: { generate: "sh scripts.sh" } }),
+  "scripts.sh": `printf '${BOATS}' > boats.txt\n`,
+};
 const office = new MadeOffice();
 const desks = new Map<Case, MadeDesk>();
 beforeAll(async () => {

@@ -17,6 +17,7 @@ import type {
 } from "@quillmere/schema/procedures/machine/commits.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import type { CommittedLine } from "./commits.ts";
+import { wroteByScript } from "./scripts.ts";
 
 /** Git looks for the changes of one commit while those of others are compared. */
 const MOST_AT_ONCE = 4;
@@ -39,21 +40,25 @@ interface FoundLink extends CommitSession {
  * agent may have committed it, or committed it anew. Behind a line stands who wrote it, if that is known.
  */
 export async function sessionsBehind(shas: string[], place: Place): Promise<FoundLink[]> {
-  const { stores, line } = place;
+  const { root, env, line, stores } = place;
   if (stores.length === 0) return [];
   const makers: FoundLink[] = [];
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.sessions", { shas });
     makers.push(...links.map((link) => ({ ...link, workspace })));
   }
-  const changes = await changesOf(shas, new Set(makers.map(({ sha }) => sha)), place);
+  const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
+  const made = new Set(makers.map(({ sha }) => sha));
+  const changes = await changesOf(shas, made, place, worktrees);
   const writers: FoundLink[] = [];
   const onlyCommitted = new Set<string>();
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.writers", changes);
-    for (const link of links) {
+    for (const { ifWritten, ...link } of links) {
       if (link.onlyCommitted) onlyCommitted.add(keyOf(link));
-      else writers.push({ ...link, workspace });
+      else if (!ifWritten || (await wroteByScript(ifWritten, await worktrees.optionsFor(root)))) {
+        writers.push({ ...link, workspace });
+      }
     }
   }
   const others = makers.filter((maker) => !onlyCommitted.has(keyOf(maker)));
@@ -70,6 +75,7 @@ async function changesOf(
   shas: readonly string[],
   made: ReadonlySet<string>,
   { root, env, line }: Place,
+  worktrees: Worktrees,
 ) {
   const options = { folder: root, env };
   const [remote, name, email, worktreeList] = await Promise.all([
@@ -82,7 +88,6 @@ async function changesOf(
     worktreeList?.matchAll(/^worktree (.+)$/gm) ?? [],
     ([, one = ""]) => one,
   );
-  const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
   const few = new FewAtOnce(MOST_AT_ONCE);
   try {
     const objects = await worktrees.objectsOf(root);
@@ -114,8 +119,9 @@ async function changesOf(
 function changedFile(file: WorktreeFileChange, root: string, line?: CommittedLine) {
   const { path, marks } = markedFile(line ? { ...file, newBlob: undefined } : file, root);
   if (line && line.path !== path) return [];
-  const lines = line ? changedLinesAt(file, line.number) : changedLines(file);
-  const changed = { path, marks, lines };
+  const whole = changedLines(file);
+  const lines = line ? changedLinesAt(file, line.number) : whole;
+  const changed = { path, marks, lines, ...(line && { whole }) };
   const before = file.previousPath && relativePath(file.previousPath, root);
   if (!before) return [changed];
   return [changed, { path: before, marks: [], lines: lines.filter((one) => one !== "") }];

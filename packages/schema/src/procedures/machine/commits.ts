@@ -14,6 +14,17 @@ export interface CommitSession {
 /** A session that wrote something of a commit, or only committed what it found. */
 export interface CommitWriter extends CommitSession {
   onlyCommitted?: true;
+  /** It is known to have written something only when one of these commands did. */
+  ifWritten?: CommandRun[];
+}
+
+/** A command that ran when files changed, and may have written them by a script. */
+export interface CommandRun {
+  command: string;
+  /** Below the top of their worktree. */
+  paths: string[];
+  /** What stood there after the turn, as git names it. */
+  tree: string;
 }
 
 /** A commit by what it changed. */
@@ -33,6 +44,8 @@ const ChangingCommit = z.object({
         marks: z.array(z.string()).max(2),
         /** That it changed, unformatted. An older tool tells none. */
         lines: z.array(z.string()).max(51).default([]),
+        /** All that it changed, where only some lines are asked about. */
+        whole: z.array(z.string()).max(51).optional(),
       }),
     )
     .max(500),

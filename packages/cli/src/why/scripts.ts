@@ -1,0 +1,81 @@
+import { posix } from "node:path";
+import { gitText } from "@quillmere/api-client/git/git.ts";
+import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import { scriptWrites } from "@quillmere/changes/script-writes.ts";
+import { shellFolder } from "@quillmere/changes/shell-writes.ts";
+import { parseFields } from "@quillmere/changes/tool-input.ts";
+import type { CommandRun } from "@quillmere/schema/procedures/machine/commits.ts";
+
+/** A command starts a script, which starts another one. */
+const MOST_STEPS = 4;
+const MOST_SCRIPTS = 30;
+/** What may name a file, or one of a package's scripts. */
+const NAMES = /[\w@./:-]+/g;
+const PACKAGE = "package.json";
+const RUNS_PACKAGE = /\b(?:bun|npm|pnpm|yarn)\b/;
+const RUNS_MAKE = /\bmake\b/;
+
+interface Script {
+  text: string;
+  /** Where it stands, below the top of the worktree. */
+  folder: string;
+}
+
+/** Whether commands wrote one of their files by a script that stood in the repository. */
+export async function wroteByScript(
+  runs: readonly CommandRun[],
+  options: GitOptions,
+): Promise<boolean> {
+  for (const run of runs) if (await isScripted(run, options)) return true;
+  return false;
+}
+
+async function isScripted(
+  { command, paths, tree }: CommandRun,
+  options: GitOptions,
+): Promise<boolean> {
+  const list = await gitText(options, "ls-tree", "-r", "-z", "--name-only", "--full-tree", tree);
+  const unread = new Set(list?.split("\0"));
+  // The agent may have worked below the top: then where the file is, too.
+  const around = paths.flatMap(foldersAround);
+  let scripts: Script[] = [{ text: command, folder: shellFolder(command) ?? "." }];
+  let count = 0;
+  for (let step = 0; step < MOST_STEPS; step++) {
+    const next: Script[] = [];
+    for (const { text, folder } of scripts) {
+      if (paths.some((path) => scriptWrites(text, path))) return true;
+      const found = runBy(text, new Set([folder, ...around])).filter((path) => unread.delete(path));
+      for (const path of found.slice(0, MOST_SCRIPTS - count)) {
+        count += 1;
+        const script = (await gitText(options, "cat-file", "blob", `${tree}:${path}`)) ?? "";
+        const isPackage = posix.basename(path) === PACKAGE;
+        const texts = isPackage ? packageScripts(script, text) : [script];
+        next.push(...texts.map((one) => ({ text: one, folder: posix.dirname(path) })));
+      }
+    }
+    scripts = next;
+  }
+  return false;
+}
+
+function foldersAround(path: string): string[] {
+  const folder = posix.dirname(path);
+  return folder === "." ? [folder] : [folder, ...foldersAround(folder)];
+}
+
+/** The places at which the files that a text runs may stand. */
+function runBy(text: string, folders: ReadonlySet<string>): string[] {
+  const names = new Set(text.match(NAMES));
+  if (RUNS_PACKAGE.test(text)) names.add(PACKAGE);
+  if (RUNS_MAKE.test(text)) names.add("Makefile");
+  return [...folders].flatMap((folder) => Array.from(names, (name) => posix.join(folder, name)));
+}
+
+/** Those scripts of a package that a text names, such as "npm run generate". */
+function packageScripts(content: string, text: string): string[] {
+  const names = new Set(text.match(NAMES));
+  const { scripts } = parseFields(content) ?? {};
+  return Object.entries(Object(scripts)).flatMap(([name, script]) => {
+    return names.has(name.replace(/^(?:pre|post)/, "")) || names.has(name) ? String(script) : [];
+  });
+}
