@@ -50,6 +50,21 @@ export function withoutBlocks(body: string, texts: readonly string[]): string {
   return kept.length === parts.length ? body : kept.join("").trimEnd();
 }
 
+/** The headings under which a text says nothing any more, once the lines below them are gone from it. */
+export function bareHeadings(
+  lines: readonly KnowledgeLine[],
+  gone: readonly KnowledgeLine[],
+  body: string,
+): KnowledgeLine[] {
+  const blocks = blocksOf(body).map(squash);
+  return lines.filter((line, at) => {
+    const first = lines[at + 1];
+    if (line.kind !== "heading" || !first || !gone.includes(first)) return false;
+    const place = blocks.indexOf(squash(blockOf(line)));
+    return place >= 0 && /^##? |^$/.test(blocks[place + 1] ?? "");
+  });
+}
+
 /** What a text changes in the lines that a model wrote. */
 export function changesIn(lines: readonly KnowledgeLine[], body: string): Change[] {
   const blocks = blocksOf(body);

@@ -11,6 +11,7 @@ import { memoryAt } from "../read-models/memories.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";
 import {
+  bareHeadings,
   blockOf,
   inOrderOf,
   keepsOwnWords,
@@ -53,8 +54,10 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
       ({ anchor }) => anchor && !anchor.citations.every((id) => isReadable(context, id)),
     );
     const texts = [...closed.map(blockOf), ...edits.flatMap(({ text }) => text ?? [])];
-    landText(context, docId, withoutBlocks(liveText(sql, docId).body, texts));
-    const lines = doc.lines.filter((line) => !closed.includes(line));
+    const rest = withoutBlocks(liveText(sql, docId).body, texts);
+    const bare = bareHeadings(doc.lines, closed, rest);
+    landText(context, docId, withoutBlocks(rest, bare.map(blockOf)));
+    const lines = doc.lines.filter((line) => !closed.includes(line) && !bare.includes(line));
     // No sources have this `inputs`, so the next pass finds them changed and writes the doc anew.
     context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: "pruned" });
     pruned += 1;

@@ -61,6 +61,7 @@ async function workspace() {
 }
 
 const line = (text: string, ...citations: string[]) => ({ kind: "text" as const, text, citations });
+const heading = (text: string) => ({ kind: "heading" as const, text, citations: [] });
 
 test("what people changed in a written doc is there again when it is written anew", async () => {
   const { backend, dana, remember, write, text, edit } = await workspace();
@@ -167,19 +168,27 @@ test("docs lose at once what was forgotten, and what not everybody may read any 
     await remember("The key lies under the mat", sessionId),
   ];
   const wick = await remember("Wick");
-  await write([line("Oil burns.", oil), line("The key lies there.", key), line("Trim it.", wick)]);
+  await write([
+    heading("Fuel"),
+    line("Oil burns.", oil),
+    heading("Where the key is"),
+    line("The key lies there.", key),
+    heading("Wicks"),
+    line("Trim it.", wick),
+  ]);
   const sources = () =>
     text().then(({ entityId }) => backend.call("docs.provenance", { entityId }, dana));
   expect((await sources()).generated).toMatchObject({ sessions: 1, remembered: 2 });
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
-  expect((await text()).body).toBe("Oil burns.\n\nTrim it.");
-  expect((await sources()).generated).toMatchObject({ editedSince: false, lines: [{}, {}] });
+  expect((await text()).body).toBe("## Fuel\n\nOil burns.\n\n## Wicks\n\nTrim it.");
+  const { generated } = await sources();
+  expect(generated).toMatchObject({ editedSince: false, lines: [{}, {}, {}, {}] });
   await edit("Trim it.", "Trim it weekly.");
   for (const eventId of [oil, wick]) {
     await backend.call("tools.invoke", { name: "forget", input: { eventId } }, dana);
   }
   // Somebody's own words are no memory.
-  expect((await text()).body).toBe("Trim it weekly.");
+  expect((await text()).body).toBe("## Wicks\n\nTrim it weekly.");
   expect(await write([line("The key lies there.", key)], "keys")).toBe("refused");
 });
 
