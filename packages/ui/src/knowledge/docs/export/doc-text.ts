@@ -44,7 +44,7 @@ function rowText(row: RichNode, options: DocTextOptions): string {
   const cells = row.children.map((cell) =>
     cell.children.map((block) => textOf(block, "", options)).join("\n"),
   );
-  return options.row?.(cells) ?? cells.join("\t");
+  return options.row?.(cells) ?? cells.map((cell) => cell.replaceAll("\n", " ")).join("\t");
 }
 
 function wordsOf(block: RichNode, { session }: DocTextOptions): string {

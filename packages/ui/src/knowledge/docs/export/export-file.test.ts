@@ -47,7 +47,7 @@ const DOC = `## Steps
 
 | a | b |
 |-|-|
-| 1 | 2 |
+| 1 | 2<br>\`3\` |
 
 > quoted
 > text
@@ -63,7 +63,7 @@ test("the plain text holds the words that a reader reads", () => {
     "Steps",
     "3. one\n4. two\n  - inner",
     "[x] done FER-1 Cents [drift]\n[ ] open",
-    "a\tb\n1\t2",
+    "a\tb\n1\t2 3",
     "> quoted\n> text",
     "----",
     "[bad](javascript:alert)\n",
@@ -82,4 +82,5 @@ test("pages hold the doc with safe links, and tell a word processor which tasks 
   expect(word.codePointAt(0)).toBe(0xfeff);
   expect(word).toMatch(/☑ [^☐]*done/);
   expect(word).toMatch(/☐ [^☑]*open/);
+  expect(word).toMatch(/<code style="font-family: [^>]*Courier New/);
 });

@@ -37,8 +37,8 @@ const OFFICE_SETTINGS =
   "<!--[if gte mso 9]><xml><w:WordDocument><w:View>Print</w:View><w:Zoom>100</w:Zoom></w:WordDocument></xml><![endif]-->";
 
 /**
- * A page that word processors open as a document. They know no check boxes, but these signs, and draw
- * a table's lines only where it asks for them itself.
+ * A page that word processors open as a document. They know no check boxes, but these signs, draw a
+ * table's lines only where it asks for them itself, and look no further than the first font of a list.
  */
 export function wordHtml(title: string, markdown: string): string {
   const content = body(markdown);
@@ -49,6 +49,7 @@ export function wordHtml(title: string, markdown: string): string {
   for (const table of content.querySelectorAll("table")) {
     Object.assign(table, { border: "1", cellPadding: "5", cellSpacing: "0" });
   }
+  for (const code of content.querySelectorAll("code")) code.style.fontFamily = "Courier New";
   const office = "urn:schemas-microsoft-com:office";
   const html = `<html xmlns:o="${office}:office" xmlns:w="${office}:word" xmlns="http://www.w3.org/TR/REC-html40">`;
   return page({ start: [html], title, head: [OFFICE_SETTINGS], body: content.innerHTML });
