@@ -172,15 +172,25 @@ test.each([
   expect(signInFailure(error)).toBe(row.failure);
 });
 
-test("an answer without end is given up in a sentence", async () => {
-  const megabyte = new Uint8Array(1024 * 1024);
-  const body = () => new ReadableStream({ pull: (stream) => stream.enqueue(megabyte) });
-  const endless = createApiClient({
+test.each([
+  {
+    what: "without end",
+    body: () => {
+      const megabyte = new Uint8Array(1024 * 1024);
+      return new ReadableStream({ pull: (stream) => stream.enqueue(megabyte) });
+    },
+  },
+  {
+    what: "of more values than fit into memory",
+    body: () => `[{"result":{"data":[${"[],".repeat(4_000_000)}0]}}]`,
+  },
+])("an answer $what is given up in a sentence", async ({ body }) => {
+  const client = createApiClient({
     url: "https://harbor.example",
     tokens: staticTokenSource("bearer"),
     fetch: async () => new Response(body()),
   });
-  await expect(endless.query("health.ping")).rejects.toThrow("too large to read");
+  await expect(client.query("health.ping")).rejects.toThrow("too large to read");
 });
 
 test.each([

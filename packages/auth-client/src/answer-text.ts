@@ -1,3 +1,5 @@
+import { holdsTooManyValues } from "./files/json-size.ts";
+
 /** No honest answer comes near it, and several may be read at once. */
 const MOST_BYTES = 64 * 1024 * 1024;
 
@@ -16,10 +18,14 @@ export async function readAnswerText({
   let bytes = 0;
   for await (const chunk of body ?? []) {
     bytes += chunk.length;
-    if (bytes > MOST_BYTES) {
-      throw new AnswerTooLargeError("The service's answer was too large to read.");
-    }
+    if (bytes > MOST_BYTES) throw tooLarge();
     chunks.push(chunk);
   }
-  return new TextDecoder().decode(Buffer.concat(chunks));
+  const answer = Buffer.concat(chunks);
+  if (holdsTooManyValues(answer)) throw tooLarge();
+  return new TextDecoder().decode(answer);
+}
+
+function tooLarge(): Error {
+  return new AnswerTooLargeError("The service's answer was too large to read.");
 }

@@ -1,6 +1,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import path from "node:path";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
+import { parseJson, readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 
 const FeedSettings = z.object({
@@ -35,7 +36,7 @@ export function readFeedSettings(resourcesFolder: string): FeedSettings | undefi
 export async function fetchFeed(url: string): Promise<Feed> {
   const answer = await fetch(url, { signal: AbortSignal.timeout(30_000) });
   if (!answer.ok) throw new Error(`The update feed answered ${answer.status}.`);
-  return Feed.parse(await answer.json());
+  return Feed.parse(parseJson(await readAnswerText(answer)));
 }
 
 /** A build that fits this machine. */

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { type GitSettings, harmlessGit } from "./harmless.ts";
 
 export interface GitOptions {
@@ -9,12 +10,14 @@ export interface GitOptions {
   variables?: Readonly<Record<`GIT_${string}`, string>>;
   input?: string;
   timeoutMs?: number;
+  /** Of its answer. */
+  mostBytes?: number;
 }
 
 /** The code of a failure that is no refusal of git. */
 export const TOO_LATE = "ETIMEDOUT";
 
-const LONGEST_ANSWER_BYTES = 256 * 1024 * 1024;
+const MOST_BYTES = 256 * 1024 * 1024;
 
 /** Runs git so that it starts no program but its own, with further settings for this command. */
 export function runHarmless(
@@ -27,7 +30,7 @@ export function runHarmless(
 
 /** Runs git without a shell. Rejects, with what git said as `stderr`, when it refuses or is late. */
 export function runGit(
-  { folder, input, timeoutMs = 10_000 }: GitOptions,
+  { folder, input, timeoutMs = 10_000, mostBytes = MOST_BYTES }: GitOptions,
   command: readonly string[],
   env: Record<string, string>,
 ): Promise<Buffer> {
@@ -35,7 +38,7 @@ export function runGit(
     cwd: folder,
     env,
     encoding: "buffer",
-    maxBuffer: LONGEST_ANSWER_BYTES,
+    maxBuffer: mostBytes,
     // With `timeout`, an answer that a busy thread takes up late comes empty, and as a success.
     signal: AbortSignal.timeout(timeoutMs),
     windowsHide: true,
@@ -50,6 +53,9 @@ export function runGit(
 }
 
 function failure(error: Error, stderr: string): Error {
+  if (errorCode(error) === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER") {
+    return new Error("What git answered was too large to read.", { cause: error });
+  }
   if (error.name !== "AbortError") return Object.assign(error, { stderr });
   const late = new Error("Git did not answer in time.", { cause: error });
   return Object.assign(late, { code: TOO_LATE });

@@ -34,9 +34,10 @@ const listTeammates: Command = async (surroundings) => {
   const lines = sessions.map(
     ({ sessionId, by, title }) => `${sessionId}  ${by ?? SOMEBODY}: ${title}`,
   );
-  const none = ["Nobody shares a session in your repositories yet."];
   const problems = repos.flatMap(({ repo, error }) => (error ? [`${repo}: ${error}`] : []));
-  answer(surroundings, { sessions, repos }, [...(lines.length > 0 ? lines : none), ...problems]);
+  const told = [...lines, ...problems];
+  const none = ["Nobody shares a session in your repositories yet."];
+  answer(surroundings, { sessions, repos }, told.length > 0 ? told : none);
 };
 
 function folderOf(events: readonly LoggedEvent[]): string | undefined {

@@ -74,7 +74,7 @@ async function possibleSenders(root: string, env: Environment) {
 }
 
 export const newKey: Command = async (surroundings) => {
-  const { env, args } = surroundings;
+  const { env, args, json, note } = surroundings;
   const form = { verb: "memory key new", values: ["a name"], isFreeText: true };
   const name = checkedName(readArguments(args, form).values[0]);
   if (readTeamKey(name, env)) {
@@ -84,7 +84,9 @@ export const newKey: Command = async (surroundings) => {
   saveTeamKey(key, env);
   const notice =
     "Give this key only to people who may read what the team shares. Whoever has it can read it.";
-  answer(surroundings, { key: keyText(key), id: name, notice }, [keyText(key), notice]);
+  answer(surroundings, { key: keyText(key), id: name, notice }, [keyText(key)]);
+  // The key alone can go into a file, which "memory key add" reads.
+  if (!json) note(notice);
 };
 
 /** The key comes on standard input: an argument list can be read by every other program. */

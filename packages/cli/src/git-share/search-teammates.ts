@@ -19,7 +19,12 @@ export const searchTeammates: Command = async (surroundings) => {
   // People type several words without quotes.
   const words = args.length > 0 ? [args.join(" ")] : [];
   const asked = tellingWords(readArguments(words, form).values.join(" "));
-  const lists = readEnabledRoots(env).map((root) => memoriesIn(root, env, note));
+  let isWhole = true;
+  const onProblem = (line: string) => {
+    isWhole = false;
+    note(line);
+  };
+  const lists = readEnabledRoots(env).map((root) => memoriesIn(root, env, onProblem));
   const found = new Map<string, { hit: TeammateMemoryHit; score: number }>();
   for (const hit of (await Promise.all(lists)).flat()) {
     const score = relevance(asked, hit.statement);
@@ -27,7 +32,7 @@ export const searchTeammates: Command = async (surroundings) => {
   }
   const hits = [...found.values()].sort((a, b) => b.score - a.score).map(({ hit }) => hit);
   const sentences = hits.map(({ statement, by, repo }) => `${statement} (${by}, ${repo})`);
-  const none = ["No teammate has shared a memory about that."];
+  const none = isWhole ? ["No teammate has shared a memory about that."] : [];
   answer(surroundings, { hits }, hits.length > 0 ? sentences : none);
 };
 
@@ -51,9 +56,9 @@ async function memoriesIn(
       const index = await readIndex(repository, tree, openingKey(tree, env));
       if (index.repository !== name) continue;
       const from = { by: index.by ?? "A teammate", owner: tree.owner, repo };
-      hits.push(
-        ...index.memories.map(({ id: _id, kind: _kind, ...memory }) => ({ ...memory, ...from })),
-      );
+      for (const { id: _id, kind: _kind, ...memory } of index.memories) {
+        hits.push({ ...memory, ...from });
+      }
     } catch (error) {
       note(`${repo}: ${Object(error).message}`);
     }

@@ -56,7 +56,7 @@ export async function teammatesIn(
     const { owner } = tree;
     try {
       const index = await readIndex(repository, tree);
-      sessions.push(...index.sessions.map((one) => ({ ...one, owner, by: index.by })));
+      for (const one of index.sessions) sessions.push({ ...one, owner, by: index.by });
     } catch (error) {
       problems.push(messageOf(error));
     }

@@ -1,15 +1,13 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { holdsTooManyValues } from "@quillmere/auth-client/files/json-size.ts";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 /** Of unpacked text. No shared session comes near it. */
 const MOST_BYTES = 64 * 1024 * 1024;
-/** Each takes some fifty bytes of memory, even one that is empty and three bytes long in the text. */
-const MOST_VALUES = 4_000_000;
-const BEFORE_VALUES = new Set([..."[{,"].map((sign) => sign.charCodeAt(0)));
 
 const TOO_LARGE = "What a teammate shares here is too large to open.";
 
@@ -32,6 +30,12 @@ export class SealedTooLargeError extends Error {
   override readonly name = "SealedTooLargeError";
 }
 
+export interface Opened {
+  value: unknown;
+  /** Of its text. */
+  bytes: number;
+}
+
 /**
  * Throws when the file was made with another key, for another place, or was changed, and a
  * `SealedTooLargeError` when it unpacks to more than anybody shares.
@@ -41,7 +45,7 @@ export function open(
   secret: Buffer,
   place: SealedPlace,
   mostBytes = MOST_BYTES,
-): unknown {
+): Opened {
   const nonce = file.subarray(0, NONCE_BYTES);
   const tag = file.subarray(-TAG_BYTES);
   const decipher = createDecipheriv(CIPHER, secret, nonce, { authTagLength: TAG_BYTES });
@@ -49,17 +53,8 @@ export function open(
   const text = file.subarray(NONCE_BYTES, -TAG_BYTES);
   const packed = Buffer.concat([decipher.update(text), decipher.final()]);
   const json = unpacked(packed, mostBytes);
-  if (json.length > MOST_VALUES && mostValuesIn(json) > MOST_VALUES) {
-    throw new SealedTooLargeError(TOO_LARGE);
-  }
-  return JSON.parse(json.toString());
-}
-
-/** Counts the signs in its texts, too. */
-function mostValuesIn(json: Buffer): number {
-  let values = 0;
-  for (const byte of json) if (BEFORE_VALUES.has(byte)) values += 1;
-  return values;
+  if (holdsTooManyValues(json)) throw new SealedTooLargeError(TOO_LARGE);
+  return { value: JSON.parse(json.toString()), bytes: json.length };
 }
 
 function unpacked(packed: Buffer, maxOutputLength: number): Buffer {

@@ -25,6 +25,7 @@ import { sharingHurdle } from "./shareable-sessions.ts";
 import { readIndex } from "./shared-memories.ts";
 import { fetchShared, publishTree, sharedTrees } from "./shared-tree.ts";
 import { agreeToKey, saveSharingAnswer } from "./sharing-answers.ts";
+import { type IssueStore, takeIssuesOf } from "./take-issues.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
 
 const MONTHS = 100 * 24 * 60 * 60 * 1000;
@@ -183,6 +184,37 @@ test("what another version shares in a form of its own is told in a sentence", a
   await expect(tree && readIndex({ root, env }, tree, key)).rejects.toThrow(refusal);
 });
 
+test("a teammate's issues come in a few at a time, and one without end not at all", async () => {
+  const { repository: root, env } = newPerson(newHost());
+  const repository = { root, env };
+  const key = newTeamKey("harbor");
+  saveTeamKey(key, env);
+  const parcels: number[] = [];
+  const mutate = async (_path: string, { events }: { events: string[] }) => {
+    parcels.push(events.join("").length);
+    return { inserted: 0, shown: [], retired: [] };
+  };
+  const store = { query: mutate, mutate } as unknown as IssueStore;
+  const take = async (sizes: readonly number[]) => {
+    const owner = randomUUID();
+    const items = new Map(
+      sizes.map((size) => [randomUUID(), { v: 1, events: ["x".repeat(size)] }]),
+    );
+    const issues = Array.from(items.keys(), (itemId) => ({ itemId, version: "1", isMade: true }));
+    const home = { tenantId: owner, workspaceId: owner };
+    const index = { v: 1, by: "Ana", repository: "", home, principals: [], events: [], issues };
+    const publication = { owner, key, index, items, previous: undefined, kept: [] };
+    await publishTree(repository, { kind: "issues", ...publication });
+    const [tree] = (await sharedTrees(repository, "issues")).filter((one) => one.owner === owner);
+    if (!tree) throw new Error("Nothing was published.");
+    await takeIssuesOf(repository, { tree, repo: "", store, workspace: "personal" });
+  };
+  const [third, most] = [3_000_000, 8 * 1024 * 1024];
+  await take([third, third, third, third, third]);
+  expect(parcels).toEqual([2 * third, 2 * third, third]);
+  await expect(take([most])).rejects.toThrow("too large to open");
+});
+
 test("a git host that refuses is told apart from one that is away", async () => {
   const { repository: root, env } = newPerson(newHost());
   const repository = { root, env };
@@ -226,7 +258,7 @@ test("a sealed file opens with its key at its place, and nowhere else", () => {
   const place = { ref: "refs/quillmere/sessions/ana", path: "items/1" };
   const file = seal({ text: "The tides" }, secret, place);
   expect(file.toString("latin1")).not.toContain("tides");
-  expect(open(file, secret, place)).toEqual({ text: "The tides" });
+  expect(open(file, secret, place).value).toEqual({ text: "The tides" });
   expect(() => open(file, secret, { ...place, path: "items/2" })).toThrow();
   expect(() => open(file, newTeamKey("team").secret, place)).toThrow();
   const bomb = seal(" ".repeat(10_000), secret, place);

@@ -8,6 +8,8 @@ import { readItems, type SharedRepository, type SharedTree } from "./shared-tree
 
 /** So many events go to the store at once. */
 const BATCH = 1_000;
+/** The same in bytes, also for what a teammate did to one issue: the store refuses longer requests. */
+const BATCH_BYTES = 8 * 1024 * 1024;
 
 export type IssueStore = Pick<StoreCalls, "query" | "mutate">;
 export type Taken = Pick<IssueShareImportResult, "inserted" | "shown" | "retired">;
@@ -49,12 +51,17 @@ export async function takeIssuesOf(
   };
 
   const ids = changed.map(({ itemId }) => itemId);
-  let events = [...index.events];
-  for (const item of (await readItems(repository, tree, ids, key)).values()) {
-    events.push(...SharedIssue.parse(item).events);
-    if (events.length < BATCH) continue;
-    await tell(events);
-    events = [];
+  let events = index.events;
+  let bytes = 0;
+  const limits = { key, mostBytes: BATCH_BYTES };
+  for await (const item of readItems(repository, tree, ids, limits)) {
+    if (events.length >= BATCH || bytes + item.bytes > BATCH_BYTES) {
+      await tell(events);
+      events = [];
+      bytes = 0;
+    }
+    events = events.concat(SharedIssue.parse(item.value).events);
+    bytes += item.bytes;
   }
   await tell(events);
   await git(options, "update-ref", ref, tree.commit);

@@ -1,4 +1,6 @@
+import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { z } from "zod";
 
 const ADDRESS = "https://api.linear.app/graphql";
@@ -110,7 +112,7 @@ export class LinearApi {
         cause,
       });
     });
-    const answer: unknown = await response.json().catch(() => undefined);
+    const answer = await readAnswerText(response).then(parseJson, () => undefined);
     const failure = Failure.safeParse(answer).data?.errors[0];
     if (response.status === 401 || failure?.extensions?.code === "AUTHENTICATION_ERROR") {
       throw new LinearKeyRejected();
