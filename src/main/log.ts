@@ -1,9 +1,11 @@
+import { printable } from "@quillmere/api-client/printable.ts";
+
 /** One line for whoever started the app, on standard output. Never holds a secret. */
 export function say(line: string): void {
-  console.log(line);
+  console.log(printable(line));
 }
 
 /** The same for what went wrong, on standard error. */
 export function complain(line: string): void {
-  console.error(line);
+  console.error(printable(line));
 }

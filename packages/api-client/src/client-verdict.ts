@@ -1,4 +1,5 @@
 import { clientIdentity, detectInstall } from "./client-identity.ts";
+import { printable } from "./printable.ts";
 
 /** What a backend thinks of this client's version: `deprecated` or `refused`. */
 export const VERDICT_HEADER = "x-quillmere-client-verdict";
@@ -25,7 +26,7 @@ class ClientTooOldError extends Error {
 let upgradeLine: string | undefined;
 const told = new Set<ClientNotice["status"]>();
 let tell = (notice: ClientNotice): void => {
-  process.stderr.write(`${notice.message}\n`);
+  process.stderr.write(`${printable(notice.message)}\n`);
 };
 
 /** For a host that shows notices in its own way. */

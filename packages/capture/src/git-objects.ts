@@ -83,7 +83,8 @@ function withoutHead(answer: Buffer): string {
 function commitOf(sha: string, text: string): GitCommit {
   const end = text.indexOf("\n\n");
   const head = text.slice(0, end);
-  const fact = (name: string) => new RegExp(`^${name} (.*)$`, "m").exec(head)?.[1];
+  // A name may hold other ends of lines.
+  const fact = (name: string) => new RegExp(`(?:^|\n)${name} ([^\n]*)`).exec(head)?.[1];
   const timeOf = (name: string) => Number(fact(name)?.split(" ").at(-2)) * 1000;
   const [subject = ""] = text
     .slice(end + 2)
@@ -95,7 +96,7 @@ function commitOf(sha: string, text: string): GitCommit {
     parent: fact("parent"),
     isMerge: (head.match(/^parent /gm)?.length ?? 0) > 1,
     subject: subject.trim().replaceAll(/\s*\n\s*/g, " "),
-    author: /^.*>/.exec(fact("author") ?? "")?.[0] ?? "",
+    author: /^.*>/s.exec(fact("author") ?? "")?.[0] ?? "",
     authoredAt: timeOf("author"),
     committedAt: timeOf("committer"),
   };

@@ -47,3 +47,15 @@ test("a worktree that is gone is not taken for the one that it was", async () =>
   rmSync(tree, { recursive: true });
   await expect(worktrees.objectsOf(tree)).rejects.toThrow();
 });
+
+test("a commit is known whole, whatever ends of lines its author's name holds", async () => {
+  const commit = ["commit", "--quiet", "--allow-empty", "--message", "Tides"];
+  computer.git("-c", "user.name=Sam\rOkoro\u2028", ...commit);
+  const worktrees = new Worktrees(computer.env, join(computer.home, "capture"));
+  const objects = await worktrees.objectsOf(computer.repository);
+  expect(await objects.commit("HEAD")).toMatchObject({
+    author: "Sam\rOkoro\u2028 <sam@example.com>",
+    committedAt: computer.now,
+  });
+  await worktrees.stop();
+});

@@ -1,8 +1,8 @@
 import { text } from "node:stream/consumers";
+import { printable, printableJson } from "@quillmere/api-client/printable.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
-import { printable, printableJson } from "./printable.ts";
 
 /** Every verb with the module that does it, loaded when it is called. */
 const VERBS: Readonly<Record<string, () => Promise<Command>>> = {

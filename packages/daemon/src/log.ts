@@ -1,4 +1,5 @@
 import { appendFileSync, renameSync, statSync } from "node:fs";
+import { printable } from "@quillmere/api-client/printable.ts";
 
 const MOST_BYTES = 5 * 1024 * 1024;
 
@@ -18,7 +19,7 @@ export class DaemonLog {
       const size = statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
       if (size >= MOST_BYTES) renameSync(this.#path, `${this.#path}.1`);
       const at = new Date(this.#now()).toISOString();
-      appendFileSync(this.#path, `${at} ${text.trimEnd()}\n`, { mode: 0o600 });
+      appendFileSync(this.#path, `${at} ${printable(text).trimEnd()}\n`, { mode: 0o600 });
     } catch {}
   };
 
