@@ -14,7 +14,7 @@ export function docProvenance(
   { entityId }: { entityId: string },
 ): { generated: GeneratedProvenance } {
   const { sql } = context;
-  needDoc(sql, entityId);
+  const doc = needDoc(sql, entityId);
   const written = eventWithId(sql, writingOf(sql, entityId) ?? "");
   if (written?.type !== "quillmere.knowledge.doc_written") throw notFound();
   const { subject, lines, version } = written.payload;
@@ -25,7 +25,7 @@ export function docProvenance(
       kind: subject.kind,
       sessions: new Set(events.flatMap(({ sessionId }) => sessionId ?? [])).size,
       remembered: events.filter(({ sessionId }) => !sessionId).length,
-      writtenAt: written.occurredAt,
+      writtenAt: doc.generated?.writtenAt ?? written.occurredAt,
       // A pass saves versions, too: nobody contributed to those.
       editedSince: docVersions(sql, entityId).some(
         (saved) => saved.version > version && saved.contributors.length > 0,

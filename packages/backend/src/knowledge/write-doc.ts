@@ -5,7 +5,7 @@ import type { DocText } from "@quillmere/schema/procedures/machine/knowledge.ts"
 import type { WriteContext } from "../context.ts";
 import { landEdit, liveText } from "../docs/live-text.ts";
 import { saveDoc } from "../docs/versions.ts";
-import { docVersions, savedText } from "../read-models/docs.ts";
+import { docVersions, PRUNED, savedText } from "../read-models/docs.ts";
 import { correctionsOf } from "../read-models/knowledge-corrections.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
@@ -59,7 +59,7 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
     landText(context, docId, withoutBlocks(rest, bare.map(blockOf)));
     const lines = doc.lines.filter((line) => !closed.includes(line) && !bare.includes(line));
     // No sources have this `inputs`, so the next pass finds them changed and writes the doc anew.
-    context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: "pruned" });
+    context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: PRUNED });
     pruned += 1;
   }
   return pruned;

@@ -12,9 +12,12 @@ import type { ReadModel } from "./read-model.ts";
 const EXCERPT_LENGTH = 300;
 const CONTRIBUTORS = 5;
 
+/** Stands for the inputs of a written doc that was not written anew, but lost lines. */
+export const PRUNED = "pruned";
+
 /** The workspace's docs with their saved texts. */
 export const docs: ReadModel = {
-  version: 2,
+  version: 3,
   // The text stands last: a list that does not ask for it never reads its pages.
   tables: `
     CREATE TABLE docs (
@@ -344,6 +347,7 @@ function withDocEvent(state: DocState, event: StoredEvent): DocState {
     case "quillmere.doc.archived":
       return { ...state, facts: told({ archived: event.payload.archived }) };
     case "quillmere.knowledge.doc_written":
+      if (event.payload.inputs === PRUNED) return state;
       return { ...state, facts: told({ writtenAt: occurredAt }) };
     case "quillmere.doc.issue_linked": {
       const { ref, linked = true } = event.payload;

@@ -155,7 +155,7 @@ test("a version that somebody put back outlives the next pass", async () => {
 });
 
 test("docs lose at once what was forgotten, and what not everybody may read any more", async () => {
-  const { backend, dana, remember, write, text, edit } = await workspace();
+  const { backend, dana, clock, remember, write, text, edit } = await workspace();
   const sessionId = randomUUID();
   const created = { sessionId, title: "Keys", agent: "codex" };
   const events = [
@@ -178,11 +178,13 @@ test("docs lose at once what was forgotten, and what not everybody may read any 
   ]);
   const sources = () =>
     text().then(({ entityId }) => backend.call("docs.provenance", { entityId }, dana));
-  expect((await sources()).generated).toMatchObject({ sessions: 1, remembered: 2 });
+  const { writtenAt, ...written } = (await sources()).generated;
+  expect(written).toMatchObject({ sessions: 1, remembered: 2 });
+  clock.now += MINUTE;
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   expect((await text()).body).toBe("## Fuel\n\nOil burns.\n\n## Wicks\n\nTrim it.");
   const { generated } = await sources();
-  expect(generated).toMatchObject({ editedSince: false, lines: [{}, {}, {}, {}] });
+  expect(generated).toMatchObject({ writtenAt, editedSince: false, lines: [{}, {}, {}, {}] });
   await edit("Trim it.", "Trim it weekly.");
   for (const eventId of [oil, wick]) {
     await backend.call("tools.invoke", { name: "forget", input: { eventId } }, dana);
