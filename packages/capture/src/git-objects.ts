@@ -1,4 +1,5 @@
 import { objectsIn } from "@quillmere/api-client/git/batch-answer.ts";
+import { gitText } from "@quillmere/api-client/git/git.ts";
 import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
 import { LastingGit } from "./lasting-git.ts";
 
@@ -25,6 +26,7 @@ export interface GitCommit {
 export class GitObjects {
   /** The worktree's own top level. */
   readonly root: string;
+  readonly #options: GitOptions;
   readonly #sizes: LastingGit;
   readonly #contents: LastingGit;
   readonly #changes: LastingGit;
@@ -32,6 +34,7 @@ export class GitObjects {
 
   constructor(options: GitOptions, root: string) {
     this.root = root;
+    this.#options = { ...options, folder: root };
     this.#sizes = new LastingGit(options, ["cat-file", "--batch-check"], MISSING);
     this.#contents = new LastingGit(options, ["cat-file", "--batch"], MISSING);
     this.#changes = new LastingGit(options, [...DIFF, "-z", "--raw", "--numstat"], SAME);
@@ -55,6 +58,12 @@ export class GitObjects {
     if (names.length === 0) return new Map();
     const answer = await this.#contents.ask(names.join("\n"));
     return new Map(Array.from(objectsIn(answer), ([id, content]) => [id, content.toString()]));
+  }
+
+  /** The names of all files in a tree; none when it is gone. */
+  async pathsIn(tree: string): Promise<string[]> {
+    const list = await gitText(this.#options, "ls-tree", "-r", "-z", "--name-only", tree);
+    return list?.split("\0").filter(Boolean) ?? [];
   }
 
   /** Nothing when the repository does not know it. */

@@ -21,9 +21,10 @@ export function canAct(tool: string, input: unknown): boolean {
   return doesMoreThan(LOOKS, tool, input);
 }
 
-/** Whether a call may write something new into files. */
-export function canWrite(tool: string, input: unknown): boolean {
-  return doesMoreThan([...LOOKS, BRINGS], tool, input);
+/** Whether a call may write something new into files, itself or by a subagent. */
+export function mayWrite(tool: string, input: unknown): boolean {
+  const isMeantTo = ["edit", "delegate"].includes(categoryOf(tool));
+  return isMeantTo || doesMoreThan([...LOOKS, BRINGS], tool, input);
 }
 
 /** Whether it may do so by itself, and not only as the hooks of a commit do. */

@@ -42,17 +42,19 @@ const CASES: Case[] = [
   },
   { command: `node -e "console.log(readFileSync('a.js', 'utf8'))"`, file: "a.js", own: [] },
   { command: "npx tsc --noEmit src/main.ts", file: "src/main.ts", own: [] },
-  { command: "npx eslint --fix src/main.ts", file: "src/main.ts", own: both },
+  { command: "npx playwright test e2e/main.ts", file: "e2e/main.ts", own: [] },
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "src/main.ts", own: [] },
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "lib/main.js", own: both },
   { command: "npm run format", file: "src/main.ts", own: [] },
   { command: "npm run format", file: "src/main.ts", lines: [""], own: [""] },
   { command: "npm run build", file: "src/main.ts", lines: [""], own: [] },
-  { command: "npm install boats", file: "package.json", own: [BOATS] },
+  { command: "make -C src", file: "src/main.ts", own: [] },
+  { command: "CI=1 pnpm add boats", file: "package.json", own: [BOATS] },
   { command: "npm install", file: "package-lock.json", own: both },
+  { command: "npm run build", file: "package-lock.json", own: [] },
   { command: "npm run generate", prints: "Wrote src/a.ts", file: "src/a.ts", own: both },
-  { command: "prettier -w .", prints: "a.js 45ms\nb.js 3ms (unchanged)", file: "a.js", own: both },
-  { command: "prettier -w .", prints: "a.js 45ms\nb.js 3ms (unchanged)", file: "b.js", own: [] },
+  { command: "touch x; ls", prints: "generate\nnotes.txt\n", file: "notes.txt", own: [] },
+  { command: "npx prettier -w a.js", prints: "a.js 45ms", file: "a.js", own: [] },
   {
     command: "npm run build && git commit -qam Build && git status",
     prints: " create mode 100644 a.ts\n\tmodified:   a.ts",
@@ -63,6 +65,6 @@ const CASES: Case[] = [
 
 test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, ...one }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
-  const written = linesOf({ path: `${ROOT}/${file}`, root: ROOT }, one.lines ?? both);
+  const written = linesOf({ path: `${ROOT}/${file}`, root: ROOT, text: "x" }, one.lines ?? both);
   expect(written).toEqual(one.own);
 });

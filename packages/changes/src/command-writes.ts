@@ -1,7 +1,7 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
 import { coversFile } from "./named-paths.ts";
-import { linesOfProgram } from "./program-writes.ts";
+import { linesOfProgram, type WrittenFile } from "./program-writes.ts";
 import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { shellCommandText } from "./shell-command.ts";
 
@@ -12,14 +12,8 @@ export interface EndedCall {
   output: string;
 }
 
-export interface WrittenFile {
-  path: string;
-  /** The top of its worktree. */
-  root: string;
-  text?: string;
-  /** Another repository stands there: git commands move it to another commit. */
-  isSubmodule?: boolean;
-}
+/** Where a submodule stands, it is git commands that bring it to another commit. */
+export type CommandFile = WrittenFile & { isSubmodule?: boolean };
 
 /** A file that the same agent wrote, and may have run. */
 export interface OwnScript {
@@ -28,7 +22,7 @@ export interface OwnScript {
 }
 
 export type LinesOfCall = (
-  file: WrittenFile,
+  file: CommandFile,
   lines: readonly string[],
   scripts?: readonly OwnScript[],
 ) => readonly string[];
@@ -36,11 +30,14 @@ export type LinesOfCall = (
 /** What is handed to xargs belongs to the files of the command before it. */
 const WORDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^\s;&|"'\\])+|\|\s*xargs(?!\S)|&&|\|\||[;|&\n]/g;
 const ENDS = /^(?:[;|&\n]|&&|\|\|)$/;
+/** A text that a command is given in its lines. */
+const HEREDOC = /<<-?\s*["']?(\w+)["']?([^\n]*)\n[\s\S]*?\n\s*\1(?=\n|$)/g;
 const QUOTES = /["'\\]/g;
 
-/** Files that nobody writes by hand. */
-const MADE =
-  /(?:^|[/.])(?:go\.sum|lockb?|npm-shrinkwrap\.json|package-lock\.json|pnpm-lock\.yaml|snap)$/;
+/** Tests write these by themselves. */
+const SNAPSHOT = /\.snap$/;
+const TESTS = /test|jest/;
+/** How generators mark files that nobody writes by hand. */
 const MARKED_AS_MADE =
   /^\W{1,6}[^"'`\n]*(?:@generated|\bauto-?generated|\bdo not edit\b|\bgenerated (?:by|from)\b)/im;
 const HEAD_LENGTH = 500;
@@ -56,8 +53,10 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
   const writing = parts.filter((words) => canAuthor(tool, { command: words.join(" ") }));
   return (file, lines, scripts = []) => {
     if (file.isSubmodule) return movesSubmodule(parts.flat(), file) ? lines : [];
+    if (SNAPSHOT.test(file.path)) return TESTS.test(command ?? "") ? lines : [];
     if (!isAuthor) return [];
-    if (isMade(file) || tellsOfWriting(output, file.path)) return lines;
+    const isMade = MARKED_AS_MADE.test(file.text?.slice(0, HEAD_LENGTH) ?? "");
+    if (isMade || tellsOfWriting(output, file.path)) return lines;
     if (!command) return JSON.stringify(input ?? "").includes(file.path) ? lines : [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
@@ -65,10 +64,6 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
     const own = new Set(writing.flatMap((words) => linesOfProgram(words, file, lines)));
     return lines.filter((line) => own.has(line));
   };
-}
-
-function isMade({ path, text = "" }: WrittenFile): boolean {
-  return MADE.test(path) || MARKED_AS_MADE.test(text.slice(0, HEAD_LENGTH));
 }
 
 function movesSubmodule(words: readonly string[], { path, root }: WrittenFile): boolean {
@@ -79,7 +74,7 @@ function movesSubmodule(words: readonly string[], { path, root }: WrittenFile): 
 /** The words of each command that a shell runs. */
 function partsOf(command: string): string[][] {
   const parts: string[][] = [[]];
-  for (const [word] of command.matchAll(WORDS)) {
+  for (const [word] of command.replace(HEREDOC, "$2").matchAll(WORDS)) {
     if (ENDS.test(word)) parts.push([]);
     else if (word.startsWith("|")) parts.at(-1)?.push("|", "xargs");
     else parts.at(-1)?.push(word.replace(QUOTES, "").replace(/\s+/g, "_"));

@@ -1,27 +1,31 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { coversFile, namesFile } from "./named-paths.ts";
 
+export interface WrittenFile {
+  path: string;
+  /** The top of its worktree. */
+  root: string;
+  text?: string;
+  /** Whether it stood somewhere else before: then somebody else may have written its lines. */
+  isMoved?: boolean;
+}
+
 /** What stands before the program that does the work. */
-const STARTS = /^(?:\w+=.*|-.*|bunx|dlx|env|exec|npx|pnpm|sudo|time|yarn)$/;
+const STARTS = /^(?:\w+=.*|env|sudo|time)$/;
 
-/** These are done in a moment with all that they are given. */
-const MOVES = /(?<!\S)(?:cp|ln|mv|rename|rm|touch|truncate)(?!\S)/;
-const REPLACES = /(?<!\S)(?:g?sed|perl|ruby) (?:\S+ )*?-\w*i/;
+/** These are done in a moment with the files that they are given. */
+const WRITES = /(?<!\S)(?:cp|dos2unix|ln|mv|rename|rm|truncate)(?!\S)/;
+const REPLACES = /(?<!\S)(?:g?sed|perl|ruby) (?:\S+ ){0,8}?-\w*i/;
+const TOUCHES = /(?<!\S)(?:chmod|touch)(?!\S)/;
+/** They leave the words of a text as they are. */
+const FORMATS = /(?<![a-z])(?:biome|black|fix|fmt|\w*format|gofmt|isort|lint|prettier|ruff)/;
 
-const INSTALLS = /^(?:bun|bundle|cargo|composer|go|npm|pnpm|poetry|uv|yarn)$/;
+const INSTALLS =
+  /^(?:bun|bundle|cargo|composer|go|npm|pnpm|poetry|uv|yarn)(?! (?:exec|run|start|x)) /;
 const MANIFESTS =
   /(?:^|\/)(?:Cargo\.toml|Gemfile|composer\.json|go\.mod|package\.json|pyproject\.toml)$/;
-
-const FORMATS = /(?<![a-z])(?:biome|black|fix|fmt|\w*format|gofmt|isort|lint|prettier|ruff)/;
-/** They leave the words of a file as they are. */
-const ONLY_FORMATS = /^(?:black|clang-format|gofmt|isort|prettier|rustfmt|shfmt)$/;
-
-/** Programs that only read the files they are given, unless they are told to mend them. */
-const READS =
-  /^(?:awk|cargo|clang|curl|cut|docker|esbuild|eslint|find|flake8|g\+\+|gcc|git|go|javac|jest|less|mocha|mypy|nl|npm|perl|psql|pyright|pytest|rollup|rustc|g?sed|shellcheck|tr|tree|tsc|vite|vitest|vue-tsc|webpack)$/;
-const MENDS = /(?<!\S)--?(?:apply|fix|in-place|w|write)(?!\S)/;
-/** They run the first file that they are given. */
-const RUNS = /^(?:bash|bun|deno|java|node|php|python[\d.]*|ruby|sh|source|ts-node|tsx|zsh)$/;
+const LOCKS =
+  /(?:^|[/.])(?:go\.sum|lockb?|npm-shrinkwrap\.json|package-lock\.json|pnpm-lock\.yaml)$/;
 
 /** A word that is long enough to be known again. */
 const TELLING = /[\p{L}\p{N}]{3,}/gu;
@@ -29,30 +33,32 @@ const TELLING = /[\p{L}\p{N}]{3,}/gu;
 /** Those of a file's changed lines that a program wrote, by the words of its command. */
 export function linesOfProgram(
   command: readonly string[],
-  { path, root }: { path: string; root: string },
+  { path, root, text: content, isMoved }: WrittenFile,
   lines: readonly string[],
 ): readonly string[] {
-  const [start = "", ...words] = command.slice(command.findIndex((word) => !STARTS.test(word)));
-  const program = pathBaseName(start) ?? start;
-  const text = [program, ...words].join(" ");
+  const words = command.slice(command.findIndex((word) => !STARTS.test(word)));
+  const text = `${words.join(" ")} `;
   const isCovered = (places: string[]) => places.some((word) => coversFile(word, path, root));
-  const named = words.findIndex((word) => namesFile(word, path));
+  const formatted = lines.filter((line) => line === "");
 
-  if (MOVES.test(text)) {
+  if (WRITES.test(text)) {
     const isHere = words.at(-1) === "." && words.some((word) => isSameName(word, path));
     // Of the files that are copied only the last one is written.
-    return isHere || isCovered(program === "cp" ? words.slice(-1) : words) ? lines : [];
+    const places = words[0] === "cp" ? words.slice(-1) : words;
+    if (!isHere && !isCovered(places)) return [];
+    return isMoved ? formatted : lines;
   }
-  const alike = () => linesWith(words, lines);
   if (REPLACES.test(text)) {
-    if (named >= 0) return alike().length > 0 ? alike() : lines;
-    return isCovered(words) || /(?<!\S)(?:\.|xargs)(?!\S)/.test(text) ? alike() : [];
+    const alike = linesWith(words, lines);
+    if (words.some((word) => namesFile(word, path))) return alike.length > 0 ? alike : lines;
+    return isCovered(words) || / (?:\.|xargs) /.test(text) ? alike : [];
   }
-  if (INSTALLS.test(program) && MANIFESTS.test(path)) return alike();
-  if (FORMATS.test(text) && lines.every((line) => line === "")) return lines;
-  if (ONLY_FORMATS.test(program) || (READS.test(program) && !MENDS.test(text))) return [];
-  const isRun = RUNS.test(program) && words.findIndex((word) => !word.startsWith("-")) === named;
-  return named >= 0 && !isRun ? lines : [];
+  if (INSTALLS.test(text)) {
+    if (LOCKS.test(path)) return lines;
+    if (MANIFESTS.test(path)) return linesWith(words, lines);
+  }
+  if (TOUCHES.test(text)) return isCovered(words) ? formatted : [];
+  return FORMATS.test(text) && content && formatted.length === lines.length ? lines : [];
 }
 
 function isSameName(word: string, path: string): boolean {

@@ -5,23 +5,21 @@ const FILE = "\0";
 /** The folders before a name, if any, and what a longer name would have there. */
 const FOLDERS = /[^\s"'`,()=<>]*\/$/;
 const MOST_FOLDERS = 500;
+/** Of variables that hold the file's name. */
+const MOST_NAMES = 20;
 const MOST_CHARACTERS = 200_000;
 const NAMED = `["'\`]?(?<![\\w.-])${FILE}(?![\\w.-]*\\w)`;
 
 const SAYS_IT_WROTE = new RegExp(
-  `(?<!\\w)(?:wrote|writ(?:ing|ten)|creat(?:ed?|ing)|(?:re)?generat(?:ed?|ing)|updat(?:ed?|ing)|reformatted|sav(?:ed|ing)|→)(?::| to)?(?: (?:a|file|new|the))*\\s+${NAMED}`,
+  `(?<!\\w)(?:wrote|writ(?:ing|ten)|creat(?:ed?|ing)|(?:re)?generat(?:ed?|ing)|updat(?:ed?|ing)|sav(?:ed|ing)|→)(?::| to)?(?: (?:a|file|new|the))*[^\\S\\n]+${NAMED}`,
   "i",
 );
-/** As formatters and bundlers do, with the time that it took or its new size. */
-const LISTS_IT = new RegExp(`^\\s*${NAMED}\\s+[\\d.]+ ?(?:m?s|[km]?b)$`, "im");
-
 /** What git has already is somebody's work, wherever it is written to. */
 const BRINGS = /(?<!\S)git (?:cat-file|show)(?!\S)[^;&|\n]*/g;
 
 /** Whether a program's output tells that it wrote a file. */
 export function tellsOfWriting(output: string, path: string): boolean {
-  const text = withFile(output, path);
-  return SAYS_IT_WROTE.test(text) || LISTS_IT.test(text);
+  return SAYS_IT_WROTE.test(withFile(output, path));
 }
 
 /** Whether a text in any language, such as a script, writes a file that it names. */
@@ -31,13 +29,16 @@ export function scriptWrites(script: string, path: string): boolean {
   const variables = text.matchAll(
     new RegExp(`(?<!\\w)(\\w+)(?:: \\w+)? ?= ?[^=\\n;]*${NAMED}`, "g"),
   );
-  const names = Array.from(variables, ([, name]) => `\\$?\\{?\\b${name}\\b`);
+  const names = Array.from(
+    [...variables].slice(0, MOST_NAMES),
+    ([, name]) => `\\$?\\{?\\b${name}\\b`,
+  );
   const file = `(?:${[NAMED, ...names].join("|")})`;
   // The file may stand within one more call, such as one that joins paths.
   const argument = `\\(\\s*(?:[\\w.]+\\((?:[^()\\n]*,)?\\s*)?${file}`;
   return [
-    `(?:(?<![=-])>|\\btee(?: -a)?|(?<!\\S)-[oO]|--out[\\w-]*[= ]|\\b(?:out|OUT)\\w*["']?\\s*[:=]|\\+\\+\\+)\\s*["']?${file}`,
-    `(?:write|append|output|save|dump)\\w*${argument}`,
+    `(?:(?<![=-])>|\\btee(?: -a)?|(?<!\\S)-[oO]|--?\\w{0,20}out[\\w-]{0,20}[= ]|\\b(?:out|OUT)\\w{0,20}["']?\\s*[:=]|\\+\\+\\+)\\s*["']?${file}`,
+    `(?:write|append|output|save|dump)\\w{0,20}${argument}`,
     `\\bopen${argument}["'\`)]*,\\s*(?:mode=)?["'][wax]`,
     `${file}["'\`)]*\\.(?:write|open\\(["'][wax])`,
   ].some((pattern) => new RegExp(pattern).test(text));

@@ -193,7 +193,7 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   const commits = [{ sha: ID, ...times, isOwn: true, isMade: false, files }];
   const place = { repository: null, roots: [root] };
   const writers = await backend.call("commits.writers", { ...place, commits }, dana);
-  const certain = writers.filter((writer) => !writer.ifWritten);
+  const certain = writers.filter((writer) => !writer.ifScripted);
   expect(certain.map((writer) => writer.sessionId)).toEqual(one.isBehind ? [sessionId] : []);
 });
 

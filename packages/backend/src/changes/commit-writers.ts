@@ -1,8 +1,8 @@
 import type {
   ChangingCommit,
-  CommandRun,
   CommitSession,
   CommitWriter,
+  ScriptRuns,
 } from "@quillmere/schema/procedures/machine/commits.ts";
 import type { ReadContext } from "../context.ts";
 import { sessionsOfCommits } from "../read-models/commits.ts";
@@ -53,7 +53,7 @@ export function writersOfCommits(
       ...committers,
       ...unsure.map(({ turn, runs }) => ({
         ...writerOf(context.sql, commit, turn),
-        ifWritten: runs,
+        ifScripted: runs,
       })),
     ];
   });
@@ -97,7 +97,7 @@ interface Search extends WrittenCommit {
   /** Who made the commit, but wrote none of it. */
   onlyCommitted: CommitWriter[];
   /** Commands that may have written what nobody else did. */
-  unsure: { turn: RecordedTurn; runs: CommandRun[] }[];
+  unsure: { turn: RecordedTurn; runs: ScriptRuns }[];
 }
 
 /**
@@ -132,11 +132,9 @@ function searchWriters(
     const open = unsure.filter(({ path, lines }) => {
       return search.left.get(path)?.some((line) => lines.includes(line));
     });
-    const runs = Array.from(new Set(open.flatMap(({ commands }) => commands)), (command) => {
-      const files = open.filter(({ commands }) => commands.includes(command));
-      return { command, paths: files.map(({ path }) => path), tree };
-    });
-    if (runs.length > 0) search.unsure.push({ turn, runs });
+    if (open.length === 0) continue;
+    const commands = [...new Set(open.flatMap((file) => file.commands))];
+    search.unsure.push({ turn, runs: { commands, paths: open.map(({ path }) => path), tree } });
   }
   return new Map(searches.map((search) => [search.commit, search]));
 }

@@ -1,6 +1,4 @@
-import { canWrite } from "@quillmere/changes/acting-call.ts";
-import { categoryOf } from "@quillmere/changes/tool-category.ts";
-import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { mayWrite } from "@quillmere/changes/acting-call.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 import type { CommitSession } from "@quillmere/schema/procedures/machine/commits.ts";
 import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
@@ -64,7 +62,8 @@ function writingTimes(sql: Sql, sessionId: string, until: number): (time: number
     if (last === 0 && messages.length === MOST_MESSAGES) times.push({ from: 0, to: at });
     for (const block of event.payload.blocks ?? []) {
       // It began after what was said before, however late it was noted.
-      if (block.kind === "tool_use" && mayWrite(block)) running.set(block.toolUseId, last);
+      if (block.kind === "tool_use" && mayWrite(block.name, block.input))
+        running.set(block.toolUseId, last);
       if (block.kind !== "tool_result") continue;
       const from = running.get(block.toolUseId);
       if (from !== undefined) times.push({ from, to: at });
@@ -74,8 +73,4 @@ function writingTimes(sql: Sql, sessionId: string, until: number): (time: number
   }
   for (const from of running.values()) times.push({ from, to: Infinity });
   return (time) => times.some(({ from, to }) => from - FILE_CLOCK_MS <= time && time <= to);
-}
-
-function mayWrite({ name, input }: Extract<SessionContentBlock, { kind: "tool_use" }>): boolean {
-  return ["edit", "delegate"].includes(categoryOf(name)) || canWrite(name, input);
 }

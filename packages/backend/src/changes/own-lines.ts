@@ -8,7 +8,7 @@ import { sessionState } from "../read-models/session-rows.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
-import { commandsIn, hasRunMeanwhile } from "./turn-commands.ts";
+import { commandsIn, possibleCalls } from "./turn-commands.ts";
 
 export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
@@ -77,12 +77,13 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       if (edited.length > 0) found.edited.push({ path, lines: edited });
       // What was written before the turn came into the folder by git.
       if (turn.began_at >= authoredAt) continue;
-      const meanwhile = commands().filter((one) => hasRunMeanwhile(one, file, committedAt));
-      const { path: place, new: text, isSubmodule } = file;
-      const written = { path: place, root: turn.root, text, isSubmodule };
-      const run = meanwhile.flatMap((command) => command.linesOf(written, lines, scripts()));
+      const calls = possibleCalls(commands(), file, committedAt);
+      const { path: place, new: text, previousPath, isSubmodule } = file;
+      const isMoved = previousPath !== undefined;
+      const written = { path: place, root: turn.root, text, isMoved, isSubmodule };
+      const run = calls.flatMap((call) => call.linesOf(written, lines, scripts()));
       if (run.length > 0) found.run.push({ path, lines: run });
-      const texts = meanwhile.flatMap((command) => command.text ?? []);
+      const texts = calls.flatMap((call) => call.text ?? []);
       if (texts.length > 0) found.unsure.push({ path, lines, commands: texts });
     }
     return found;

@@ -1,6 +1,7 @@
 import { canAct, canAuthor } from "@quillmere/changes/acting-call.ts";
 import { type LinesOfCall, linesOfCall } from "@quillmere/changes/command-writes.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
+import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { firstIdAt } from "../store/event-ids.ts";
 import { eventAt } from "../store/event-log.ts";
@@ -8,7 +9,8 @@ import type { Sql } from "../store/sql.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
 
 /** How agents note that a person did not let a call run. */
-const REFUSED = /^.{0,100}\b(?:cancelled|denied|doesn't want to|rejected)\b/;
+const REFUSED =
+  /^.{0,60}(?:operation cancelled|rejected by user|user (?:did not allow|doesn't want|rejected))/i;
 
 /** A call that did more than look, with its times. */
 export interface Command {
@@ -33,7 +35,7 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
     if (event?.type !== "quillmere.session.message_posted") continue;
     const at = Date.parse(event.occurredAt);
     for (const block of event.payload.blocks ?? []) {
-      if (block.kind === "tool_use" && canAct(block.name, block.input)) {
+      if (block.kind === "tool_use" && mayChange(block.name, block.input)) {
         calls.set(block.toolUseId, { tool: block.name, input: block.input, from: at });
       }
       const call = block.kind === "tool_result" && calls.get(block.toolUseId);
@@ -51,13 +53,21 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
   return commands;
 }
 
-/** Whether a file changed while a command ran, and before it was committed. */
-export function hasRunMeanwhile(
-  { from, to }: Command,
+function mayChange(tool: string, input: unknown): boolean {
+  return categoryOf(tool) === "edit" || canAct(tool, input);
+}
+
+/**
+ * The calls that a file's changes may come from. When it last changed while nothing of the session ran,
+ * a person went on with it: then there are none.
+ */
+export function possibleCalls(
+  calls: readonly Command[],
   { changedAt }: WorktreeFileChange,
   committedAt: number,
-): boolean {
+): Command[] {
   // A deleted file has no time of its change, and older records lack it.
-  const at = changedAt ? Date.parse(changedAt) : from;
-  return from <= at && at <= to && at < committedAt;
+  const at = changedAt ? Date.parse(changedAt) : undefined;
+  const isOwn = at === undefined || calls.some(({ from, to }) => from <= at && at <= to);
+  return isOwn ? calls.filter(({ from }) => from < committedAt && from <= (at ?? from)) : [];
 }

@@ -45,6 +45,14 @@ test("a message that is written again with its calls is told once, and so is a c
   ]);
 });
 
+test("a turn goes on after a command, which may have been its last", () => {
+  const commands = ["git status", "npm run build"].map((command) =>
+    agent(command, "", call(command, "run_shell_command", { command }, "")),
+  );
+  const turns = factsOf(gemini, [HEAD, ...commands], file).filter(({ kind }) => kind === "turn");
+  expect(turns).toMatchObject([{ id: "npm run build:npm run build", edge: "start" }]);
+});
+
 test.each(["/stats", "?", "<session_context>x", "<state_snapshot>x"])("nobody said: %s", (text) => {
   expect(read({ id: "m1", type: "user", content: [{ text }] })).toEqual([]);
 });

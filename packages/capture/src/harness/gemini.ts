@@ -1,4 +1,5 @@
 import { basename, dirname, join } from "node:path";
+import { mayWrite } from "@quillmere/changes/acting-call.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { sessionIdOf } from "../session-id.ts";
 import { type Fact, type Harness, type MessageFact, type Reading, readInTurn } from "./fact.ts";
@@ -169,9 +170,13 @@ function finished(state: State, call: Json, messageId: string): Reading<State> {
     },
     [{ kind: "tool_use", toolUseId, name, input }, resultOf(call, name, toolUseId)],
   );
-  return name === "Task"
-    ? { ...told, facts: [spawn(state, toolUseId, input, textOf(call.agentId)), ...told.facts] }
-    : told;
+  const begun = name === "Task" ? [spawn(state, toolUseId, input, textOf(call.agentId))] : [];
+  const { session, at } = state;
+  // Nothing tells when a turn is over: what a call may have changed is to be looked at right away.
+  const goesOn: Fact[] = mayWrite(name, input)
+    ? [{ kind: "turn", session, id, at: timeOf(call.timestamp, at), edge: "start" }]
+    : [];
+  return { ...told, facts: [...begun, ...told.facts, ...goesOn] };
 }
 
 function spawn(state: State, toolUseId: string, input: Json, child: string | undefined): Fact {

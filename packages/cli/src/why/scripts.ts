@@ -1,14 +1,13 @@
 import { posix } from "node:path";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import type { GitObjects } from "@quillmere/capture/git-objects.ts";
 import { scriptWrites } from "@quillmere/changes/script-writes.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
-import type { CommandRun } from "@quillmere/schema/procedures/machine/commits.ts";
+import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
 
 /** A command starts a script, which starts another one. */
 const MOST_STEPS = 4;
-const MOST_SCRIPTS = 30;
+const MOST_SCRIPTS = 100;
 /** What may name a file, or one of a package's scripts. */
 const NAMES = /[\w@./:-]+/g;
 const PACKAGE = "package.json";
@@ -21,24 +20,15 @@ interface Script {
   folder: string;
 }
 
-/** Whether commands wrote one of their files by a script that stood in the repository. */
+/** Whether commands wrote one of the files by a script that stood in the repository. */
 export async function wroteByScript(
-  runs: readonly CommandRun[],
-  options: GitOptions,
+  { commands, paths, tree }: ScriptRuns,
+  objects: GitObjects,
 ): Promise<boolean> {
-  for (const run of runs) if (await isScripted(run, options)) return true;
-  return false;
-}
-
-async function isScripted(
-  { command, paths, tree }: CommandRun,
-  options: GitOptions,
-): Promise<boolean> {
-  const list = await gitText(options, "ls-tree", "-r", "-z", "--name-only", "--full-tree", tree);
-  const unread = new Set(list?.split("\0"));
-  // The agent may have worked below the top: then where the file is, too.
+  const unread = new Set(await objects.pathsIn(tree));
+  // The agent may have worked below the top: then where the files are, too.
   const around = paths.flatMap(foldersAround);
-  let scripts: Script[] = [{ text: command, folder: shellFolder(command) ?? "." }];
+  let scripts = commands.map((text): Script => ({ text, folder: shellFolder(text) ?? "." }));
   let count = 0;
   for (let step = 0; step < MOST_STEPS; step++) {
     const next: Script[] = [];
@@ -47,7 +37,7 @@ async function isScripted(
       const found = runBy(text, new Set([folder, ...around])).filter((path) => unread.delete(path));
       for (const path of found.slice(0, MOST_SCRIPTS - count)) {
         count += 1;
-        const script = (await gitText(options, "cat-file", "blob", `${tree}:${path}`)) ?? "";
+        const [script = ""] = (await objects.texts([`${tree}:${path}`])).values();
         const isPackage = posix.basename(path) === PACKAGE;
         const texts = isPackage ? packageScripts(script, text) : [script];
         next.push(...texts.map((one) => ({ text: one, folder: posix.dirname(path) })));

@@ -285,6 +285,25 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "a line that an agent changed so before it edited others",
+    work: async (desk, one) => {
+      const command = shell("sed -i 's/3 is low/3 is high/' tides.txt");
+      await one.turn([...command, ...edit("tides.txt", at(7, "high", HIGH))]);
+      desk.commit("High tides");
+    },
+    revision: "tides.txt:4",
+    behind: ["one"],
+  },
+  {
+    what: "the person's work in a file that an agent only formatted",
+    work: async (desk, one) => {
+      const format = shell("perl -pi -e 's/ +$//' *.txt; echo tides.txt 45ms");
+      await one.turn([MEANWHILE, ...format], () => desk.write("tides.txt", HIGH));
+      desk.commit("High tide");
+    },
+    behind: [],
+  },
+  {
     what: "lines that an agent took out",
     work: async (desk, one) => {
       await one.turn(edit("tides.txt", TIDES.replace("tide at 9 is low\n", "")));

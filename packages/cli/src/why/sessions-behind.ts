@@ -6,6 +6,7 @@ import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { changesOfCommit } from "@quillmere/capture/commits.ts";
 import { FewAtOnce } from "@quillmere/capture/few-at-once.ts";
+import type { GitObjects } from "@quillmere/capture/git-objects.ts";
 import { MOST_FILES } from "@quillmere/capture/tree-diff.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
@@ -40,23 +41,35 @@ interface FoundLink extends CommitSession {
  * agent may have committed it, or committed it anew. Behind a line stands who wrote it, if that is known.
  */
 export async function sessionsBehind(shas: string[], place: Place): Promise<FoundLink[]> {
-  const { root, env, line, stores } = place;
+  const { root, env, stores } = place;
   if (stores.length === 0) return [];
+  const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
+  try {
+    return await linksBehind(shas, place, await worktrees.objectsOf(root));
+  } finally {
+    await worktrees.stop();
+  }
+}
+
+async function linksBehind(
+  shas: string[],
+  place: Place,
+  objects: GitObjects,
+): Promise<FoundLink[]> {
+  const { line, stores } = place;
   const makers: FoundLink[] = [];
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.sessions", { shas });
     makers.push(...links.map((link) => ({ ...link, workspace })));
   }
-  const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
-  const made = new Set(makers.map(({ sha }) => sha));
-  const changes = await changesOf(shas, made, place, worktrees);
+  const changes = await changesOf(shas, new Set(makers.map(({ sha }) => sha)), place, objects);
   const writers: FoundLink[] = [];
   const onlyCommitted = new Set<string>();
   for (const { workspace, calls } of stores) {
     const links = await calls.query("commits.writers", changes);
-    for (const { ifWritten, ...link } of links) {
+    for (const { ifScripted, ...link } of links) {
       if (link.onlyCommitted) onlyCommitted.add(keyOf(link));
-      else if (!ifWritten || (await wroteByScript(ifWritten, await worktrees.optionsFor(root)))) {
+      else if (!ifScripted || (await wroteByScript(ifScripted, objects))) {
         writers.push({ ...link, workspace });
       }
     }
@@ -75,7 +88,7 @@ async function changesOf(
   shas: readonly string[],
   made: ReadonlySet<string>,
   { root, env, line }: Place,
-  worktrees: Worktrees,
+  objects: GitObjects,
 ) {
   const options = { folder: root, env };
   const [remote, name, email, worktreeList] = await Promise.all([
@@ -89,30 +102,25 @@ async function changesOf(
     ([, one = ""]) => one,
   );
   const few = new FewAtOnce(MOST_AT_ONCE);
-  try {
-    const objects = await worktrees.objectsOf(root);
-    const changing = async (sha: string): Promise<ChangingCommit[]> => {
-      const commit = await objects.commit(sha);
-      if (!commit || commit.isMerge) return [];
-      const { files } = await changesOfCommit(objects, commit);
-      const changed = files.flatMap((file) => changedFile(file, objects.root, line));
-      return [
-        {
-          sha,
-          authoredAt: new Date(commit.authoredAt).toISOString(),
-          committedAt: new Date(commit.committedAt).toISOString(),
-          isOwn: isBy(commit.author, name, email),
-          isMade: made.has(sha),
-          files: changed.slice(0, MOST_FILES),
-        },
-      ];
-    };
-    const commits = await Promise.all(shas.map((sha) => few.run(() => changing(sha))));
-    const repository = repositoryIdentity(remote)?.fullName ?? null;
-    return { repository, roots, commits: commits.flat() };
-  } finally {
-    await worktrees.stop();
-  }
+  const changing = async (sha: string): Promise<ChangingCommit[]> => {
+    const commit = await objects.commit(sha);
+    if (!commit || commit.isMerge) return [];
+    const { files } = await changesOfCommit(objects, commit);
+    const changed = files.flatMap((file) => changedFile(file, objects.root, line));
+    return [
+      {
+        sha,
+        authoredAt: new Date(commit.authoredAt).toISOString(),
+        committedAt: new Date(commit.committedAt).toISOString(),
+        isOwn: isBy(commit.author, name, email),
+        isMade: made.has(sha),
+        files: changed.slice(0, MOST_FILES),
+      },
+    ];
+  };
+  const commits = await Promise.all(shas.map((sha) => few.run(() => changing(sha))));
+  const repository = repositoryIdentity(remote)?.fullName ?? null;
+  return { repository, roots, commits: commits.flat() };
 }
 
 /** What tells who changed a file. One that got another name had the old one when its lines were written. */

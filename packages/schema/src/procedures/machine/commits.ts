@@ -14,13 +14,13 @@ export interface CommitSession {
 /** A session that wrote something of a commit, or only committed what it found. */
 export interface CommitWriter extends CommitSession {
   onlyCommitted?: true;
-  /** It is known to have written something only when one of these commands did. */
-  ifWritten?: CommandRun[];
+  /** It did only if a script that it ran wrote one of these files. */
+  ifScripted?: ScriptRuns;
 }
 
-/** A command that ran when files changed, and may have written them by a script. */
-export interface CommandRun {
-  command: string;
+/** Commands that ran before files changed, and may have written them by a script. */
+export interface ScriptRuns {
+  commands: string[];
   /** Below the top of their worktree. */
   paths: string[];
   /** What stood there after the turn, as git names it. */
