@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import { verifyAccessToken } from "./access-token.ts";
 import {
   type Credential,
@@ -7,7 +8,14 @@ import {
 } from "./credential.ts";
 import type { Environment } from "./environment.ts";
 import { waitForLockFolder } from "./files/lock-folder.ts";
-import { type Fetch, fetchJwks, OAuthRejectedError, refreshAccessToken } from "./oauth.ts";
+import {
+  type Fetch,
+  fetchJwks,
+  isSilent,
+  noteSilence,
+  OAuthRejectedError,
+  refreshAccessToken,
+} from "./oauth.ts";
 
 const HOUR_MS = 3_600_000;
 const DEFAULT_GRACE_MS = 168 * HOUR_MS;
@@ -18,8 +26,8 @@ const REJECTION_RETRY_MS = 15 * 60_000;
 const MAX_DETAIL = 300;
 /** How long a request waits for a new token while the present one is still good. */
 const PATIENCE_MS = 3_000;
-/** How often a process looks whether another one has finished its refresh. */
-const LOCK_PAUSE_MS = 50;
+/** Longer than a refresh can take. */
+const REFRESH_LOCK = { attempts: 600, pauseMs: 50 };
 
 interface SignedInPerson {
   userId: string;
@@ -55,7 +63,7 @@ export async function resolveAuthState({
   graceMs = gracePeriodMs(env),
   forceRefresh = false,
   refreshWithinMs = 0,
-  lock,
+  lock = REFRESH_LOCK,
 }: AuthStateOptions): Promise<AuthState> {
   const held = readCredentials(path);
   if (!held) return { status: "signed-out", reason: "no-credentials" };
@@ -66,14 +74,15 @@ export async function resolveAuthState({
   if (isRefusedForNow(held, nowMs())) {
     return expiresAtMs > nowMs() ? verified(held) : { status: "signed-out", reason: "revoked" };
   }
-  if (held.refreshToken) {
+  const isGood = expiresAtMs > nowMs();
+  if (held.refreshToken && !(isGood && isSilent(held.issuer, nowMs()))) {
     const wantValidForMs = forceRefresh ? 0 : refreshWithinMs;
-    const timeoutMs = expiresAtMs > nowMs() ? PATIENCE_MS : undefined;
-    const refreshed = await withRefreshLock(
+    const refresh = withRefreshLock(
       path,
-      () => refreshUnderLock(path, held, { nowMs, fetchImpl, wantValidForMs, timeoutMs }),
-      lock ?? { attempts: (timeoutMs ?? 30_000) / LOCK_PAUSE_MS, pauseMs: LOCK_PAUSE_MS },
+      () => refreshUnderLock(path, held, { nowMs, fetchImpl, wantValidForMs }),
+      lock,
     );
+    const refreshed = await (isGood ? inTime(refresh, held.issuer, nowMs()) : refresh);
     if (refreshed) return refreshed;
   }
   if (expiresAtMs > nowMs()) return verified(held);
@@ -83,6 +92,22 @@ export async function resolveAuthState({
     return { ...personOf(held), status: "grace", graceUntil };
   }
   return { status: "signed-out", reason: "grace-exhausted" };
+}
+
+/**
+ * Answers nothing once patience ends. The refresh goes on: its answer holds the only refresh token
+ * that is good from then on.
+ */
+async function inTime(
+  refresh: Promise<AuthState | undefined>,
+  issuer: string,
+  askedAt: number,
+): Promise<AuthState | undefined> {
+  const patience = sleep(PATIENCE_MS, "over" as const, { ref: false });
+  const first = await Promise.race([refresh, patience]);
+  if (first !== "over") return first;
+  noteSilence(issuer, askedAt);
+  return undefined;
 }
 
 function gracePeriodMs(env: Environment): number {
@@ -118,7 +143,6 @@ async function withRefreshLock<Result>(
 interface IssuerRequest {
   nowMs: () => number;
   fetchImpl: Fetch;
-  timeoutMs?: number;
 }
 
 /**
@@ -175,7 +199,7 @@ async function refreshCredential(
 ): Promise<Credential> {
   const { issuer, clientId } = file;
   // At the same time: the old refresh token may be spent now, so the new one must not wait long.
-  const keys = fetchJwks(issuer, request.fetchImpl, request.timeoutMs).catch(() => file.jwks);
+  const keys = fetchJwks(issuer, request.fetchImpl).catch(() => file.jwks);
   const tokens = await refreshAccessToken({ issuer, clientId, refreshToken, ...request });
   return {
     ...file,

@@ -97,6 +97,15 @@ export function exchangeCode({
 /** When each issuer was asked that then kept silent. */
 const askedInVain = new Map<string, number>();
 
+export function noteSilence(issuer: string, askedAt: number): void {
+  askedInVain.set(issuer, askedAt);
+}
+
+export function isSilent(issuer: string, now: number): boolean {
+  const sinceMs = now - (askedInVain.get(issuer) ?? Number.NEGATIVE_INFINITY);
+  return sinceMs >= 0 && sinceMs < SILENCE_MS;
+}
+
 /**
  * Throws `OAuthRejectedError` when the issuer refuses the refresh token, and another error when it
  * does not answer in time.
@@ -106,27 +115,23 @@ export async function refreshAccessToken({
   clientId,
   refreshToken,
   fetchImpl,
-  timeoutMs = TIMEOUT_MS,
   nowMs = Date.now,
 }: {
   issuer: string;
   clientId: string;
   refreshToken: string;
   fetchImpl: Fetch;
-  timeoutMs?: number;
   nowMs?: () => number;
 }): Promise<IssuedTokens> {
   const askedAt = nowMs();
-  const silentForMs = askedAt - (askedInVain.get(issuer) ?? Number.NEGATIVE_INFINITY);
-  if (silentForMs >= 0 && silentForMs < SILENCE_MS) {
-    throw new Error("The sign-in service does not answer.");
-  }
+  if (isSilent(issuer, askedAt)) throw new Error("The sign-in service does not answer.");
   const grant = { grant_type: "refresh_token", refresh_token: refreshToken, client_id: clientId };
-  askedInVain.delete(issuer);
   try {
-    return await requestTokens(issuer, grant, fetchImpl, timeoutMs);
+    const tokens = await requestTokens(issuer, grant, fetchImpl);
+    askedInVain.delete(issuer);
+    return tokens;
   } catch (error) {
-    if (error instanceof Error && error.name === "TimeoutError") askedInVain.set(issuer, askedAt);
+    if (error instanceof Error && error.name === "TimeoutError") noteSilence(issuer, askedAt);
     throw error;
   }
 }
@@ -135,12 +140,11 @@ async function requestTokens(
   issuer: string,
   grant: Record<string, string>,
   fetchImpl: Fetch,
-  timeoutMs = TIMEOUT_MS,
 ): Promise<IssuedTokens> {
   const response = await fetchImpl(`${issuer}/oauth/token`, {
     method: "POST",
     body: new URLSearchParams(grant),
-    signal: AbortSignal.timeout(timeoutMs),
+    signal: AbortSignal.timeout(TIMEOUT_MS),
   });
   const answer = parseJson(await readAnswerText(response));
   const refusal = Refusal.safeParse(answer).data;
@@ -160,8 +164,8 @@ function refusalText({ error, error_description }: z.infer<typeof Refusal>, sent
     .reduce((kept, value) => kept.replaceAll(value, "…"), text);
 }
 
-export function fetchJwks(issuer: string, fetchImpl: Fetch, timeoutMs?: number): Promise<KeySet> {
-  return fetchRecord(SigningKeys, `${issuer}/.well-known/jwks.json`, fetchImpl, { timeoutMs });
+export function fetchJwks(issuer: string, fetchImpl: Fetch): Promise<KeySet> {
+  return fetchRecord(SigningKeys, `${issuer}/.well-known/jwks.json`, fetchImpl);
 }
 
 export interface Profile {
@@ -176,7 +180,7 @@ export async function fetchUserInfo(
   fetchImpl: Fetch,
 ): Promise<Profile> {
   const headers = { authorization: `Bearer ${accessToken}` };
-  const info = await fetchRecord(UserInfo, `${issuer}/oauth/userinfo`, fetchImpl, { headers });
+  const info = await fetchRecord(UserInfo, `${issuer}/oauth/userinfo`, fetchImpl, headers);
   return { userId: info.sub, displayName: info.name, email: info.email };
 }
 
@@ -184,9 +188,9 @@ async function fetchRecord<Answer>(
   form: z.ZodType<Answer>,
   url: string,
   fetchImpl: Fetch,
-  { headers, timeoutMs = TIMEOUT_MS }: { headers?: Record<string, string>; timeoutMs?: number },
+  headers?: Record<string, string>,
 ): Promise<Answer> {
-  const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(timeoutMs) });
+  const response = await fetchImpl(url, { headers, signal: AbortSignal.timeout(TIMEOUT_MS) });
   const answer = form.safeParse(parseJson(await readAnswerText(response)));
   if (!response.ok || !answer.success) throw unexpected(response);
   return answer.data;
