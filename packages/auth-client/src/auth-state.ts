@@ -74,14 +74,14 @@ export async function resolveAuthState({
   if (isRefusedForNow(held, nowMs())) {
     return expiresAtMs > nowMs() ? verified(held) : { status: "signed-out", reason: "revoked" };
   }
-  const isGood = expiresAtMs > nowMs();
-  if (held.refreshToken && !(isGood && isSilent(held.issuer, nowMs()))) {
+  if (held.refreshToken && !isSilent(held.issuer, nowMs())) {
     const wantValidForMs = forceRefresh ? 0 : refreshWithinMs;
     const refresh = withRefreshLock(
       path,
       () => refreshUnderLock(path, held, { nowMs, fetchImpl, wantValidForMs }),
       lock,
     );
+    const isGood = expiresAtMs > nowMs();
     const refreshed = await (isGood ? inTime(refresh, held.issuer, nowMs()) : refresh);
     if (refreshed) return refreshed;
   }
