@@ -4,6 +4,7 @@ import type {
   RuntimeApproval,
 } from "@quillmere/schema/bridge/machine.ts";
 import { permissionModeChoices } from "@quillmere/schema/permission-modes.ts";
+import { isOutdated } from "../errors/failure.ts";
 
 /** Another runtime has this computer, so that ours cannot take its runs. */
 const isTaken = ({ blockedBy, state }: MachineStatus): boolean =>
@@ -39,9 +40,10 @@ export function machineDetail(status: MachineStatus): string {
   }
   switch (state) {
     case "accepting":
-      return lastError
-        ? "Takes runs you send here, but cannot reach Quillmere just now. It keeps trying."
-        : "Runs you send to this machine start here, in their own git worktree.";
+      if (!lastError) return "Runs you send to this machine start here, in their own git worktree.";
+      return isOutdated(lastError)
+        ? lastError
+        : "Takes runs you send here, but cannot reach Quillmere just now. It keeps trying.";
     case "paused":
       return "Takes no new runs. Runs already going keep going.";
     case "starting":

@@ -30,6 +30,7 @@ const conflict = { registeredTo: "ben@x.dev", signedInAs: null };
 test.each<[Partial<MachineStatus>, string, RegExp, string | undefined]>([
   [{ started: 3 }, "Accepting runs, 3 started here", /own git worktree/, undefined],
   [{ lastError: "No." }, "Accepting runs", /cannot reach Quillmere/, undefined],
+  [{ lastError: "This copy is too old." }, "Accepting runs", /^This copy is too old/, undefined],
   [{ state: "not-set-up" }, "Not set up", /Set it up/, "Set up this machine"],
   [{ state: "stopped" }, "Stopped", /Start it again/, "Start again"],
   [

@@ -1,3 +1,4 @@
+import { type Failure, isOutdated } from "@quillmere/ui/errors/failure.ts";
 import { usePlatform } from "@quillmere/ui/keyboard/shortcut.tsx";
 import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
@@ -51,12 +52,10 @@ export default function WendrelScreen() {
   const header = { hint: keys ? `Wendrel, ${keys}` : "Wendrel", detail: DETAIL };
   if (!isKnown) {
     const { failure, reading, reload } = capabilities;
-    const isSignedOut = desktopApiErrorCode(reading.error) === "UNAUTHORIZED";
-    const sentence = isSignedOut ? "Sign in to use Wendrel." : "Wendrel could not load.";
     return (
       <WendrelLoading
         {...header}
-        error={failure && sentence}
+        error={failure && loadSentence(failure, desktopApiErrorCode(reading.error))}
         onTyped={conversation.keep}
         onRetry={() => void reload()}
       />
@@ -78,6 +77,11 @@ export default function WendrelScreen() {
       dictation={dictation}
     />
   );
+}
+
+function loadSentence({ message }: Failure, code: string | null): string {
+  if (code === "UNAUTHORIZED") return "Sign in to use Wendrel.";
+  return isOutdated(message) ? message : "Wendrel could not load.";
 }
 
 const cloudNotice = (isLocal: boolean): string =>
