@@ -61,7 +61,7 @@ export async function runVerb(
   const fail = (error: unknown) => {
     status = 1;
     if (env.QUILLMERE_DEBUG === "1") note(Object(error).stack);
-    note(failureSentence(error));
+    if (!isToldAlready(error)) note(failureSentence(error));
   };
   // Whoever reads may leave early, as "head" does: the work is finished all the same.
   for (const stream of [stdout, stderr]) stream.on("error", () => undefined);
@@ -93,6 +93,12 @@ export async function runVerb(
     if (unwritten && errorCode(unwritten) !== "EPIPE") fail(unwritten);
     stderr.write("", () => exit(status));
   });
+}
+
+/** The client says by itself, and at once, that the service no longer serves this copy. */
+function isToldAlready(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return error.name === "ClientTooOldError" || isToldAlready(error.cause);
 }
 
 /** It may have been removed under a shell or an agent, which still know its name. */

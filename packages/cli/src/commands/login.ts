@@ -1,4 +1,5 @@
 import { hostedApiUrl } from "@quillmere/api-client/api-url.ts";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { recheckTeamLayer } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
@@ -16,7 +17,7 @@ export const login: Command = async ({ env, args, print }) => {
   const apiUrl = settings.api === undefined ? hostedApiUrl(env) : normalizeApiUrl(settings.api);
   if (!apiUrl) throw new Error(NO_SERVICE);
   const config = await fetchCliAuthConfig(apiUrl).catch((cause: unknown) => {
-    throw new Error(UNREACHABLE, { cause });
+    throw signInFailure(cause) === "outdated" ? cause : new Error(UNREACHABLE, { cause });
   });
   if (!config) throw new Error("That service could not be used: it takes no sign-in from here.");
   const { issuer, clientId } = config;

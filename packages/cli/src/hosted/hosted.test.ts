@@ -33,6 +33,21 @@ test.concurrent("without a sign-in nothing is written", async (context) => {
   expect(readBackendRecord(person.env)).toBeUndefined();
 });
 
+test.concurrent("a copy that the service no longer serves is told so once", async (context) => {
+  const person = newPerson(context);
+  const strict = await HostedService.start();
+  context.onTestFinished(() => strict.stop());
+  const ana = strict.directory.addPerson("Ana");
+  signIn(strict, person.env, ana, strict.directory.addWorkspace("Harbor", [ana]));
+  strict.answerHeaders
+    .set("x-quillmere-client-verdict", "refused")
+    .set("x-quillmere-client-minimum", "99.0.0");
+  for (const words of [["login"], ["team", "create", "Tides"]]) {
+    const { stderr } = await person.run(words);
+    expect(stderr).toMatch(/^This copy of Quillmere \(.+\) is too old: .+\n$/);
+  }
+});
+
 test.concurrent("a Local computer sends new work of one repository, and the earlier only when told to", async (context) => {
   const person = newPerson(context);
   const ana = service.directory.addPerson("Ana");

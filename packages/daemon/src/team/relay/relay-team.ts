@@ -1,4 +1,5 @@
 import { authedFetch } from "@quillmere/api-client/authed-fetch.ts";
+import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
@@ -6,6 +7,7 @@ import { createCredentialTokenSource } from "@quillmere/auth-client/token-source
 import { RelayEndpoint } from "@quillmere/schema/events/devices.ts";
 import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
 import { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import { ActionError } from "../../actions/action.ts";
 import { UNREACHABLE } from "../words.ts";
@@ -54,5 +56,6 @@ export async function fetchRelayTeam(
 }
 
 function unreachable(cause: unknown): never {
-  throw new ActionError("unavailable", UNREACHABLE, 503, { cause });
+  const sentence = signInFailure(cause) === "outdated" ? messageOf(cause) : UNREACHABLE;
+  throw new ActionError("unavailable", sentence, 503, { cause });
 }
