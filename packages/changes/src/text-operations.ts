@@ -143,6 +143,12 @@ export function fromLineDiff(before: string, after: string): TextOp {
   return fromSteps(lcsSteps(old, fresh), old, fresh);
 }
 
+/** The same letter by letter. */
+export function fromLetterDiff(before: string, after: string): TextOp {
+  const [old, fresh] = [before.split(""), after.split("")];
+  return fromSteps(lcsSteps(old, fresh), old, fresh);
+}
+
 /** Longer stretches are replaced as a whole. */
 const MAX_WORDS_LENGTH = 20_000;
 
@@ -317,18 +323,19 @@ export class OtClient {
   revision: number;
   readonly #send: (revision: number, op: TextOp) => void;
   #inflight: TextOp | undefined;
-  #buffer: TextOp | undefined;
+  /** What was typed meanwhile, as one operation; before it at most one that has to land alone. */
+  #waiting: readonly TextOp[];
 
   /** `unacknowledged`: what an earlier client had not got through. It goes out with `resend`. */
   constructor(
     revision: number,
     send: (revision: number, op: TextOp) => void,
-    [inflight, buffer]: readonly TextOp[] = [],
+    [inflight, ...waiting]: readonly TextOp[] = [],
   ) {
     this.revision = revision;
     this.#send = send;
     this.#inflight = inflight;
-    this.#buffer = buffer;
+    this.#waiting = waiting;
   }
 
   get pending(): boolean {
@@ -337,34 +344,46 @@ export class OtClient {
 
   /** The screen's text is the server's with these applied in their order. */
   get unacknowledged(): TextOp[] {
-    return [this.#inflight, this.#buffer].filter((op) => op !== undefined);
+    return this.#inflight ? [this.#inflight, ...this.#waiting] : [];
   }
 
   applyLocal(op: TextOp): void {
     if (op.length === 0) return;
-    if (this.#inflight) this.#buffer = this.#buffer ? compose(this.#buffer, op) : op;
-    else this.#submit(op);
+    const last = this.#waiting.at(-1);
+    if (!this.#inflight) this.#submit(op);
+    else this.#waiting = [...this.#waiting.slice(0, -1), last ? compose(last, op) : op];
+  }
+
+  /**
+   * Lets a part of what waits go out before the rest, alone. It fits the text that the operation on its
+   * way leaves; `back` undoes it.
+   */
+  sendAhead(part: TextOp, back: TextOp): void {
+    this.#waiting = [part, this.#waiting.reduce(compose, back)];
   }
 
   /** Takes the server's next operation; answers the one to apply to the text on screen. */
   applyRemote(op: TextOp): TextOp {
     this.revision += 1;
     if (!this.#inflight) return op;
-    const [afterInflight, inflight] = transform(op, this.#inflight);
-    this.#inflight = inflight;
-    if (!this.#buffer) return afterInflight;
-    const [afterBuffer, buffer] = transform(afterInflight, this.#buffer);
-    this.#buffer = buffer;
-    return afterBuffer;
+    let onScreen = op;
+    const carry = (mine: TextOp) => {
+      const [after, carried] = transform(onScreen, mine);
+      onScreen = after;
+      return carried;
+    };
+    this.#inflight = carry(this.#inflight);
+    this.#waiting = this.#waiting.map(carry);
+    return onScreen;
   }
 
   /** The server has applied the operation that was on its way. */
   acknowledge(): void {
     if (!this.#inflight) throw new OtError("an acknowledgement with nothing in flight");
     this.revision += 1;
-    const next = this.#buffer;
+    const [next, ...later] = this.#waiting;
     this.#inflight = undefined;
-    this.#buffer = undefined;
+    this.#waiting = later;
     if (next) this.#submit(next);
   }
 

@@ -13,7 +13,7 @@ import {
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
 import { UndoSteps } from "./undo-steps.ts";
-import { cutMeanwhile, WholeWords } from "./whole-words.ts";
+import { editId, WholeWords } from "./whole-words.ts";
 
 /** Landed edits that are remembered: a caret that was reported before them is not placed. */
 export const LANDED_MAX = 500;
@@ -75,9 +75,8 @@ export class DocSession {
   /** The newest edits in the server's order, everybody's. */
   #landed: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
-  #hadCompany = false;
   readonly #steps: UndoSteps;
-  readonly #words = new WholeWords();
+  readonly #words: WholeWords;
   /**
    * The screen is drawn a moment after an edit of others, and the person may type before: these are the
    * edits that it may lack, the oldest first, each with the text before it.
@@ -101,11 +100,13 @@ export class DocSession {
     this.inflight = unsent?.inflight;
     this.#nextId = unsent?.nextId ?? makeId();
     const sendOp = (madeAt: number, op: TextOp) => {
-      this.inflight = { revision: madeAt, op, clientOpId: this.#nextId };
-      this.#nextId = makeId();
+      const isAhead = this.#client.unacknowledged.length > 1;
+      this.inflight = { revision: madeAt, op, clientOpId: editId(this.#nextId, isAhead) };
+      if (!isAhead) this.#nextId = makeId();
       send(this.inflight);
     };
     this.#client = new OtClient(revision, sendOp, unsent?.ops);
+    this.#words = new WholeWords(this.#client);
     this.#steps = before ? before.#steps : new UndoSteps();
     if (!before) return;
     const since = fromDiff(before.text, text);
@@ -167,31 +168,39 @@ export class DocSession {
    * Takes the stream's next edit. True when the text on screen changed: it was somebody else's. Throws
    * an `OtError` when one is missing before it or it does not fit: the text is then read anew.
    */
-  receive({ revision, op, principalId, clientOpId }: DocOpFrame): boolean {
+  receive(frame: DocOpFrame): boolean {
+    const { revision, op, principalId, clientOpId } = frame;
     if (revision <= this.revision) return false;
     if (revision !== this.revision + 1 || !isTextOp(op)) throw new OtError("an edit is missing");
     const before = this.#landedText;
     this.#landedText = before === undefined ? undefined : apply(before, op);
     const isMine = this.#me === "" || principalId === this.#me;
-    if (isMine && clientOpId === this.inflight?.clientOpId) {
-      this.inflight = undefined;
-      this.#client.acknowledge();
-      this.#remember(revision, op);
-      return false;
-    }
-    const mine = this.#client.unacknowledged;
-    const cut = before === undefined ? [] : cutMeanwhile(before, op, mine);
-    const onScreen = compose(this.#client.applyRemote(op), cut);
-    this.#client.applyLocal(cut);
+    const hasLanded = isMine && clientOpId === this.inflight?.clientOpId;
+    const onScreen = hasLanded ? this.#land(frame, before) : this.#takeIn(frame, before);
     this.#remember(revision, op);
+    if (hasLanded && onScreen.length === 0) return false;
     this.#noteUndrawn(onScreen);
     this.text = apply(this.text, onScreen);
-    this.#words.carry(onScreen, this.text);
+    this.#words.carry(onScreen);
     this.selection = movedBy(onScreen, this.selection);
     this.#steps.carry(onScreen);
     this.#moveOthers(onScreen);
     if (principalId !== this.#me) this.#placeWriter(principalId, onScreen, revision);
     return true;
+  }
+
+  #land(frame: DocOpFrame, before: string | undefined): TextOp {
+    const cut = before === undefined ? [] : this.#words.land(frame, before);
+    this.inflight = undefined;
+    this.#client.acknowledge();
+    return cut;
+  }
+
+  #takeIn(frame: DocOpFrame, before: string | undefined): TextOp {
+    const mine = this.#client.unacknowledged;
+    const drawn = this.#client.applyRemote(frame.op);
+    if (before === undefined) return drawn;
+    return this.#words.join(frame, drawn, { text: before, screen: this.text, mine });
   }
 
   /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */
@@ -206,8 +215,6 @@ export class DocSession {
 
   /** Takes the stream's list of everybody else who has the doc open. */
   presence(people: readonly DocPresencePerson[]): void {
-    // A lost connection hides them, but what they write meanwhile still comes.
-    this.#hadCompany ||= this.#others.size > 0;
     const present = new Set<string>();
     for (const { principalId, label, selection } of people) {
       present.add(principalId);
@@ -250,12 +257,11 @@ export class DocSession {
   }
 
   #applyOwn(op: TextOp): void {
-    const isAlone = !this.#hadCompany && this.#others.size === 0;
-    const sent = isAlone ? op : this.#words.toSend(op);
+    this.#words.note(op);
     this.#undrawn = [];
     this.text = apply(this.text, op);
     this.#moveOthers(op);
-    this.#client.applyLocal(sent);
+    this.#client.applyLocal(op);
   }
 
   #noteUndrawn(op: TextOp): void {

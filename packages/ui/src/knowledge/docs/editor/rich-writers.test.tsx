@@ -1,7 +1,5 @@
 // @vitest-environment jsdom
 
-import { apply, type TextOp, transform } from "@quillmere/changes/text-operations.ts";
-import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
 import type { Editor } from "@tiptap/core";
 import { Selection } from "@tiptap/pm/state";
 import { useSyncExternalStore } from "react";
@@ -12,6 +10,7 @@ import { testDoc } from "../../test-docs.ts";
 import type { DocEdit, DocEditResult } from "../api.ts";
 import { type DocsHost, DocsHostProvider } from "../host.tsx";
 import type { DocStreamConnect } from "../stream.ts";
+import { TestServer } from "../test-server.ts";
 import { DocEngine } from "./doc-engine.ts";
 import { RichDocEditor } from "./rich-doc-editor.tsx";
 
@@ -19,28 +18,12 @@ Element.prototype.scrollIntoView = () => {};
 
 const doc = testDoc();
 
-/** Puts everybody's edits into one order; they reach it, and its news reach them, when the test says. */
-class Server {
-  readonly landed: DocOpFrame[] = [];
-  text: string;
-  constructor(text: string) {
-    this.text = text;
-  }
-  land(principalId: string, { revision, op, clientOpId }: DocEdit) {
-    const carried = this.landed
-      .slice(revision)
-      .reduce((mine: TextOp, other) => transform(other.op, mine)[1], op);
-    this.text = apply(this.text, carried);
-    this.landed.push({ revision: this.landed.length + 1, op: carried, principalId, clientOpId });
-  }
-}
-
 const opened: Writer[] = [];
 afterEach(() => {
   for (const writer of opened.splice(0)) writer.close();
 });
 
-/** A person at the rich editor. */
+/** A person at the rich editor. Their edits and the news wait until the test moves them. */
 class Writer {
   readonly sent: { edit: DocEdit; heard: (result: DocEditResult) => void }[] = [];
   readonly engine: DocEngine;
@@ -50,8 +33,8 @@ class Writer {
   #events: Parameters<DocStreamConnect>[2] | undefined;
   told = 0;
   readonly me: string;
-  readonly server: Server;
-  constructor(me: string, server: Server) {
+  readonly server: TestServer;
+  constructor(me: string, server: TestServer) {
     this.me = me;
     this.server = server;
     const connect: DocStreamConnect = async (_, since, events) => {
@@ -158,7 +141,7 @@ const rest = () => new Promise((done) => setTimeout(done, 0));
 
 /** Two people who have the text open, each in an empty heading: the first, or one of their own. */
 async function open(text: string, where: "one" | "own") {
-  const server = new Server(text);
+  const server = new TestServer(text);
   const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
   await vi.waitUntil(() => writers.every(({ editor }) => editor), { timeout: 10_000 });
   for (let times = 0; times < 3; times++) await rest();
@@ -232,7 +215,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 test.each([
   { what: "the same letter", first: ["L", "L"], next: ["ast", "ow"], is: "## Last Low" },
   { what: "a blank alone", first: [" ", "L"], next: ["A", "ow"], is: "## ALow" },
-  { what: "a letter and a blank", first: ["A ", "L"], next: ["line", "ow"], is: "## A Low line" },
+  { what: "a letter and a blank", first: ["A ", "L"], next: ["line", "ow"], is: "## A line Low" },
 ])("$what typed at one place at once leave each caret behind its own", async (typing) => {
   const { server, writers, settle } = await open("##\n\nEnd", "one");
   const press = (texts: readonly string[]) => {
