@@ -74,7 +74,8 @@ function withNameKept(source: string, edit: TextEdit): string[] {
   const [mark, name] = /^([^\]]+)\](?:\[\])?/.exec(source.slice(start)) ?? [];
   if (start === 0 || !name || !mark || edit.to > start + name.length) return [];
   const words = edited(name, { ...edit, from: edit.from - start, to: edit.to - start });
-  return [`${source.slice(0, start)}${words}][${name}]${source.slice(start + mark.length)}`];
+  const kept = name.replaceAll(/\s+/g, " ");
+  return [`${source.slice(0, start)}${words}][${kept}]${source.slice(start + mark.length)}`];
 }
 
 /** New items look like the others. Where two lists follow each other, their marks still differ. */

@@ -61,7 +61,12 @@ interface Reading {
 export function readingOf(markdown: string, links: Links): Reading {
   const blocks = readAlone(markdown, docSchema(), links);
   const words = blocks.map(({ textContent }) => textContent.trim().replaceAll(/\s+/g, " "));
-  return { says: JSON.stringify(blocks), words: words.join("\n") };
+  // Where a heading goes on in the next line, the editor has a blank.
+  const says = blocks.map((block) => {
+    const said = JSON.stringify(block);
+    return block.type.name === "heading" ? said.replaceAll(/ +/g, " ") : said;
+  });
+  return { says: says.join("\n"), words: words.join("\n") };
 }
 
 /** Definitions of links on neighbouring lines stay together. */

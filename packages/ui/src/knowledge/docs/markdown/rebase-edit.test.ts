@@ -27,6 +27,12 @@ test.each([
     is: "* See [the docss][the docs] and more\n\n[the docs]: a\n",
   },
   {
+    what: "a blank at the end of a line leaves the lines around it",
+    source: "---\ntitle: Tides\nlayout: wide\n---\n\nWords\n",
+    edit: ["Tides ", "Tides  "],
+    is: "---\ntitle: Tides \nlayout: wide\n---\n\nWords\n",
+  },
+  {
     what: "a new item looks like the others",
     source: "  * one\n\n  * two\n    * three\n",
     edit: ["\n  - three", "\n  - three\n- four"],
