@@ -35,3 +35,12 @@ test.each([
   expect(serializeDoc(editor.state.doc)).toBe(is);
   editor.destroy();
 });
+
+test("the row below a deleted header becomes the header, as everybody else reads it", () => {
+  const editor = new Editor({ extensions: baseExtensions, content: parseDoc(TABLE).toJSON() });
+  editor.chain().setTextSelection(4).deleteRow().run();
+  const { doc } = editor.state;
+  expect(doc.textContent).toBe("cd");
+  expect(doc.toString()).toBe(parseDoc(serializeDoc(doc)).toString());
+  editor.destroy();
+});

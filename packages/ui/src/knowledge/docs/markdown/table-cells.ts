@@ -1,6 +1,6 @@
 import { TableCell, TableHeader } from "@tiptap/extension-table";
 import { Fragment, type Node as RichNode, Slice } from "@tiptap/pm/model";
-import { type EditorState, Plugin } from "@tiptap/pm/state";
+import { type EditorState, Plugin, type Transaction } from "@tiptap/pm/state";
 
 /** A cell is one line of Markdown: it holds line breaks where other blocks hold paragraphs. */
 const content = "paragraph";
@@ -17,6 +17,8 @@ export const DocTableCell = TableCell.extend({
       props: {
         transformPasted: (slice, { state }) => (isInCell(state) ? inOneParagraph(slice) : slice),
       },
+      appendTransaction: (transactions, _, state) =>
+        transactions.some(({ docChanged }) => docChanged) ? withHeader(state) : null,
     }),
   ],
 });
@@ -26,6 +28,16 @@ const isInCell = ({ selection: { $head } }: EditorState) => isTableCell($head.no
 export function isTableCell(node?: RichNode): boolean {
   const { tableRole } = node?.type.spec ?? {};
   return tableRole === "cell" || tableRole === "header_cell";
+}
+
+/** In Markdown the first row of a table is its header, also once another one is gone. */
+function withHeader({ selection: { $head }, schema, tr }: EditorState): Transaction | null {
+  const row = isTableCell($head.node(-1)) ? $head.node(-3).firstChild : null;
+  row?.forEach((cell, offset) => {
+    if (cell.type.name === "tableHeader") return;
+    tr.setNodeMarkup($head.start(-3) + 1 + offset, schema.nodes.tableHeader, cell.attrs);
+  });
+  return tr.docChanged ? tr : null;
 }
 
 /** Lines of text come as a cell each; copied cells come in a table. */
