@@ -66,6 +66,12 @@ export class GitObjects {
     return list?.split("\0").filter(Boolean) ?? [];
   }
 
+  /** Whether a merge left a file in another state than each of its sides. */
+  async isMixed(merge: string): Promise<boolean> {
+    const names = ["--cc", "-r", "--name-only", "--no-commit-id", merge];
+    return (await gitText(this.#options, "diff-tree", ...names)) !== undefined;
+  }
+
   /** Nothing when the repository does not know it. */
   async commit(name: string): Promise<GitCommit | undefined> {
     // The first parent comes along: git has it at hand, and each question costs a moment.

@@ -27,6 +27,17 @@ const CASES: Case[] = [
     file: "src/a/tides.ts",
     own: [HIGH],
   },
+  {
+    command: `for one in *.txt; do sed -i 's/low/high/' "$one"; done; npm run build`,
+    file: "tides.txt",
+    own: [HIGH],
+  },
+  {
+    command:
+      "python3 - <<E\nfor p in glob('*.txt'):\n  p.write_text(p.read_text().replace('low', 'boats'))\nE",
+    file: "tides.txt",
+    own: [BOATS],
+  },
   { command: "mkdir -p docs && git mv *.md docs/", file: "docs/tides.md", own: both },
   { command: "cp tides.txt /tmp/saved.txt", file: "tides.txt", own: [] },
   { command: "cp ../old/tides.txt .", file: "tides.txt", own: both },
@@ -65,6 +76,9 @@ const CASES: Case[] = [
 
 test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, ...one }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
-  const written = linesOf({ path: `${ROOT}/${file}`, root: ROOT, text: "x" }, one.lines ?? both);
+  const written = linesOf(
+    { path: `${ROOT}/${file}`, root: ROOT, text: "x", before: "low" },
+    one.lines ?? both,
+  );
   expect(written).toEqual(one.own);
 });

@@ -2,7 +2,7 @@ import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
 import { coversFile } from "./named-paths.ts";
 import { linesOfProgram, type WrittenFile } from "./program-writes.ts";
-import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
+import { linesOfScript, scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { shellCommandText } from "./shell-command.ts";
 
 /** A call that ended, and what it printed. */
@@ -61,7 +61,10 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
     if (texts.some((text) => scriptWrites(text, file.path))) return lines;
-    const own = new Set(writing.flatMap((words) => linesOfProgram(words, file, lines)));
+    const own = new Set([
+      ...texts.flatMap((text) => linesOfScript(text, file, lines)),
+      ...writing.flatMap((words) => linesOfProgram(words, file, lines)),
+    ]);
     return lines.filter((line) => own.has(line));
   };
 }
@@ -74,9 +77,12 @@ function movesSubmodule(words: readonly string[], { path, root }: WrittenFile): 
 /** The words of each command that a shell runs. */
 function partsOf(command: string): string[][] {
   const parts: string[][] = [[]];
+  let isLoop = false;
   for (const [word] of command.replace(HEREDOC, "$2").matchAll(WORDS)) {
-    if (ENDS.test(word)) parts.push([]);
-    else if (word.startsWith("|")) parts.at(-1)?.push("|", "xargs");
+    // What is done for each of some files belongs to these.
+    if (word === "for" || word === "done") isLoop = word === "for";
+    if (ENDS.test(word) && !isLoop) parts.push([]);
+    else if (/^\|\s*x/.test(word)) parts.at(-1)?.push("|", "xargs");
     else parts.at(-1)?.push(word.replace(QUOTES, "").replace(/\s+/g, "_"));
   }
   return parts.filter((words) => words.length > 0);

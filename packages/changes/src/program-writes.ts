@@ -6,6 +6,7 @@ export interface WrittenFile {
   /** The top of its worktree. */
   root: string;
   text?: string;
+  before?: string;
   /** Whether it stood somewhere else before: then somebody else may have written its lines. */
   isMoved?: boolean;
 }

@@ -17,6 +17,10 @@ const SAYS_IT_WROTE = new RegExp(
 /** What git has already is somebody's work, wherever it is written to. */
 const BRINGS = /(?<!\S)git (?:cat-file|show)(?!\S)[^;&|\n]*/g;
 
+const WRITES = /\bwrite/;
+const STRINGS = /"[^"\n]*"|'[^'\n]*'|`[^`]*`/g;
+const TELLING = /[\p{L}\p{N}]{5,}/gu;
+
 /** Whether a program's output tells that it wrote a file. */
 export function tellsOfWriting(output: string, path: string): boolean {
   return SAYS_IT_WROTE.test(withFile(output, path));
@@ -42,6 +46,22 @@ export function scriptWrites(script: string, path: string): boolean {
     `\\bopen${argument}["'\`)]*,\\s*(?:mode=)?["'][wax]`,
     `${file}["'\`)]*\\.(?:write|open\\(["'][wax])`,
   ].some((pattern) => new RegExp(pattern).test(text));
+}
+
+/**
+ * Lines of a file that a script changed together with others, without a name of any: it put a word
+ * there that the file had not.
+ */
+export function linesOfScript(
+  script: string,
+  { before }: { before?: string },
+  lines: readonly string[],
+): readonly string[] {
+  if (!before || !WRITES.test(script)) return [];
+  const words = script.match(STRINGS)?.flatMap((text) => text.match(TELLING) ?? []) ?? [];
+  return lines.filter((line) =>
+    words.some((word) => line.includes(word) && !before.includes(word)),
+  );
 }
 
 function withFile(text: string, path: string): string {

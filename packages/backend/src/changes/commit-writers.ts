@@ -111,11 +111,13 @@ function searchWriters(
 ): Map<ChangingCommit, Search> {
   const searches = commits.map((commit): Search => {
     const linesOf = new Map(commit.files.map(({ path, lines }) => [path, lines]));
-    const wholeOf = new Map(commit.files.map(({ path, lines, whole = lines }) => [path, whole]));
+    const fileOf = new Map(
+      commit.files.map(({ path, lines, whole = lines, blob }) => [path, { whole, blob }]),
+    );
     const authoredAt = Date.parse(commit.authoredAt) + SECOND_MS;
     const committedAt = Date.parse(commit.committedAt) + SECOND_MS;
     const nobody = { left: new Map(linesOf), writings: [], onlyCommitted: [], unsure: [] };
-    return { commit, linesOf, wholeOf, authoredAt, committedAt, ...nobody };
+    return { commit, linesOf, fileOf, authoredAt, committedAt, ...nobody };
   });
   const turns = linesOfTurns(context, place, searches);
   for (const { search, turn, edited } of turns) claim(search, turn, edited);
@@ -192,7 +194,7 @@ function claimReported(
     if (possible.length === 0 || !canOpenSession(context, edit.session_id)) continue;
     const linesOf = editReader(sql, edit, roots);
     for (const search of possible) {
-      claim(search, edit, linesOf(search.left, search.wholeOf));
+      claim(search, edit, linesOf(search.left, search.fileOf));
       const rest = (looks.get(search) ?? 0) - 1;
       if (rest > 0 && search.left.size > 0) looks.set(search, rest);
       else looks.delete(search);

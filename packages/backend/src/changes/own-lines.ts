@@ -12,11 +12,16 @@ import { commandsIn, possibleCalls } from "./turn-commands.ts";
 
 export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
+/** What tells a file from another one of its name, where only some lines are asked about. */
+export interface WrittenFile {
+  whole: readonly string[];
+  blob?: string;
+}
+
 /** A commit by its lines, with the times until which they were written. */
 export interface WrittenCommit {
   linesOf: LinesByPath;
-  /** All that tells a file from another of its name, where only some lines are asked about. */
-  wholeOf: LinesByPath;
+  fileOf: ReadonlyMap<string, WrittenFile>;
   /** A rewritten commit keeps the time at which its change was written. */
   authoredAt: number;
   committedAt: number;
@@ -58,14 +63,14 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
         .filter((edit) => edit.path === path)
         .map(({ at, change }) => ({ at, linesOf: linesOfEdit(change, file) })),
     );
-    return { file, path, same: hasText(file) ? sameChanges(file) : asTheyAre, ownEdits };
+    return { file, path, same: sameLines(file), ownEdits };
   });
-  return ({ linesOf, wholeOf, authoredAt, committedAt }) => {
+  return ({ linesOf, fileOf, authoredAt, committedAt }) => {
     const tree = record?.headTree ?? "";
     const found: TurnLines = { changed: [], edited: [], run: [], unsure: [], tree };
     for (const { file, path, same, ownEdits } of readers) {
-      const whole = wholeOf.get(path);
-      const lines = same(linesOf.get(path) ?? [], whole);
+      const committed = fileOf.get(path);
+      const lines = committed ? same(linesOf.get(path) ?? [], committed) : [];
       if (lines.length === 0) continue;
       found.changed.push({ path, lines });
       // An edit is known by its lines, unless it made the file or these were too many to keep.
@@ -73,20 +78,31 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       const telling = lines.filter((line) => line !== "" || isKnownByFile);
       const edited = ownEdits()
         .filter(({ at }) => at < committedAt)
-        .flatMap((edit) => edit.linesOf(telling, whole));
+        .flatMap((edit) => edit.linesOf(telling, committed?.whole));
       if (edited.length > 0) found.edited.push({ path, lines: edited });
       // What was written before the turn came into the folder by git.
-      if (turn.began_at >= authoredAt) continue;
+      const isFresh = turn.began_at < authoredAt;
+      if (!isFresh || lines.every((line) => edited.includes(line))) continue;
       const calls = possibleCalls(commands(), file, committedAt);
-      const { path: place, new: text, previousPath, isSubmodule } = file;
-      const isMoved = previousPath !== undefined;
-      const written = { path: place, root: turn.root, text, isMoved, isSubmodule };
+      const { new: text, old: before, previousPath, isSubmodule } = file;
+      const texts = { text, before, isMoved: previousPath !== undefined, isSubmodule };
+      const written = { path: file.path, root: turn.root, ...texts };
       const run = calls.flatMap((call) => call.linesOf(written, lines, scripts()));
       if (run.length > 0) found.run.push({ path, lines: run });
-      const texts = calls.flatMap((call) => call.text ?? []);
-      if (texts.length > 0) found.unsure.push({ path, lines, commands: texts });
+      const ran = calls.flatMap((call) => call.text ?? []);
+      if (ran.length > 0) found.unsure.push({ path, lines, commands: ran });
     }
     return found;
+  };
+}
+
+/** Finds those of a commit's lines to which the turn did the same. */
+function sameLines(file: WorktreeFileChange) {
+  const same = sameChanges(file);
+  return (lines: readonly string[], { whole, blob }: WrittenFile): readonly string[] => {
+    if (hasText(file)) return same(lines, whole);
+    // A new file that was too large to keep has no name in git.
+    return file.size !== undefined || file.newBlob === blob ? lines : [];
   };
 }
 

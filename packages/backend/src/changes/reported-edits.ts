@@ -4,7 +4,7 @@ import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { joinPath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import type { Sql } from "../store/sql.ts";
-import type { LinesByPath, LinesOfFile } from "./own-lines.ts";
+import type { LinesByPath, LinesOfFile, WrittenCommit } from "./own-lines.ts";
 
 /** An edit as its agent told of it. That of a subagent belongs to the session that started it. */
 export interface ReportedEdit {
@@ -45,13 +45,13 @@ export function editReader(
   sql: Sql,
   { call }: ReportedEdit,
   roots: readonly string[],
-): (linesOf: LinesByPath, wholeOf: LinesByPath) => LinesOfFile[] {
+): (linesOf: LinesByPath, fileOf: WrittenCommit["fileOf"]) => LinesOfFile[] {
   const changes = changesOfCall(sql, call).map((change) => {
     return { path: sessionPath(change.path, roots), same: sameChanges(sides(change)) };
   });
-  return (linesOf, wholeOf) =>
+  return (linesOf, fileOf) =>
     changes.flatMap(({ path, same }) => {
-      const lines = same(linesOf.get(path) ?? [], wholeOf.get(path)).filter(isTelling);
+      const lines = same(linesOf.get(path) ?? [], fileOf.get(path)?.whole).filter(isTelling);
       return lines.length > 0 ? [{ path, lines }] : [];
     });
 }

@@ -72,8 +72,9 @@ export class MadeDesk {
     this.git("commit", "--quiet", "--message", message, ...options);
   }
 
-  agent(name: string): MadeAgent {
-    const agent = new MadeAgent(this, name);
+  /** It works in the checkout, or in a worktree beside it. */
+  agent(name: string, folder = this.folder): MadeAgent {
+    const agent = new MadeAgent(this, name, folder);
     this.#agents.push(agent);
     return agent;
   }
@@ -121,10 +122,12 @@ export class MadeAgent {
   readonly name: string;
   readonly id = randomUUID();
   readonly #desk: MadeDesk;
+  readonly #folder: string;
   #playing: Playing | undefined;
 
-  constructor(desk: MadeDesk, name: string) {
+  constructor(desk: MadeDesk, name: string, folder: string) {
     this.#desk = desk;
+    this.#folder = folder;
     this.name = name;
   }
 
@@ -142,7 +145,7 @@ export class MadeAgent {
   isRead(): boolean {
     if (!this.#playing) return true;
     const { computer } = this.#desk.office.person;
-    const folder = this.#desk.folder.replace(/[^A-Za-z0-9]/g, "-");
+    const folder = this.#folder.replace(/[^A-Za-z0-9]/g, "-");
     const path = join(computer.home, ".claude/projects", folder, `${this.id}.jsonl`);
     const read = this.#desk.office.positions?.file(path);
     return read !== undefined && JSON.parse(read.position).offset === statSync(path).size;
@@ -157,7 +160,7 @@ export class MadeAgent {
     const { positions } = this.#desk.office;
     const tree = () => positions?.notes(this.id)?.tree;
     const before = tree()?.at;
-    const told = { session_id: this.id, cwd: this.#desk.folder, hook_event_name: event };
+    const told = { session_id: this.id, cwd: this.#folder, hook_event_name: event };
     const surroundings = this.#desk.surroundings(["claude-code"], JSON.stringify(told));
     await vi.waitFor(async () => {
       await hook(surroundings);
@@ -191,7 +194,7 @@ export class MadeAgent {
     if (this.#playing) return this.#playing;
     const { person, agentProgram } = this.#desk.office;
     const args = [`--session-id=${this.id}`, "--permission-mode=bypassPermissions"];
-    const options = { cwd: this.#desk.folder, env: person.env };
+    const options = { cwd: this.#folder, env: person.env };
     const { stdin, stdout } = spawn(agentProgram, args, options);
     this.#playing = { stdin, lines: createInterface(stdout) };
     return this.#playing;

@@ -410,6 +410,44 @@ const CASES: Case[] = [
     behind: ["one"],
   },
   {
+    what: "what an agent wrote in a worktree that is gone",
+    work: async (desk) => {
+      const worktree = `${desk.folder}-beside`;
+      desk.git("worktree", "add", "--quiet", "-b", "beside", worktree);
+      await desk.agent("there", worktree).turn(shell("sed -i 's/3 is low/3 is high/' tides.txt"));
+      desk.git("-C", worktree, "commit", "--quiet", "--all", "--message", "High tide");
+      desk.git("worktree", "remove", worktree);
+    },
+    revision: "beside",
+    behind: ["there"],
+  },
+  ...[
+    { line: "tides.txt:4", behind: ["one"] },
+    { line: "tides.txt:8", behind: [] },
+  ].map(({ line, behind }) => ({
+    what: `${line} of a merge whose conflict an agent solved`,
+    work: async (desk: MadeDesk, one: MadeAgent) => {
+      colleague(desk, "tides.txt", at(3, "gone", at(7, "gone")));
+      desk.write("tides.txt", HIGH);
+      desk.commit("High tide");
+      expect(() => desk.git("merge", "theirs")).toThrow();
+      await one.turn(edit("tides.txt", at(3, "high or gone", at(7, "gone"))));
+      desk.commit("Merge");
+    },
+    revision: line,
+    behind,
+  })),
+  {
+    what: "the person's change of a file that an agent wrote, and that is too large to compare",
+    work: async (desk, one) => {
+      const long = TIDES.repeat(2000);
+      await one.turn([...edit("all.txt", long), ...commits()]);
+      desk.write("all.txt", `${long}no more tides\n`);
+      desk.commit("No more");
+    },
+    behind: [],
+  },
+  {
     what: "others' work that an agent only brought here",
     work: async (desk, one) => {
       colleague(desk, "boats.txt", BOATS);

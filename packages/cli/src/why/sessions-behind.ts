@@ -6,7 +6,8 @@ import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { changesOfCommit } from "@quillmere/capture/commits.ts";
 import { FewAtOnce } from "@quillmere/capture/few-at-once.ts";
-import type { GitObjects } from "@quillmere/capture/git-objects.ts";
+import type { GitCommit, GitObjects } from "@quillmere/capture/git-objects.ts";
+import { Positions } from "@quillmere/capture/positions.ts";
 import { MOST_FILES } from "@quillmere/capture/tree-diff.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
@@ -22,6 +23,7 @@ import { wroteByScript } from "./scripts.ts";
 
 /** Git looks for the changes of one commit while those of others are compared. */
 const MOST_AT_ONCE = 4;
+const MOST_ROOTS = 200;
 
 interface Place {
   root: string;
@@ -83,7 +85,7 @@ function keyOf({ sha, sessionId }: CommitSession): string {
   return `${sha} ${sessionId}`;
 }
 
-/** What commits changed. A merge only brings others' work. */
+/** What commits changed. */
 async function changesOf(
   shas: readonly string[],
   made: ReadonlySet<string>,
@@ -97,16 +99,15 @@ async function changesOf(
     gitText(options, "config", "user.email"),
     gitText(options, "worktree", "list", "--porcelain"),
   ]);
-  const roots = Array.from(
-    worktreeList?.matchAll(/^worktree (.+)$/gm) ?? [],
-    ([, one = ""]) => one,
-  );
+  const listed = worktreeList?.matchAll(/^worktree (.+)$/gm) ?? [];
+  const roots = new Set([...Array.from(listed, ([, one = ""]) => one), ...workedIn(root, env)]);
   const few = new FewAtOnce(MOST_AT_ONCE);
   const changing = async (sha: string): Promise<ChangingCommit[]> => {
     const commit = await objects.commit(sha);
-    if (!commit || commit.isMerge) return [];
-    const { files } = await changesOfCommit(objects, commit);
-    const changed = files.flatMap((file) => changedFile(file, objects.root, line));
+    if (!commit) return [];
+    const changed = commit.isMerge
+      ? await solvedFiles(commit, objects, line)
+      : await changedFiles(commit, objects, line);
     return [
       {
         sha,
@@ -120,19 +121,59 @@ async function changesOf(
   };
   const commits = await Promise.all(shas.map((sha) => few.run(() => changing(sha))));
   const repository = repositoryIdentity(remote)?.fullName ?? null;
-  return { repository, roots, commits: commits.flat() };
+  return { repository, roots: [...roots].slice(0, MOST_ROOTS), commits: commits.flat() };
+}
+
+/** Where sessions of a repository worked: a worktree may be gone since. */
+function workedIn(root: string, env: Environment): string[] {
+  const positions = new Positions(join(localPaths(env).dir, "capture"), Date.now);
+  try {
+    return positions.sessionsOf(root).map(({ notes }) => notes.tree?.root ?? notes.folder);
+  } finally {
+    positions.close();
+  }
+}
+
+type ChangedFile = ChangingCommit["files"][number];
+
+async function changedFiles(
+  commit: GitCommit,
+  objects: GitObjects,
+  line?: CommittedLine,
+): Promise<ChangedFile[]> {
+  const { files } = await changesOfCommit(objects, commit);
+  return files.flatMap((file) => changedFile(file, objects.root, line));
+}
+
+/** A merge brings others' work, but for what stands on neither side: there somebody solved a conflict. */
+async function solvedFiles(
+  commit: GitCommit,
+  objects: GitObjects,
+  line?: CommittedLine,
+): Promise<ChangedFile[]> {
+  const other = await objects.commit(`${commit.sha}^2`);
+  if (!other || !(await objects.isMixed(commit.sha))) return [];
+  const fromOther = { ...commit, parent: other.sha, parentTree: other.tree };
+  const theirs = await changedFiles(fromOther, objects, line);
+  const own = await changedFiles(commit, objects, line);
+  return own.flatMap((file) => {
+    const same = theirs.find(({ path }) => path === file.path);
+    const lines = file.lines.filter((one) => one !== "" && same?.lines.includes(one));
+    return lines.length > 0 ? [{ ...file, marks: [], lines }] : [];
+  });
 }
 
 /** What tells who changed a file. One that got another name had the old one when its lines were written. */
-function changedFile(file: WorktreeFileChange, root: string, line?: CommittedLine) {
+function changedFile(file: WorktreeFileChange, root: string, line?: CommittedLine): ChangedFile[] {
   const { path, marks } = markedFile(line ? { ...file, newBlob: undefined } : file, root);
   if (line && line.path !== path) return [];
   const whole = changedLines(file);
   const lines = line ? changedLinesAt(file, line.number) : whole;
-  const changed = { path, marks, lines, ...(line && { whole }) };
+  const changed = { path, marks, lines, whole, blob: file.newBlob };
   const before = file.previousPath && relativePath(file.previousPath, root);
   if (!before) return [changed];
-  return [changed, { path: before, marks: [], lines: lines.filter((one) => one !== "") }];
+  const telling = lines.filter((one) => one !== "");
+  return [changed, { ...changed, path: before, marks: [], lines: telling }];
 }
 
 /** A git host that merges for a person writes their name, with an address of its own. */

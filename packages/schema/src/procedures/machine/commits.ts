@@ -46,6 +46,8 @@ const ChangingCommit = z.object({
         lines: z.array(z.string()).max(51).default([]),
         /** All that it changed, where only some lines are asked about. */
         whole: z.array(z.string()).max(51).optional(),
+        /** What it left there, as git names it: all that a file without text is known by. */
+        blob: z.string().max(64).optional(),
       }),
     )
     .max(500),
