@@ -35,7 +35,12 @@ export async function admit(
 ): Promise<Admission> {
   const { positions, repositories, holds, isLaunched, now } = options;
   const spawner = parent && positions.notes(parent.session);
-  const repository = spawner?.repository ?? (await repositories.repositoryOf(folder));
+  const known = positions.notes(session);
+  // A worktree may be gone before its session is read. Its hooks told of it while it was there.
+  const repository =
+    spawner?.repository ??
+    (await repositories.repositoryOf(folder)) ??
+    (known && (await repositories.repositoryOf(known.repository)));
   if (!repository) return { kind: "foreign" };
   if (!holds(repository, parent?.session ?? session)) return { kind: "later" };
   const isYoung = !parent?.isWithin && now() - Date.parse(parent?.startedAt ?? "") < PARENT_WAIT_MS;
@@ -45,7 +50,6 @@ export async function admit(
   const lineage = parent && lineageOf(parent, positions, isYoung);
   if (parent && !lineage) return { kind: isYoung ? "later" : "orphan" };
   const remote = await repositories.remoteOf(repository);
-  const known = positions.notes(session);
   const launched = isLaunched(session) && {
     isLaunched: true,
     startedAt: known?.startedAt ?? new Date(now()).toISOString(),

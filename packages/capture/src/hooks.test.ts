@@ -62,6 +62,17 @@ test("what the agent does shows while it does it", async () => {
   await eventually(() => expect(states().at(-1)).toBe("waiting"));
 });
 
+test("a session is read whose worktree is gone since it began", async () => {
+  const beside = join(computer.home, "beside");
+  computer.git("commit", "--quiet", "--allow-empty", "--message", "Begin");
+  computer.git("worktree", "add", "--quiet", beside);
+  await hook("SessionStart", { cwd: beside });
+  computer.git("worktree", "remove", beside);
+  computer.write(path(), says("user", "Add a tide table").replace(computer.repository, beside));
+  await engine.readAll();
+  expect(types()).toContain("created");
+});
+
 test.each([
   ["UserPromptSubmit", "prompt"],
   ["PostToolUse", "step"],
