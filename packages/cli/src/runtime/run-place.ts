@@ -3,13 +3,13 @@ import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import { teamsHere } from "@quillmere/daemon/team/team-people.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
@@ -27,7 +27,7 @@ export async function runPlaces(env: Environment, hasAnswered: boolean): Promise
   if (!identity) return [];
   const { tenantId, workspaceId, principalId } = identity;
   const personal = { workspace: null, tenantId, workspaceId, principalId };
-  const teams = readLocalWorkspaces(env).teams.map((team) => ({
+  const teams = teamsHere(env).map((team) => ({
     workspace: team.orgId,
     tenantId: team.tenantId,
     workspaceId: team.workspaceId,

@@ -1,5 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
+import { writeFileSync } from "node:fs";
+import {
+  ensureLocalTeamWorkspace,
+  localWorkspacesPath,
+} from "@quillmere/api-client/local-workspaces.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { PATIENCE } from "../made-person.ts";
@@ -76,4 +80,10 @@ test("what a run says goes to the workspace that sent it, wherever its repositor
     expect(messages.map(({ text }) => text)).toContain("You said: Good evening");
   }, PATIENCE);
   await team.mutate("sessions.stop", { sessionId, idempotencyKey: randomUUID() });
+});
+
+test("a run of Personal starts, though nobody can read which teams have a workspace here", async () => {
+  writeFileSync(localWorkspacesPath(ana.env), "{");
+  const session = await ana.send("Good morning");
+  await session.hears("You said: Good morning");
 });
