@@ -3,6 +3,7 @@ import {
   closeSync,
   constants,
   existsSync,
+  mkdirSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -75,9 +76,12 @@ test("a smoke run tells how the app stands, and ends", async () => {
   expect(app.output).toMatch(/^smoke: ok \(backend=hosted, .*cli=script quillmere .*\)$/m);
 });
 
-test("a capture run leaves a picture of the window", async () => {
-  const app = launch({ env: { QUILLMERE_DESKTOP_CAPTURE: `${home.path}/window.png` } });
+test("a capture run leaves a picture of the window, and nothing else", async () => {
+  const TMPDIR = `${home.path}/tmp`;
+  mkdirSync(TMPDIR);
+  const app = launch({ env: { QUILLMERE_DESKTOP_CAPTURE: `${home.path}/window.png`, TMPDIR } });
   expect(await app.ended()).toBe(0);
+  expect(readdirSync(TMPDIR)).toEqual([]);
   const picture = readFileSync(`${home.path}/window.png`);
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1280, 800]);
 });

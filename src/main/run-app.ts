@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import path from "node:path";
 import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import { desktopActivity, setDesktopCounting } from "@quillmere/api-client/usage/desktop.ts";
@@ -23,6 +24,7 @@ import { capturePage } from "./windows/capture.ts";
 
 const AUTH_POLL_MS = 60_000;
 const LONGEST_FIRST_FRAME_MS = 2_000;
+const LONGEST_CAPTURE_END_MS = 15_000;
 /** After its first frame a window is still being brought onto the screen, partly by this process. */
 const TIME_TO_SHOW_MS = 50;
 
@@ -127,14 +129,18 @@ async function runCapture(app: App, file: string): Promise<void> {
   showMenus(app);
   startRuntime(app);
   windows.showMain();
+  let status = 0;
   try {
     if (windows.main) say(await capturePage(windows.main, file));
   } catch (error) {
     complain(`capture: failed: ${messageOf(error)}`);
-    return system.exit(1);
+    status = 1;
   }
-  await Promise.allSettled([runtime.stop(), watching.stopAll()]);
-  return system.exit(0);
+  launch.armExitWatchdog(LONGEST_CAPTURE_END_MS);
+  await Promise.allSettled([runtime.stop(), watching.stopAll(), launch.host.stop()]);
+  // It was made for this run alone.
+  await rm(system.profileFolder, { recursive: true, force: true, maxRetries: 5 });
+  return system.exit(status);
 }
 
 function runSmoke(app: App): void {

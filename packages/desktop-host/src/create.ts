@@ -97,15 +97,15 @@ export function createDesktopHost(options: HostOptions) {
     log,
   });
 
-  const host = {
+  return {
     windows,
     menu: frames,
     tray,
     dialogs,
     notifications,
     system,
+    stop: () => browser.stop(),
   } satisfies DesktopHost;
-  return { ...host, stop: () => browser.stop() };
 }
 
 function once<Value>(make: () => Value): () => Value {

@@ -27,6 +27,8 @@ export class FakeDesktopHost implements DesktopHost {
     this.dialogs = new ScriptedDialogs([], (line) => this.dialogLog.push(line));
   }
 
+  async stop(): Promise<void> {}
+
   /** Chooses an item of the application menu: `click("File", "New Session")`. */
   click(...labels: string[]): void {
     this.#run(itemAt(this.menu.items, labels));
