@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import type { ComponentProps } from "react";
+import { type ComponentProps, type RefObject, useEffect, useRef } from "react";
 import styles from "./select.module.css";
 
 export interface SelectOption<Value extends string> {
@@ -9,7 +9,7 @@ export interface SelectOption<Value extends string> {
 }
 
 export interface SelectProps<Value extends string>
-  extends Omit<ComponentProps<"select">, "value" | "onChange"> {
+  extends Omit<ComponentProps<"select">, "value" | "onChange" | "ref"> {
   /** Its accessible name, where no label stands beside it. */
   label?: string;
   value: Value;
@@ -21,9 +21,12 @@ export interface SelectProps<Value extends string>
 /** One of a few fixed values, in a form. A long or searchable list is a chooser's. */
 export function Select<Value extends string>(props: SelectProps<Value>) {
   const { label, value, options, onValueChange, testId, className, ...rest } = props;
+  const box = useRef<HTMLSelectElement>(null);
+  useEffect(() => keepEscape(box), []);
   return (
     <span className={`${styles.frame} ${className ?? ""}`}>
       <select
+        ref={box}
         className={styles.select}
         aria-label={label}
         data-testid={testId}
@@ -31,11 +34,6 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
         onChange={({ target }) => {
           const chosen = options.find((option) => option.value === target.value);
           if (chosen) onValueChange(chosen.value);
-        }}
-        // Open choices have the focus. Escape closes them alone, and not the form around them.
-        onKeyDown={(event) => {
-          const isOpen = event.target !== event.currentTarget;
-          if (isOpen && event.key === "Escape") event.stopPropagation();
         }}
         {...rest}
       >
@@ -48,4 +46,18 @@ export function Select<Value extends string>(props: SelectProps<Value>) {
       <ChevronDown size={12} />
     </span>
   );
+}
+
+/**
+ * Open choices have the focus. The browser closes them at Escape, and no panel or form around them
+ * hears of the key: a popover listens before any element does.
+ */
+function keepEscape(box: RefObject<HTMLSelectElement | null>): () => void {
+  const listen = (event: KeyboardEvent) => {
+    const isChoice = event.target instanceof HTMLOptionElement;
+    if (event.key !== "Escape" || !isChoice || !box.current?.contains(event.target)) return;
+    event.stopPropagation();
+  };
+  window.addEventListener("keydown", listen, { capture: true });
+  return () => window.removeEventListener("keydown", listen, { capture: true });
 }

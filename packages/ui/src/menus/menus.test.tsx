@@ -1,10 +1,12 @@
 // @vitest-environment jsdom
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { Select } from "../controls/select.tsx";
 import { ActionMenuButton } from "./action-menu.tsx";
 import { ContextMenuArea } from "./context-menu.tsx";
 import type { MenuEntry } from "./entries.ts";
 import { openEntriesFor } from "./open-entries.ts";
+import { Popover } from "./popover.tsx";
 
 beforeAll(() => {
   // The page's own parts that the test's document does not have.
@@ -96,4 +98,19 @@ test("Escape closes a submenu first, then its menu", async () => {
   expect(document.activeElement?.textContent).toBe("Project");
   press("Escape");
   expect(menus()).toBe(0);
+});
+
+test("Escape in open choices leaves the popover around them open", () => {
+  const options = [{ value: "title", label: "Title" }];
+  render(
+    <Popover label="Display options" trigger={<button type="button">Display</button>}>
+      <Select label="Order by" value="title" options={options} onValueChange={() => undefined} />
+    </Popover>,
+  );
+  fireEvent.click(screen.getByRole("button", { name: "Display" }));
+  // The browser gives open choices the focus.
+  fireEvent.keyDown(screen.getByRole("option"), { key: "Escape" });
+  expect(screen.getByRole("dialog", { name: "Display options" })).toBeTruthy();
+  fireEvent.keyDown(screen.getByRole("combobox"), { key: "Escape" });
+  expect(screen.queryByRole("dialog")).toBeNull();
 });
