@@ -96,6 +96,7 @@ test.each([
   "- one\n\n* two",
   "**one  \ntwo** [three<br>four](five)",
   "- ***\n- two",
+  "- \n  - \n    - \n1. \n   1. one\n",
   "- [ ] \n\n  # Head\n- [x] done",
   "- one\n  [a]: b\n  [c]: d",
   "[https://a.example](https://a.example)[more](b) and https://c.example",

@@ -88,8 +88,9 @@ function itemMarkdown(item: RichNode, mark: string, indent: number): string {
   // Blanks behind the mark would count for how far these have to be indented.
   if (rest) body = body.trimStart();
   const isTight = others[0] && isList(others[0]);
-  // An item must not begin with a blank line: a quote or code in it follows the mark, but no box.
-  if (rest && (body || mark.includes("["))) body += isTight ? "\n" : "\n\n";
+  // An item must not begin with a blank line: a quote or code in it follows the mark, but no box. Three marks
+  // of lists in a row would be a line across the doc.
+  if (rest && (body || isTight || mark.includes("["))) body += isTight ? "\n" : "\n\n";
   return `${mark}${(body + rest).replaceAll(/\n(?!\n)/g, `\n${" ".repeat(indent)}`)}`;
 }
 
