@@ -110,6 +110,8 @@ test("a name that was typed when its window went stands in its field again", () 
   render(<SessionTitle {...given} draftKey="name" rename={vi.fn()} />);
   expect(field().value).toBe("Round on");
   expect(document.activeElement).toBe(document.body);
+  fireEvent.keyDown(document.body, { key: "F2" });
+  expect(document.activeElement).toBe(field());
 });
 
 test("a refused name goes back, with the reason", async () => {

@@ -89,7 +89,8 @@ export function SessionTitle(props: SessionTitleProps) {
         </h1>
       ) : (
         <TextField
-          // A name that was left half written takes no keys before somebody asks for it.
+          // A name that was left half written takes no keys before somebody asks for it: then the field is anew.
+          key={String(isOpened)}
           autoFocus={isOpened}
           label="Session name"
           placeholder={shown.named ? "Clear to use the automatic title" : shown.title}
