@@ -9,23 +9,14 @@ import { changesDraft, withTimes } from "./changes-draft.ts";
 import { headMoves } from "./commits.ts";
 import type { Draft } from "./draft.ts";
 import type { Fact } from "./harness/fact.ts";
-import type { Positions, SessionNotes } from "./positions.ts";
+import type { SessionNotes } from "./positions.ts";
 import { treeDiff } from "./tree-diff.ts";
-import type { Worktrees } from "./worktree.ts";
+import { PAST_MS, type TurnsOptions } from "./turns.ts";
 
 /** What parts the words of a command. */
 const GAPS = /[\s"'=;&|<>()]+/;
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
-
-export interface OtherWorktreesOptions {
-  positions: Positions;
-  worktrees: Worktrees;
-  holds(repository: string): boolean;
-  append(repository: string, drafts: Draft[]): Promise<void>;
-  log(line: string): void;
-  now(): number;
-}
 
 interface Command {
   text: string;
@@ -34,13 +25,13 @@ interface Command {
 
 /** Records what the commands of a session changed in other worktrees of its repository than its own. */
 export class OtherWorktrees {
-  readonly #options: OtherWorktreesOptions;
+  readonly #options: TurnsOptions;
   /** Calls without a result so far. */
   readonly #calls = new Map<string, Command>();
   /** Such as those that are too large: they are left alone until the next start. */
   readonly #unreadable = new Set<string>();
 
-  constructor(options: OtherWorktreesOptions) {
+  constructor(options: TurnsOptions) {
     this.#options = options;
   }
 
@@ -64,9 +55,9 @@ export class OtherWorktrees {
   }
 
   async #look(session: string, { text, from }: Command, to: number): Promise<void> {
-    const { positions, holds, append, log } = this.#options;
+    const { positions, holds, append, log, now } = this.#options;
     const notes = positions.notes(session);
-    if (!notes || !holds(notes.repository)) return;
+    if (!notes || !holds(notes.repository) || to < now() - PAST_MS) return;
     const { folder, repository } = notes;
     const linked = await linkedWorktrees(repository);
     if (linked.length === 0) return;

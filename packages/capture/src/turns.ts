@@ -14,7 +14,7 @@ import type { Snapshot, Worktrees } from "./worktree.ts";
 /** A repository that is too large for pictures is left alone until the next start. */
 const MOST_TIMEOUTS = 3;
 /** Turns that are over for so long belong to work from before anybody looked. */
-const PAST_MS = 2 * 60 * 1000;
+export const PAST_MS = 2 * 60 * 1000;
 
 export interface TurnsOptions {
   positions: Positions;

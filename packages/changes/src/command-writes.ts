@@ -57,7 +57,9 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
     if (!isAuthor) return [];
     const isMade = MARKED_AS_MADE.test(file.text?.slice(0, HEAD_LENGTH) ?? "");
     if (isMade || tellsOfWriting(output, file.path)) return lines;
-    if (!command) return JSON.stringify(input ?? "").includes(file.path) ? lines : [];
+    // Tools of other makers name their files from the top, if not wholly.
+    const place = file.path.slice(file.root.length + 1);
+    if (!command) return JSON.stringify(input ?? "").includes(place) ? lines : [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
     if (texts.some((text) => scriptWrites(text, file.path))) return lines;

@@ -28,8 +28,8 @@ export function tellsOfWriting(output: string, path: string): boolean {
 
 /** Whether a text in any language, such as a script, writes a file that it names. */
 export function scriptWrites(script: string, path: string): boolean {
+  if (!script.includes(pathBaseName(path) ?? path)) return false;
   const text = withFile(script.replace(BRINGS, ""), path);
-  if (!text.includes(FILE)) return false;
   const variables = text.matchAll(
     new RegExp(`(?<!\\w)(\\w+)(?:: \\w+)? ?= ?[^=\\n;]*${NAMED}`, "g"),
   );
