@@ -43,8 +43,12 @@ const CASES: Case[] = [
   { command: "cp ../old/tides.txt .", file: "tides.txt", own: both },
   { command: "cp -r ../old/src .", file: "notes.txt", own: [] },
   { command: "rm -rf src/old", file: "src/old/tides.ts", own: both },
+  { command: "node tides.js > tides.json", file: "data/tides.json", own: [] },
+  { command: "cd data && node ../tides.js > tides.json", file: "data/tides.json", own: both },
+  { command: "sed -i s/low/high/ tides.txt", file: "old/tides.txt", own: [] },
   { command: "node tides.js > data/tides.json", file: "data/tides.json", own: both },
   { command: "node tides.js > data/tides.json", file: "tides.js", own: [] },
+  { command: "git apply <<E\n--- a/a.js\n+++ b/a.js\nE", file: "a.js", own: both },
   { command: "git show theirs:tides.txt > tides.txt", file: "tides.txt", own: [] },
   {
     command: "python3 - <<'EOF'\np = 'src/a.py'\ns = open(p).read()\nopen(p, 'w').write(s)\nEOF",
@@ -77,7 +81,7 @@ const CASES: Case[] = [
 test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, ...one }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
   const written = linesOf(
-    { path: `${ROOT}/${file}`, root: ROOT, text: "x", before: "low" },
+    { path: `${ROOT}/${file}`, root: ROOT, starts: [ROOT], text: "x", before: "low" },
     one.lines ?? both,
   );
   expect(written).toEqual(one.own);

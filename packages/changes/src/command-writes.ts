@@ -2,7 +2,7 @@ import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
 import { coversFile } from "./named-paths.ts";
 import { linesOfProgram, type WrittenFile } from "./program-writes.ts";
-import { linesOfScript, scriptWrites, tellsOfWriting } from "./script-writes.ts";
+import { linesOfScript, scriptWrites, tellsOfWriting, writesGiven } from "./script-writes.ts";
 import { shellCommandText } from "./shell-command.ts";
 
 /** A call that ended, and what it printed. */
@@ -32,6 +32,8 @@ const WORDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^\s;&|"'\\])+|\|\s*xargs(?!\S)|
 const ENDS = /^(?:[;|&\n]|&&|\|\|)$/;
 /** A text that a command is given in its lines. */
 const HEREDOC = /<<-?\s*["']?(\w+)["']?([^\n]*)\n[\s\S]*?\n\s*\1(?=\n|$)/g;
+const SETS = /(?<![^\s;&])([A-Za-z_]\w*)=["']?([^\s"'$`;&|]{1,300})/g;
+const VARIABLE = /\$\{?([A-Za-z_]\w*)\}?/g;
 const QUOTES = /["'\\]/g;
 
 /** Tests write these by themselves. */
@@ -47,33 +49,45 @@ const HEAD_LENGTH = 500;
  * file changed says too little: a person may save what they write meanwhile.
  */
 export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
-  const command = shellCommandText(input);
-  const parts = partsOf(command ?? "");
+  const command = withValues(shellCommandText(input) ?? "");
+  const parts = partsOf(command);
   const isAuthor = canAuthor(tool, input);
   const writing = parts.filter((words) => canAuthor(tool, { command: words.join(" ") }));
   return (file, lines, scripts = []) => {
-    if (file.isSubmodule) return movesSubmodule(parts.flat(), file) ? lines : [];
-    if (SNAPSHOT.test(file.path)) return TESTS.test(command ?? "") ? lines : [];
+    if (file.isSubmodule) return movesSubmodule(command, file) ? lines : [];
+    if (SNAPSHOT.test(file.path)) return TESTS.test(command) ? lines : [];
     if (!isAuthor) return [];
     const isMade = MARKED_AS_MADE.test(file.text?.slice(0, HEAD_LENGTH) ?? "");
-    if (isMade || tellsOfWriting(output, file.path)) return lines;
+    if (isMade || tellsOfWriting(output, file)) return lines;
     // Tools of other makers name their files from the top, if not wholly.
     const place = file.path.slice(file.root.length + 1);
     if (!command) return JSON.stringify(input ?? "").includes(place) ? lines : [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
-    if (texts.some((text) => scriptWrites(text, file.path))) return lines;
+    const isWritten = (text: string) =>
+      scriptWrites(text, file) || writesGiven(text, command, file);
+    if (texts.some(isWritten)) return lines;
     const own = new Set([
       ...texts.flatMap((text) => linesOfScript(text, file, lines)),
-      ...writing.flatMap((words) => linesOfProgram(words, file, lines)),
+      ...writing.flatMap((words) => linesOfProgram(words, file, lines, command)),
     ]);
     return lines.filter((line) => own.has(line));
   };
 }
 
-function movesSubmodule(words: readonly string[], { path, root }: WrittenFile): boolean {
-  const isNamed = words.some((word) => word === "submodule" || coversFile(word, path, root));
+function movesSubmodule(command: string, file: WrittenFile): boolean {
+  const words = partsOf(command).flat();
+  const isNamed = words.some((word) => word === "submodule" || coversFile(word, file, command));
   return isNamed && words.includes("git");
+}
+
+/** With the values of the variables that it sets itself. */
+function withValues(command: string): string {
+  const set = new Map(
+    Array.from(command.matchAll(SETS), ([, name = "", value = ""]) => [name, value]),
+  );
+  if (set.size === 0) return command;
+  return command.replace(VARIABLE, (word, name: string) => set.get(name) ?? word);
 }
 
 /** The words of each command that a shell runs. */

@@ -1,8 +1,7 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
-import { coversFile, namesFile } from "./named-paths.ts";
+import { coversFile, namesFile, type PlacedFile } from "./named-paths.ts";
 
-export interface WrittenFile {
-  path: string;
+export interface WrittenFile extends PlacedFile {
   /** The top of its worktree. */
   root: string;
   text?: string;
@@ -31,15 +30,17 @@ const LOCKS =
 /** A word that is long enough to be known again. */
 const TELLING = /[\p{L}\p{N}]{3,}/gu;
 
-/** Those of a file's changed lines that a program wrote, by the words of its command. */
+/** Those of a file's changed lines that a program wrote, by the words of its command in `context`. */
 export function linesOfProgram(
   command: readonly string[],
-  { path, root, text: content, isMoved }: WrittenFile,
+  file: WrittenFile,
   lines: readonly string[],
+  context: string,
 ): readonly string[] {
+  const { path, text: content, isMoved } = file;
   const words = command.slice(command.findIndex((word) => !STARTS.test(word)));
   const text = `${words.join(" ")} `;
-  const isCovered = (places: string[]) => places.some((word) => coversFile(word, path, root));
+  const isCovered = (places: string[]) => places.some((word) => coversFile(word, file, context));
   const formatted = lines.filter((line) => line === "");
 
   if (WRITES.test(text)) {
@@ -51,7 +52,8 @@ export function linesOfProgram(
   }
   if (REPLACES.test(text)) {
     const alike = linesWith(words, lines);
-    if (words.some((word) => namesFile(word, path))) return alike.length > 0 ? alike : lines;
+    if (words.some((word) => namesFile(word, file, context)))
+      return alike.length > 0 ? alike : lines;
     return isCovered(words) || / (?:\.|xargs) /.test(text) ? alike : [];
   }
   if (INSTALLS.test(text)) {

@@ -1,4 +1,5 @@
 import { pathBaseName } from "@quillmere/schema/paths.ts";
+import { namesFile, type PlacedFile } from "./named-paths.ts";
 
 /** Stands for the file in a text that names it. */
 const FILE = "\0";
@@ -16,20 +17,24 @@ const SAYS_IT_WROTE = new RegExp(
 );
 /** What git has already is somebody's work, wherever it is written to. */
 const BRINGS = /(?<!\S)git (?:cat-file|show)(?!\S)[^;&|\n]*/g;
+/** A patch of git names its side first. */
+const PATCHED = /^\+\+\+ b\//gm;
 
+const TAKES = /\bargv\b|\$[1-9@*]/i;
+const WRITES_ANY = /\bwrite|(?<![-=])>\s*"?\$|\bsed -i/;
 const WRITES = /\bwrite/;
 const STRINGS = /"[^"\n]*"|'[^'\n]*'|`[^`]*`/g;
 const TELLING = /[\p{L}\p{N}]{5,}/gu;
 
 /** Whether a program's output tells that it wrote a file. */
-export function tellsOfWriting(output: string, path: string): boolean {
-  return SAYS_IT_WROTE.test(withFile(output, path));
+export function tellsOfWriting(output: string, file: PlacedFile): boolean {
+  return SAYS_IT_WROTE.test(withFile(output, file));
 }
 
 /** Whether a text in any language, such as a script, writes a file that it names. */
-export function scriptWrites(script: string, path: string): boolean {
-  if (!script.includes(pathBaseName(path) ?? path)) return false;
-  const text = withFile(script.replace(BRINGS, ""), path);
+export function scriptWrites(script: string, written: PlacedFile): boolean {
+  const text = withFile(script.replace(BRINGS, "").replace(PATCHED, "+++ "), written);
+  if (!text.includes(FILE)) return false;
   const variables = text.matchAll(
     new RegExp(`(?<!\\w)(\\w+)(?:: \\w+)? ?= ?[^=\\n;]*${NAMED}`, "g"),
   );
@@ -48,6 +53,12 @@ export function scriptWrites(script: string, path: string): boolean {
   ].some((pattern) => new RegExp(pattern).test(text));
 }
 
+/** Whether a script writes what it is given, and a command gives it the file. */
+export function writesGiven(script: string, command: string, file: PlacedFile): boolean {
+  const isGiven = new RegExp(`\\s${NAMED}`).test(withFile(command, file));
+  return isGiven && TAKES.test(script) && WRITES_ANY.test(script);
+}
+
 /**
  * Lines of a file that a script changed together with others, without a name of any: it put a word
  * there that the file had not.
@@ -64,11 +75,15 @@ export function linesOfScript(
   );
 }
 
-function withFile(text: string, path: string): string {
-  const pieces = text.slice(0, MOST_CHARACTERS).split(pathBaseName(path) ?? path);
+/** With a sign in each place that names the file. */
+function withFile(text: string, file: PlacedFile): string {
+  const name = pathBaseName(file.path) ?? file.path;
+  const pieces = text.slice(0, MOST_CHARACTERS).split(name);
   const last = pieces.pop() ?? "";
   const before = pieces.map((piece) => {
-    return piece.slice(0, -MOST_FOLDERS) + piece.slice(-MOST_FOLDERS).replace(FOLDERS, "");
+    const [folders = ""] = FOLDERS.exec(piece.slice(-MOST_FOLDERS)) ?? [];
+    const isFile = namesFile(folders + name, file, text);
+    return isFile ? piece.slice(0, piece.length - folders.length) + FILE : piece + name;
   });
-  return [...before, last].join(FILE);
+  return before.join("") + last;
 }

@@ -49,7 +49,8 @@ export interface TurnLines {
 
 /** Reads a turn, once for all commits that it may have a part in. */
 export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit) => TurnLines {
-  const edits = once(() => editsIn(sql, turn));
+  const folders = once(() => foldersOfTurn(sql, turn));
+  const edits = once(() => editsIn(sql, turn, folders()));
   const commands = once(() => commandsIn(sql, turn));
   const scripts = once(() =>
     edits().flatMap(({ path, change }) => (change.new ? [{ path, text: change.new }] : [])),
@@ -86,7 +87,7 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       const calls = possibleCalls(commands(), file, committedAt);
       const { new: text, old: before, previousPath, isSubmodule } = file;
       const texts = { text, before, isMoved: previousPath !== undefined, isSubmodule };
-      const written = { path: file.path, root: turn.root, ...texts };
+      const written = { path: file.path, root: turn.root, starts: folders(), ...texts };
       const run = calls.flatMap((call) => call.linesOf(written, lines, scripts()));
       if (run.length > 0) found.run.push({ path, lines: run });
       const ran = calls.flatMap((call) => call.text ?? []);
@@ -118,9 +119,13 @@ interface Edit {
   change: FileChange;
 }
 
-function editsIn(sql: Sql, turn: RecordedTurn): Edit[] {
-  const state = sessionState(sql, turn.session_id);
-  const folders = [turn.root, ...(state ? foldersOf(sql, state) : [])];
+/** The top of its worktree, then where the session works. */
+function foldersOfTurn(sql: Sql, { root, session_id }: RecordedTurn): string[] {
+  const state = sessionState(sql, session_id);
+  return [root, ...(state ? foldersOf(sql, state) : [])];
+}
+
+function editsIn(sql: Sql, turn: RecordedTurn, folders: readonly string[]): Edit[] {
   const from = new Date(firstCallAt(turn)).toISOString();
   const to = new Date(turn.ended_at).toISOString();
   const calls = sql.all<EditCall>`

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { GitObjects } from "@quillmere/capture/git-objects.ts";
-import { scriptWrites } from "@quillmere/changes/script-writes.ts";
+import { scriptWrites, writesGiven } from "@quillmere/changes/script-writes.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
 import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
@@ -28,12 +28,19 @@ export async function wroteByScript(
   const unread = new Set(await objects.pathsIn(tree));
   // The agent may have worked below the top: then where the files are, too.
   const around = paths.flatMap(foldersAround);
+  const isWrittenBy = ({ text, folder }: Script) =>
+    paths.some((path) => {
+      const file = { path: `/${path}`, starts: ["", `/${folder}`] };
+      const isGiven = commands.some((command) => writesGiven(text, command, file));
+      return isGiven || scriptWrites(text, file);
+    });
   let scripts = commands.map((text): Script => ({ text, folder: shellFolder(text) ?? "." }));
   let count = 0;
   for (let step = 0; step < MOST_STEPS; step++) {
     const next: Script[] = [];
-    for (const { text, folder } of scripts) {
-      if (paths.some((path) => scriptWrites(text, path))) return true;
+    for (const script of scripts) {
+      if (isWrittenBy(script)) return true;
+      const { text, folder } = script;
       const found = runBy(text, new Set([folder, ...around])).filter((path) => unread.delete(path));
       for (const path of found.slice(0, MOST_SCRIPTS - count)) {
         count += 1;
