@@ -1,11 +1,13 @@
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
+import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
+import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadeRuntime } from "../runtime/made-runtime.ts";
 
 /** For steps that start a program each time. */
 const EACH_SECOND = { ...PATIENCE, interval: 1_000 };
@@ -15,8 +17,10 @@ afterEach(async () => {
 });
 
 /** Somebody's computer, which shares its one repository with the team. */
-async function atWork(service: HostedService, account: Person, { orgId }: Workspace) {
-  const person = new MadePerson();
+async function atWork<Kind extends MadePerson>(
+  person: Kind,
+  { service, account, orgId }: { service: HostedService; account: Person; orgId: string },
+) {
   undo.push(() => person.leave());
   person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
   ensureDeviceConfig("laptop", person.env);
@@ -31,13 +35,23 @@ async function atWork(service: HostedService, account: Person, { orgId }: Worksp
   });
 }
 
-test("a teammate follows a live session on another computer, steers it, and leaves", async () => {
+async function twoAtWork<Kind extends MadePerson>(host: Kind) {
   const service = await HostedService.start({ hasRelay: true });
   undo.push(() => service.stop());
-  const accounts = [service.directory.addPerson("Ana Ruiz"), service.directory.addPerson("Ben Ek")];
-  const team = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
-  const [ana, ben] = await Promise.all(accounts.map((one) => atWork(service, one, team)));
-  if (!ana || !ben) throw new Error("Nobody is at work.");
+  const [anaRuiz, benEk] = ["Ana Ruiz", "Ben Ek"].map((name) => service.directory.addPerson(name));
+  if (!anaRuiz || !benEk) throw new Error("Nobody is at work.");
+  const { orgId } = service.directory.addWorkspace("Harbor", [anaRuiz, benEk], {
+    isLocalTeam: true,
+  });
+  const [ana, ben] = await Promise.all([
+    atWork(host, { service, account: anaRuiz, orgId }),
+    atWork(new MadePerson(), { service, account: benEk, orgId }),
+  ]);
+  return { service, orgId, ana, ben };
+}
+
+test("a teammate follows a live session on another computer, steers it, and leaves", async () => {
+  const { service, ana, ben } = await twoAtWork(new MadePerson());
 
   const session = ana.newSession();
   const { sessionId } = session;
@@ -108,4 +122,32 @@ test("a teammate follows a live session on another computer, steers it, and leav
   );
   await vi.waitFor(async () => expect((await heard()).sessions).toEqual([]), PATIENCE);
   expect(service.backendFaults).toEqual([]);
+});
+
+test("while a run stops, nobody who may steer it is told otherwise", async () => {
+  const { ana, ben, orgId } = await twoAtWork(new MadeRuntime());
+  await ana.beginWithAgent();
+  await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
+  const client = localCalls(ana.env).client(orgId);
+  const { sessionId } = await client.mutate("sessions.dispatch", {
+    prompt: "watch the tides",
+    harness: "claude-code",
+    target: { kind: "runtime", runtimeId: ana.runtimeId },
+    permissionMode: "default",
+    idempotencyKey: "watch",
+  });
+  await vi.waitFor(async () => {
+    const [row] = (await ben.team("live", {})).sessions;
+    const joined = await ben.team("join", { to: row?.person.id ?? "", sessionId });
+    expect(joined.canSteer).toBe(true);
+  }, PATIENCE);
+
+  await client.mutate("sessions.stop", { sessionId, idempotencyKey: "stop" });
+  const rights: unknown[] = [];
+  await vi.waitFor(async () => {
+    const [watch] = (await ben.team("watching", { sessionId, after: 0 })).watches;
+    rights.push(watch?.canSteer);
+    expect((await ben.team("live", {})).sessions).toMatchObject([{ status: "finished" }]);
+  }, PATIENCE);
+  expect(rights).not.toContain(false);
 });

@@ -235,7 +235,10 @@ export class Guests {
   }
 }
 
-/** An agent that takes no messages cannot be steered by anybody. */
+/**
+ * An agent that takes no messages cannot be steered by anybody. One that has just stopped says nothing
+ * about what the teammate may do: the session's end follows, or another run.
+ */
 function canSteer(right: WatcherRight, { reach }: SessionNews): boolean {
-  return right === "steer" && reach.deliversAt !== undefined;
+  return right === "steer" && (!reach.live || reach.deliversAt !== undefined);
 }
