@@ -187,6 +187,7 @@ test.each([
 test.each([
   { words: [["「強調」", "bold"], ["は"]], is: "「**強調**」は" },
   { words: [["two", "bold", "code"], ["three"]], is: "`two`three" },
+  { words: [["6.9"], ["× more", "bold"]], is: "6.9× **more**" },
   {
     words: [
       ["![a ", "docLiteral"],
@@ -222,6 +223,15 @@ test("an address among signs that count as text ends where it did", () => {
   );
   expect(read.textContent).toBe(words.text);
   expect(read.firstChild?.child(1).marks[0]?.attrs.href).toBe("https://a.example/b_c");
+});
+
+test("what goes on in the next line stays in a heading that is made of it", () => {
+  const { schema } = parseDoc("").type;
+  const words = parseDoc("one `two\nthree` ![a\nplan](b)").firstChild?.content;
+  const markdown = serializeDoc(
+    schema.node("doc", null, schema.node("heading", { level: 2 }, words)),
+  );
+  expect(markdown).toBe("## one `two three` ![a plan](b)");
 });
 
 test("a heading may end in the sign that headings begin with", () => {

@@ -37,11 +37,12 @@ export function inlineMarkdown(block: RichNode, form: InlineForm): string {
     const isBare = isBareLink(node) && endsThere(children.slice(index + 1, index + 3));
     line.setMarks(isBare ? [] : marks);
     const isLineStart = !isOneLine && line.isAtLineStart;
+    const text = isOneLine ? node.text?.replaceAll("\n", " ") : node.text;
     if (node.type.name === "docSession") line.add(`session:${node.attrs.sessionId}`);
-    else if (!node.isText) line.addBreak(isOneLine || !children[index + 1]?.isText);
-    else if (hasMark(node, "code")) line.add(codeSpan(node.text ?? ""));
-    else if (isBare || (hasLiterals && hasMark(node, "docLiteral"))) line.add(node.text ?? "");
-    else line.addText(escaped(oneLine(node.text ?? "", isOneLine), isLineStart));
+    else if (text === undefined) line.addBreak(isOneLine || !children[index + 1]?.isText);
+    else if (hasMark(node, "code")) line.add(codeSpan(text));
+    else if (isBare || (hasLiterals && hasMark(node, "docLiteral"))) line.add(text);
+    else line.addText(escaped(text, isLineStart));
   });
   line.setMarks([]);
   return line.text;
@@ -79,9 +80,6 @@ export function isBareLink({ marks, text: words = "" }: RichNode): boolean {
   if (/^https?:\/\//.test(text)) return href === text;
   return href === `http://${text}` ? text.startsWith("www.") : href === `mailto:${text}`;
 }
-
-const oneLine = (text: string, isOneLine: boolean) =>
-  isOneLine ? text.replaceAll("\n", " ") : text;
 
 /** Between more backticks than it holds in a row. */
 function codeSpan(text: string): string {

@@ -2,7 +2,7 @@ import { Fragment, type Node as RichNode } from "@tiptap/pm/model";
 
 const EMPHASIS = new Set(["bold", "italic", "strike", "underline"]);
 const SIGNED = new Set(["link", "code"]);
-const EDGES = /^(\p{P}*)(.*?)(\p{P}*)$/su;
+const EDGES = /^([\p{P}\p{S}]*)(.*?)([\p{P}\p{S}]*)$/su;
 
 /**
  * The same words with a little less formatting, for what Markdown cannot say: a picture that is bold in

@@ -146,7 +146,7 @@ function wordsMarkdown(block: RichNode, isOneLine = false): string {
 
 /** Emphasis that begins or ends there may be none, as in "**(a)**b" and "**`a`**b". */
 const hasSignAtEdge = ({ marks, text = "" }: RichNode) =>
-  marks.length > 1 || (marks.length > 0 && /^\p{P}|\p{P}$/u.test(text));
+  marks.length > 1 || (marks.length > 0 && /^[\p{P}\p{S}]|[\p{P}\p{S}]$/u.test(text));
 
 /** What somebody reads who opens the doc. Nothing when it changes what follows, as half a comment does. */
 function blocksOf(markdown: string, schema: Schema): RichNode[] {
