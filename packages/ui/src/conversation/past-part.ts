@@ -3,7 +3,7 @@ import type { HeldConversation } from "./held-conversations.ts";
 import type { ConversationInput } from "./input.ts";
 import type { ConversationItem } from "./item.ts";
 import type { ConversationState } from "./state.ts";
-import { type ConversationViewModel, settleUnrecorded } from "./view.ts";
+import { type ConversationViewModel, settle } from "./view.ts";
 
 /** Whether inputs that go on to the newest reach back to an event. Only messages come without gaps. */
 export function reachesBackTo(inputs: readonly ConversationInput[], eventId: string): boolean {
@@ -41,9 +41,7 @@ export function withPast(
   { items }: ConversationState,
 ): ConversationViewModel {
   const open = new Set(view.needsInput);
-  const past = settleUnrecorded(items, true).map((item) =>
-    open.has(item.id) ? item : closed(item),
-  );
+  const past = settle(items, true).items.map((item) => (open.has(item.id) ? item : closed(item)));
   return { ...view, items: past, finalId: undefined };
 }
 

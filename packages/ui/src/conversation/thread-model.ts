@@ -1,5 +1,6 @@
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import { isEdit } from "./activity-group.tsx";
+import { growingFold } from "./growing-fold.ts";
 import type {
   ActivityItem,
   ActivityStep,
@@ -34,6 +35,8 @@ export type ConversationRow = ThreadRow &
     | { kind: "status"; status: AgentActivityStatus }
   );
 
+const TOP: ConversationRow = { id: "~top", kind: "top", staysFirst: true };
+
 export interface ThreadFacts {
   view: ConversationViewModel;
   agent?: string | null;
@@ -46,24 +49,20 @@ export interface ThreadFacts {
 }
 
 export function conversationRows(facts: ThreadFacts): ConversationRow[] {
-  const { view, agent, isWorking, draft, draftAt = "", status } = facts;
+  const { view, agent = null, isWorking, draft, draftAt = "", status } = facts;
   const { items, finalId } = view;
-  const lastActivity = isWorking ? items.findLast(({ kind }) => kind === "activity") : undefined;
-  const rows: ConversationRow[] = facts.hasTop
-    ? [{ id: "~top", kind: "top", staysFirst: true }]
-    : [];
-  let speaker: Speaker | undefined;
-  // For each event anew, and there may be 100,000 items: nothing here makes more than it must.
-  for (const item of items) {
-    const next = speakerAfter(item, speaker, agent);
-    const showHeader = item.kind === "message" && next !== speaker;
-    for (const row of rowsOf(item, item === lastActivity, showHeader)) rows.push(row);
-    speaker = next;
+  const lastActivity = items.findLastIndex(({ kind }) => kind === "activity");
+  // What comes before the latest activity is the same whatever the agent does now.
+  const before = settledRows(items.slice(0, Math.max(0, lastActivity)), agent);
+  const thread = { ...before, rows: [...(facts.hasTop ? [TOP] : []), ...before.rows] };
+  const { rows } = thread;
+  for (const item of items.slice(Math.max(0, lastActivity))) {
+    addRows(thread, item, isWorking && item === items[lastActivity]);
     if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
   }
   rows.push(...unheard(items));
   if (draft && draft.text.trim() !== "") {
-    const showHeader = speaker !== (agent ?? "");
+    const showHeader = thread.speaker !== (agent ?? "");
     rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
   }
   if (status && status.state !== "idle" && view.status !== "ended") {
@@ -89,11 +88,30 @@ function unheard(items: readonly ConversationItem[]): ConversationRow[] {
 /** An agent by its name, a person by the message. */
 type Speaker = string | MessageItem;
 
+/** A thread up to some item. */
+interface Thread {
+  readonly agent: string | null;
+  readonly rows: ConversationRow[];
+  speaker?: Speaker;
+}
+
+const settledRows = growingFold(
+  (agent: string | null): Thread => ({ agent, rows: [] }),
+  (thread, item: ConversationItem) => addRows(thread, item, false),
+);
+
+function addRows(thread: Thread, item: ConversationItem, isLive: boolean): void {
+  const next = speakerAfter(item, thread.speaker, thread.agent);
+  const showHeader = item.kind === "message" && next !== thread.speaker;
+  thread.rows.push(...rowsOf(item, isLive, showHeader));
+  thread.speaker = next;
+}
+
 /** People speak anew with each message; an interrupt gives everybody a new start. */
 function speakerAfter(
   item: ConversationItem,
   speaker: Speaker | undefined,
-  agent: string | null | undefined,
+  agent: string | null,
 ): Speaker | undefined {
   if (item.kind === "notice" && item.fact === "interrupted") return undefined;
   if (item.kind !== "message") return speaker;

@@ -2,6 +2,7 @@ import { accumulate } from "@quillmere/changes/file-summaries.ts";
 import type { AgentActivityState } from "@quillmere/schema/activity.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
+import { growingFold } from "./growing-fold.ts";
 import type { ActivityItem, ActivityStep, ConversationItem } from "./item.ts";
 import type { PlanStep } from "./plans-and-questions.ts";
 import type { BackgroundSet } from "./run.ts";
@@ -33,8 +34,7 @@ export function viewOf(state: ConversationState, live?: boolean): ConversationVi
   const { run, open } = state;
   const isOver =
     state.sessionEnded !== undefined || run.phase === "ended" || run.phase === "declined";
-  const items = settleUnrecorded(state.items, isOver);
-  const { changes, unrecorded, current } = stepFacts(items);
+  const { items, changes, unrecorded, current } = settle(state.items, isOver);
   const isStarting = run.phase === "starting" && !isOver;
   const isRunning = isStarting || (live ?? run.phase === "running");
   const background = !isOver && run.phase === "running" ? run.background : undefined;
@@ -113,21 +113,6 @@ function wasInterruptedLast(items: readonly ConversationItem[]): boolean {
   return last?.kind === "notice";
 }
 
-function stepFacts(items: readonly ConversationItem[]) {
-  const changes: FileChange[] = [];
-  const unrecorded = new Set<string>();
-  let current: ActivityStep | undefined;
-  for (const item of items) {
-    if (item.kind !== "activity") continue;
-    for (const step of item.steps) {
-      changes.push(...step.changes);
-      if (step.unrecorded) unrecorded.add(step.id);
-      else if (step.status === "pending") current = step;
-    }
-  }
-  return { changes, unrecorded, current };
-}
-
 /** Of the view before: few events change a file. */
 let last: { changes: readonly FileChange[]; files: readonly FileSummary[] } = {
   changes: [],
@@ -142,31 +127,54 @@ function filesOf(changes: readonly FileChange[]): readonly FileSummary[] {
   return last.files;
 }
 
-/** Each activity without its open calls, so that a row keeps its item from one view to the next. */
-const settled = new WeakMap<ActivityItem, ActivityItem>();
+/** A conversation up to some item. */
+interface Steps {
+  readonly items: ConversationItem[];
+  readonly changes: FileChange[];
+  readonly unrecorded: Set<string>;
+  /** The step under way. */
+  current?: ActivityStep;
+}
 
 /**
  * A call that the conversation has moved past gets no result any more: it neither runs nor is the
- * step under way. Without such a call the list stays the same.
+ * step under way.
  */
-export function settleUnrecorded(
-  items: readonly ConversationItem[],
-  isOver: boolean,
-): readonly ConversationItem[] {
+export function settle(items: readonly ConversationItem[], isOver: boolean): Steps {
   const lastMessage = isOver
     ? items.length
-    : items.findLastIndex((item) => item.kind === "message" && !isNote(item));
-  let changed: ConversationItem[] | undefined;
-  for (let place = 0; place < lastMessage; place++) {
-    const item = items[place];
-    if (item?.kind !== "activity") continue;
-    const next = settledActivity(item);
-    if (next === item) continue;
-    changed ??= [...items];
-    changed[place] = next;
-  }
-  return changed ?? items;
+    : Math.max(
+        0,
+        items.findLastIndex((item) => item.kind === "message" && !isNote(item)),
+      );
+  const past = pastSteps(items.slice(0, lastMessage), undefined);
+  const steps: Steps = {
+    items: [...past.items],
+    changes: [...past.changes],
+    unrecorded: new Set(past.unrecorded),
+  };
+  for (const item of items.slice(lastMessage)) addItem(steps, item);
+  return steps;
 }
+
+const pastSteps = growingFold(
+  (): Steps => ({ items: [], changes: [], unrecorded: new Set() }),
+  (steps, item: ConversationItem) =>
+    addItem(steps, item.kind === "activity" ? settledActivity(item) : item),
+);
+
+function addItem(steps: Steps, item: ConversationItem): void {
+  steps.items.push(item);
+  if (item.kind !== "activity") return;
+  for (const step of item.steps) {
+    steps.changes.push(...step.changes);
+    if (step.unrecorded) steps.unrecorded.add(step.id);
+    else if (step.status === "pending") steps.current = step;
+  }
+}
+
+/** Each activity without its open calls, so that a row keeps its item from one view to the next. */
+const settled = new WeakMap<ActivityItem, ActivityItem>();
 
 function settledActivity(item: ActivityItem): ActivityItem {
   const known = settled.get(item);
