@@ -187,7 +187,7 @@ export class FakeWindow extends WindowListeners implements HostWindow {
     this.tell("closed");
   }
 
-  send(channel: string, ...args: unknown[]): void {
+  async send(channel: string, ...args: unknown[]): Promise<void> {
     if (!this.state.destroyed) this.sent.push({ channel, args: structuredClone(args) });
   }
 

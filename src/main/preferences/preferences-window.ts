@@ -71,7 +71,7 @@ export class PreferencesWindow {
 
   #tell(): AppConfig {
     const { current } = this.#options.config;
-    this.#window?.send("prefs:config", current);
+    void this.#window?.send("prefs:config", current);
     return current;
   }
 

@@ -51,7 +51,7 @@ export class AppWindows {
   }
 
   sendToAll(channel: string, value: unknown): void {
-    for (const window of this.all()) window.send(channel, value);
+    for (const window of this.all()) void window.send(channel, value);
   }
 
   /** The window that a command or a route is for. */
@@ -116,7 +116,7 @@ export class AppWindows {
       ],
     });
     window.on("first-frame", () => this.present(window));
-    window.on("full-screen", () => window.send(IPC.windowFullScreen, window.state.fullScreen));
+    window.on("full-screen", () => void window.send(IPC.windowFullScreen, window.state.fullScreen));
     window.on("focus", onFocus);
     window.onLink((url, kind) => this.#followLink(url, kind));
     window.onRightClick(editContextMenu);

@@ -25,7 +25,7 @@ export class Navigation {
   }
 
   sendCommand(command: MenuCommand): void {
-    this.#windows.target()?.send(IPC.command, command);
+    void this.#windows.target()?.send(IPC.command, command);
   }
 
   /** Keeps a route, or none, for the main window that is still to come. */
@@ -54,7 +54,7 @@ export class Navigation {
   }
 
   #show(window: HostWindow, route: Route): void {
-    window.send(IPC.navigate, route);
+    void window.send(IPC.navigate, route);
     this.#windows.present(window);
   }
 }

@@ -93,9 +93,9 @@ export class Bridge {
   }
 
   /** A page without a document hears nothing. */
-  push(page: PageSession, channel: string, args: unknown[]): void {
+  async push(page: PageSession, channel: string, args: unknown[]): Promise<void> {
     const message: HostMessage = { channel, args: args.map(mark) };
-    page.call(PAGE_WORLD, DELIVER, this.#event, JSON.stringify(message)).catch(() => {});
+    await page.call(PAGE_WORLD, DELIVER, this.#event, JSON.stringify(message)).catch(() => {});
   }
 
   #take(message: PageMessage, page: PageSession, bridged: BridgedWindow, from: World): void {
@@ -121,7 +121,7 @@ export class Bridge {
       click: () => {
         if (window.state.minimized) window.restore();
         window.show();
-        this.push(page, HOST_CHANNELS.note, [id]);
+        void this.push(page, HOST_CHANNELS.note, [id]);
       },
     });
   }

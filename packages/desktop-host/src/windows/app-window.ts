@@ -139,8 +139,8 @@ export class AppWindow extends WindowListeners implements HostWindow {
     this.#call(async () => this.#page?.close());
   }
 
-  send(channel: string, ...args: unknown[]): void {
-    if (this.#page) this.#given.bridge.push(this.#page.session, channel, args);
+  async send(channel: string, ...args: unknown[]): Promise<void> {
+    if (this.#page) await this.#given.bridge.push(this.#page.session, channel, args);
   }
 
   async picture() {

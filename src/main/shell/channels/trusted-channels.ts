@@ -59,6 +59,6 @@ export class TrustedChannels {
 /** Pushes each value to one window for as long as it is there. */
 export function pushTo(window: HostWindow | null, channel: Channel): (value: unknown) => void {
   return (value) => {
-    if (window && !window.state.destroyed) window.send(channel, value);
+    if (window && !window.state.destroyed) void window.send(channel, value);
   };
 }

@@ -29,7 +29,7 @@ export async function streamTurn(options: StreamOptions): Promise<FinalFrame> {
     const value = parseJson(line);
     if (value !== undefined) options.onData(value);
   });
-  return readInto(splitter, answer);
+  return readInto(splitter, answer, options);
 }
 
 /** Nothing when there is no token to send. */

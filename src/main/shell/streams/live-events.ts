@@ -32,7 +32,7 @@ export async function streamLiveEvents(options: StreamOptions): Promise<FinalFra
     path: `${path}?${query}`,
     headers: { accept: "text/event-stream", "x-quillmere-client": clientHeader },
   });
-  if (isOk(answer)) return readInto(sseSplitter(onData), answer);
+  if (isOk(answer)) return readInto(sseSplitter(onData), answer, options);
   answer.destroy();
   const what = isDoc ? "The doc's live stream" : "The session's live stream";
   const isRefused = answer.statusCode === 401;

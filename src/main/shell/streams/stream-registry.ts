@@ -12,7 +12,8 @@ interface StreamRegistryOptions {
   state: () => ShellState;
   /** Throws a sentence when there is nowhere to stream from. */
   target: (state: ShellState) => StreamTarget;
-  push: (id: string, frame: StreamFrame) => void;
+  /** Settles once the window had time to hear it. */
+  push: (id: string, frame: StreamFrame) => Promise<void>;
 }
 
 /** The open streams of one window. Each ends with one final frame, unless the window ends it. */
@@ -26,7 +27,10 @@ export class StreamRegistry {
 
   start(id: unknown, path: unknown, body: unknown): void {
     if (typeof id !== "string" || id === "" || this.#open.has(id)) return;
-    const push = (frame: StreamFrame) => this.#options.push(id, frame);
+    let heard = Promise.resolve();
+    const push = (frame: StreamFrame) => {
+      heard = this.#options.push(id, frame);
+    };
     if (!isStreamPath(path)) {
       push(refused({ statusCode: 400 }, "Not a stream this app opens."));
       return;
@@ -50,12 +54,12 @@ export class StreamRegistry {
       if (!signal.aborted) push(frame);
     };
     const onData = (value: unknown) => tell({ kind: "data", value });
-    void run({ target, path, body, clientHeader: clientHeaderValue(), signal, onData }).then(
-      (frame) => {
-        if (this.#open.get(id) === cancel) this.#open.delete(id);
-        tell(frame);
-      },
-    );
+    const clientHeader = clientHeaderValue();
+    const isHeard = () => heard;
+    void run({ target, path, body, clientHeader, signal, onData, isHeard }).then((frame) => {
+      if (this.#open.get(id) === cancel) this.#open.delete(id);
+      tell(frame);
+    });
   }
 
   cancel(id: unknown): void {

@@ -15,6 +15,8 @@ export interface StreamOptions {
   clientHeader: string;
   signal: AbortSignal;
   onData: (value: unknown) => void;
+  /** Settles once the window had time for all data so far. */
+  isHeard: () => Promise<void>;
 }
 
 export type FinalFrame = Exclude<StreamFrame, { kind: "data" }>;
@@ -53,9 +55,19 @@ export function isOk({ statusCode = 500 }: IncomingMessage): boolean {
   return statusCode >= 200 && statusCode < 300;
 }
 
-/** Hands a whole answer to a splitter, and says how it ended. */
-export async function readInto(splitter: Splitter, answer: IncomingMessage): Promise<FinalFrame> {
-  for await (const chunk of answer) splitter.push(chunk);
+/**
+ * Hands a whole answer to a splitter, and says how it ended. Never faster than the window takes it: else
+ * a service that talks without end fills the memory.
+ */
+export async function readInto(
+  splitter: Splitter,
+  answer: IncomingMessage,
+  { isHeard }: Pick<StreamOptions, "isHeard">,
+): Promise<FinalFrame> {
+  for await (const chunk of answer) {
+    splitter.push(chunk);
+    await isHeard();
+  }
   splitter.end();
   return { kind: "end" };
 }

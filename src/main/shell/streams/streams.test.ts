@@ -44,7 +44,11 @@ function until(check: () => void): Promise<void> {
 }
 
 /** A window's streams to a hosted backend, signed in. */
-function streamsTo(url: string, tokens: (string | null)[] = ["token"]) {
+function streamsTo(
+  url: string,
+  tokens: (string | null)[] = ["token"],
+  hear: (frame: StreamFrame) => Promise<void> = async () => {},
+) {
   const computer = new TestComputer();
   computer.signIn(ADA);
   const { controller } = computer.start();
@@ -57,7 +61,10 @@ function streamsTo(url: string, tokens: (string | null)[] = ["token"]) {
       workspace: "org_1",
       token: async (forceRefresh) => tokens[forceRefresh ? 1 : 0] ?? null,
     }),
-    push: (_, frame) => frames.push(frame),
+    push: (_, frame) => {
+      frames.push(frame);
+      return hear(frame);
+    },
   });
   const last = async (path: string, body?: unknown) => {
     frames.length = 0;
@@ -97,6 +104,28 @@ test("a turn streams its lines and ends once", async () => {
     "x-quillmere-workspace": "org_1",
     "x-quillmere-client": expect.stringMatching(/^cli\//),
   });
+});
+
+test("a service that talks on waits until the window has heard it", async () => {
+  const heard = Promise.withResolvers<void>();
+  let talk = (_line: string): void => {};
+  const talkOn: Answer = (response) => {
+    talk = (line) => void response.write(line);
+    talk("1\n");
+  };
+  const { url } = await backend([talkOn, refuseWith(200, "3\n")]);
+  const isFirst = (frame: StreamFrame) => frame.kind === "data" && frame.value === 1;
+  const { frames, registry, last } = streamsTo(url, ["token"], async (frame) => {
+    if (isFirst(frame)) await heard.promise;
+  });
+  registry.start("slow", "/wendrel/turn", undefined);
+  await until(() => expect(frames).toHaveLength(1));
+  talk("2\n");
+  await last("/wendrel/turn");
+  expect(frames).toEqual([{ kind: "data", value: 3 }, { kind: "end" }]);
+  heard.resolve();
+  await until(() => expect(frames).toContainEqual({ kind: "data", value: 2 }));
+  registry.cancelAll();
 });
 
 test("a stale token is refreshed once", async () => {
