@@ -12,6 +12,7 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
+import { clashingMarks, withoutMine, withTheirs } from "./line-marks.ts";
 import { UndoSteps } from "./undo-steps.ts";
 import { editId, WholeWords } from "./whole-words.ts";
 
@@ -181,7 +182,6 @@ export class DocSession {
     if (hasLanded && onScreen.length === 0) return false;
     this.#noteUndrawn(onScreen);
     this.text = apply(this.text, onScreen);
-    this.#words.carry(onScreen);
     this.selection = movedBy(onScreen, this.selection);
     this.#steps.carry(onScreen);
     this.#moveOthers(onScreen);
@@ -189,6 +189,7 @@ export class DocSession {
     return true;
   }
 
+  /** An own edit has landed. Answers what that changes on screen. */
   #land(frame: DocOpFrame, before: string | undefined): TextOp {
     const cut = before === undefined ? [] : this.#words.land(frame, before);
     this.inflight = undefined;
@@ -196,11 +197,24 @@ export class DocSession {
     return cut;
   }
 
+  /** Somebody else's edit has landed. Answers what that changes on screen. */
   #takeIn(frame: DocOpFrame, before: string | undefined): TextOp {
-    const mine = this.#client.unacknowledged;
-    const drawn = this.#client.applyRemote(frame.op);
-    if (before === undefined) return drawn;
-    return this.#words.join(frame, drawn, { text: before, screen: this.text, mine });
+    const { op } = frame;
+    const client = this.#client;
+    if (before === undefined) return client.applyRemote(op);
+    const own = () => client.unacknowledged.reduce(compose, []);
+    const theirs = { op, text: this.#landedText ?? "" };
+    const clashes = clashingMarks(before, theirs, { op: own(), text: this.text });
+    this.#steps.leave(clashes.map(({ mine }) => mine));
+    const gone = withoutMine(clashes);
+    client.applyLocal(gone);
+    this.#words.carry(gone);
+    const come = this.#words.join(frame, before, apply(this.text, gone));
+    const drawn = compose(gone, come);
+    const whole = withTheirs(clashes, { op: own(), text: apply(this.text, drawn) });
+    client.applyLocal(whole);
+    this.#words.carry(whole);
+    return compose(drawn, whole);
   }
 
   /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */

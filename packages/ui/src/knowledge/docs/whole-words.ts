@@ -1,4 +1,5 @@
 import {
+  apply,
   compose,
   fromLetterDiff,
   invert,
@@ -8,7 +9,7 @@ import {
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
-import { strokeOf } from "./undo-steps.ts";
+import { insertsIn, strokeOf } from "./undo-steps.ts";
 
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
 const OUT = "-out";
@@ -61,49 +62,67 @@ export class WholeWords {
     const taken = { all: this.#out, left: deletedBy(op, text) };
     const cut = withoutCut(this.#client.unacknowledged.at(-1) ?? [], taken);
     this.#client.applyLocal(cut);
+    this.carry(cut);
     return cut;
   }
 
-  /**
-   * Somebody else's edit has landed in `text`, and `drawn` is what it does on `screen`. Answers what it
-   * does there with every word whole. `mine` was on its way or waiting.
-   */
-  join(
+  /** Somebody else's edit has landed in `text`. Answers what that changes on `screen`, with each word whole. */
+  join(frame: DocOpFrame, text: string, screen: string): TextOp {
+    const mine = this.#client.unacknowledged;
+    const drawn = this.#client.applyRemote(frame.op);
+    const whole = this.#rejoin(frame.op, drawn, screen, mine);
+    const cut = this.#cutAgain(frame, text, { whole, screen });
+    this.#client.applyLocal(cut);
+    const onScreen = compose(whole, cut);
+    this.carry(onScreen);
+    return onScreen;
+  }
+
+  /** Letters that others took out while the person was cutting them are cut again once they are back. */
+  #cutAgain(
     { clientOpId, op }: DocOpFrame,
-    drawn: TextOp,
-    { text, screen, mine }: { text: string; screen: string; mine: readonly TextOp[] },
+    text: string,
+    { whole, screen }: { whole: TextOp; screen: string },
   ): TextOp {
     if (clientOpId.endsWith(OUT)) {
-      const taken = { all: deletedBy(op, text), left: deletedBy(drawn, screen) };
+      const taken = { all: deletedBy(op, text), left: deletedBy(whole, screen) };
       if (taken.all !== taken.left) this.#cut.set(clientOpId.slice(0, -OUT.length), taken);
-      return drawn;
     }
     const taken = this.#cut.get(clientOpId);
-    if (!taken) return this.#rejoin(op, drawn, screen, mine);
     this.#cut.delete(clientOpId);
-    const cut = withoutCut(drawn, taken);
-    this.#client.applyLocal(cut);
-    return compose(drawn, cut);
+    return taken ? withoutCut(whole, taken) : [];
   }
 
   /** Brings the end of the person's word back over what has come in between. */
   #rejoin(op: TextOp, drawn: TextOp, screen: string, mine: readonly TextOp[]): TextOp {
-    const [theirs, sent] = [strokeOf(drawn), strokeOf(mine[0] ?? [])];
-    if (!theirs?.typed || theirs.start <= this.#start || theirs.start >= this.#end) return drawn;
-    const { start, typed } = theirs;
-    const end = screen.slice(start, this.#end);
-    const isSent = mine.length < 3 && sent?.typed && sent.start === strokeOf(op)?.start;
-    const isWaiting = insertsIn(mine.slice(1).at(-1) ?? []).some(
-      ({ at, text }) => at === start && text.startsWith(end),
+    const between = insertsIn(drawn).find(({ from }) => from > this.#start && from < this.#end);
+    if (!between) return drawn;
+    const { from, at, text } = between;
+    const end = screen.slice(from, this.#end);
+    const [sent = [], ...waiting] = mine;
+    const places = insertsIn(op).map((theirs) => theirs.from);
+    const late =
+      waiting.length < 2 &&
+      insertsIn(sent).find((own) => places.includes(own.from) && end.startsWith(own.text));
+    const isWaiting = insertsIn(waiting.at(-1) ?? []).some(
+      (own) => own.at === from && own.text.startsWith(end),
     );
-    if (!isSent && !isWaiting) return drawn;
-    this.#client.applyLocal([start, end, typed.length, { d: end.length }]);
-    if (isSent) {
-      const { start: at = 0 } = strokeOf(this.#client.unacknowledged[0] ?? []) ?? {};
-      this.#out = sent.typed;
-      this.#client.sendAhead([at, { d: sent.typed.length }], [at, sent.typed]);
-    }
-    return [this.#end, typed];
+    const after = apply(screen, drawn);
+    if ((!late && !isWaiting) || !after.startsWith(end, at + text.length)) return drawn;
+    const move = [at, end, text.length, { d: end.length }];
+    const [, mineFirst] = transform(mine.reduce(compose, []), op);
+    if (apply(after, move) !== apply(screen, mineFirst)) return drawn;
+    this.#client.applyLocal(move);
+    if (late) this.#takeOut(late.text);
+    return mineFirst;
+  }
+
+  /** Takes letters out that are on their way. What waits puts them back. */
+  #takeOut(letters: string): void {
+    const [sent = []] = this.#client.unacknowledged;
+    const { at = 0 } = insertsIn(sent).find(({ text }) => text === letters) ?? {};
+    this.#out = letters;
+    this.#client.sendAhead([at, { d: letters.length }], [at, letters]);
   }
 }
 
@@ -124,14 +143,4 @@ function withoutCut(op: TextOp, { all, left }: Taken): TextOp {
     if (cut.length > 0) return compose([], [at, ...cut]);
   }
   return [];
-}
-
-/** Where they stand in the text after the edit. */
-function insertsIn(op: TextOp): { at: number; text: string }[] {
-  let at = 0;
-  return op.flatMap((part) => {
-    if (typeof part === "object") return [];
-    at += typeof part === "string" ? part.length : part;
-    return typeof part === "string" ? [{ at: at - part.length, text: part }] : [];
-  });
 }

@@ -415,3 +415,23 @@ test("an empty line that a person made below a list outlives the list", async ()
   await settle();
   expect(server.text).toBe("ba\n\n");
 });
+
+test.each([
+  { text: "", keys: ["<Ctrl+Alt+1>low", "<Ctrl+Alt+2>TIDE"], is: "# lowTIDE", left: "# low" },
+  { text: "a\n\nb", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
+  { text: "- a\n- b", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
+  { text: "- [ ] a\n- [ ] b", keys: ["<Ctrl+Shift+7>", "<Ctrl+Shift+8>"], is: "1. a\n2. b" },
+])("of $keys at once in $text only the first one's mark stays, and undo leaves it", async (row) => {
+  const { text, keys, is, left = is } = row;
+  const { server, writers, settle, type } = await open(text, "one");
+  for (const [index, writer] of writers.entries()) {
+    if (text) writer.editor.commands.selectAll();
+    for (const key of keysIn(keys[index] ?? "")) writer.press(key);
+  }
+  await settle();
+  expect(server.text).toBe(is);
+  await type(writers[1], keysIn("<Ctrl+z>".repeat(5)));
+  expect(server.text).toBe(left);
+  await type(writers[0], keysIn("<Ctrl+z>".repeat(5)));
+  expect(server.text).toBe(text);
+});

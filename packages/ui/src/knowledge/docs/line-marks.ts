@@ -1,0 +1,116 @@
+import {
+  compose,
+  fromLetterDiff,
+  type TextOp,
+  transformPosition,
+} from "@quillmere/changes/text-operations.ts";
+
+/**
+ * What makes a line a quote, an item, a task or a heading, with the blanks around it. An editor writes a
+ * "#" that waits for its blank as "\#".
+ */
+const MARK = /(?:[ \t]*(?:>|[-+*]|\d+[.)]|\[[ xX]\])(?=\s|$))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
+
+/** An edit, and a text after it. */
+interface Edited {
+  op: TextOp;
+  text: string;
+}
+
+/** The mark of a line, and where it stands. */
+interface LineMark {
+  from: number;
+  to: number;
+  mark: string;
+}
+
+/** A line that two people have made something else at once, in each one's text. */
+interface MarkClash {
+  mine: LineMark;
+  theirs: LineMark;
+}
+
+/**
+ * The lines of a text whose marks both edits change. Both marks would stand there: of the two only the
+ * one that is earlier in the server's order stays.
+ */
+export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkClash[] {
+  if (mine.op.length === 0) return [];
+  const own = new Set(changedLines(text, mine.op));
+  const clashes: MarkClash[] = [];
+  for (const line of changedLines(text, theirs.op).filter((start) => own.has(start))) {
+    const { to: words, mark } = markAt(text, line);
+    const isEmpty = words === text.length || text[words] === "\n";
+    const markIn = (edited: Edited) =>
+      markAt(edited.text, lineStart(edited.text, transformPosition(words, edited.op, !isEmpty)));
+    const clash = { mine: markIn(mine), theirs: markIn(theirs) };
+    const last = clashes.at(-1);
+    // An empty line between items goes when they become a list.
+    const isLine = clash.mine.from !== last?.mine.from && clash.theirs.from !== last?.theirs.from;
+    const isChanged = ({ mark: next }: LineMark) => next.trimEnd() !== mark.trimEnd();
+    if (isLine && isChanged(clash.mine) && isChanged(clash.theirs)) clashes.push(clash);
+  }
+  return clashes;
+}
+
+/** Takes the person's marks out of their text. */
+export function withoutMine(clashes: readonly MarkClash[]): TextOp {
+  return inPlaces(clashes.map(({ mine: { from, to } }) => ({ from, to, op: [{ d: to - from }] })));
+}
+
+/**
+ * Makes the others' marks whole in `text`, to which `own` leads from theirs: the person's edit may have
+ * taken away what both marks have in common.
+ */
+export function withTheirs(clashes: readonly MarkClash[], { op: own, text }: Edited): TextOp {
+  return inPlaces(
+    clashes.flatMap(({ theirs }) => {
+      const to = transformPosition(theirs.to, own);
+      const from = Math.min(transformPosition(theirs.from, own, true), to);
+      const op = fromLetterDiff(text.slice(from, to), theirs.mark);
+      // What the person has typed in there stays.
+      return op.some((part) => typeof part === "object") ? [] : { from, to, op };
+    }),
+  );
+}
+
+/** One edit of all these stretches, given in their order. */
+function inPlaces(places: readonly { from: number; to: number; op: TextOp }[]): TextOp {
+  let end = 0;
+  const parts = places.flatMap(({ from, to, op }) => {
+    const kept = from - end;
+    end = to;
+    const used = op.reduce((sum: number, part) => {
+      if (typeof part === "string") return sum;
+      return sum + (typeof part === "number" ? part : part.d);
+    }, 0);
+    return [kept, ...op, to - from - used];
+  });
+  return compose([], parts);
+}
+
+const lineStart = (text: string, at: number) => (at === 0 ? 0 : text.lastIndexOf("\n", at - 1) + 1);
+
+function markAt(text: string, from: number): LineMark {
+  MARK.lastIndex = from;
+  const [mark = ""] = MARK.exec(text) ?? [];
+  return { from, to: from + mark.length, mark };
+}
+
+/** The starts of the lines that an edit touches. */
+function changedLines(text: string, op: TextOp): number[] {
+  const lines = new Set<number>();
+  let at = 0;
+  for (const part of op) {
+    const end = at + (typeof part === "string" ? 0 : typeof part === "object" ? part.d : part);
+    if (typeof part !== "number") {
+      lines.add(lineStart(text, at));
+      for (let next = text.indexOf("\n", at) + 1; next > 0 && next <= end; ) {
+        lines.add(next);
+        next = text.indexOf("\n", next) + 1;
+      }
+    }
+    at = end;
+  }
+  return [...lines];
+}
