@@ -4,6 +4,20 @@ import { defineConfig, type Plugin, type UserConfig } from "vite";
 
 const here = (...parts: string[]) => path.join(import.meta.dirname, ...parts);
 
+/**
+ * A script with one letter beyond Latin-1 takes twice the memory, and each thread has its own copy. As
+ * an escape the letter means the same.
+ */
+const narrowScripts: Plugin = {
+  name: "narrow-scripts",
+  generateBundle(_options, bundle) {
+    for (const part of Object.values(bundle)) {
+      if (part.type === "chunk") part.code = part.code.replace(/[\u0080-\uffff]/g, escaped);
+    }
+  },
+};
+const escaped = (letter: string) => `\\u${letter.charCodeAt(0).toString(16).padStart(4, "0")}`;
+
 /** The bridge script runs in a page before any other: one classic script without imports. */
 const bridge = defineConfig({
   build: {
@@ -20,6 +34,7 @@ const bridge = defineConfig({
 
 /** The background process in a few files: Node would load its hundreds of modules one by one. */
 const background = defineConfig({
+  plugins: [narrowScripts],
   ssr: { noExternal: true, external: ["x11"] },
   build: {
     ssr: true,
@@ -44,6 +59,7 @@ const background = defineConfig({
  * own folders. From a few files it starts sooner, and each thread holds a third less memory.
  */
 const tool = defineConfig({
+  plugins: [narrowScripts],
   ssr: { noExternal: true },
   build: {
     ssr: true,
@@ -95,7 +111,7 @@ const whatPagesBeginWith = [
 const pagesOf = (folder: string, ...names: string[]) =>
   defineConfig({
     root: here("src/renderer"),
-    plugins: [react(), paintOnce],
+    plugins: [react(), paintOnce, narrowScripts],
     build: {
       outDir: here("dist", folder),
       emptyOutDir: true,

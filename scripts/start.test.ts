@@ -24,6 +24,18 @@ test("a build that a test starts has the fast React, as every other one", async 
   expect(code.includes("Minified React error")).toBe(true);
 });
 
+test("no letter of a built script doubles the memory that the script takes", async () => {
+  await buildApp();
+  const dist = path.join(import.meta.dirname, "../dist");
+  const scripts = readdirSync(dist, { recursive: true, encoding: "utf8" }).filter((name) =>
+    name.endsWith(".js"),
+  );
+  const isWide = (name: string) =>
+    /[\u0100-\uffff]/.test(readFileSync(path.join(dist, name), "utf8"));
+  expect(scripts.length).toBeGreaterThan(100);
+  expect(scripts.filter(isWide)).toEqual([]);
+});
+
 test("a test that has changed needs no new build", async () => {
   await buildApp();
   const now = new Date();
