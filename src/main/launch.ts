@@ -1,7 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { agentPathKeeper } from "@quillmere/api-client/login-shell.ts";
+import { agentPathKeeper, widenPath } from "@quillmere/api-client/login-shell.ts";
 import type { DesktopHost } from "@quillmere/desktop-host/host.ts";
 import { homeScopedUserData } from "@quillmere/session-runtime/agent-path.ts";
 
@@ -49,9 +49,8 @@ export function prepareLaunch(options: LaunchOptions): Launch {
       forcedTheme(env.QUILLMERE_DESKTOP_THEME) ?? forcedTheme(env.QUILLMERE_DESKTOP_CAPTURE_THEME),
     );
   }
-  const findAgentPath = agentPathKeeper(env);
-  void findAgentPath();
-  return { ...options, mode, findAgentPath };
+  widenPath(env);
+  return { ...options, mode, findAgentPath: agentPathKeeper(env) };
 }
 
 /** How this launch runs. It is worked out once, before anything else happens. */

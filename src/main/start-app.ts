@@ -27,6 +27,8 @@ export async function startApp(options: LaunchOptions): Promise<App | undefined>
 
   const showing = startShowing(launch);
   showing.catch(() => {}); // it is awaited below, perhaps after it has failed
+  // The person's login shell is asked only now: to start it takes as long as to start the browser.
+  void launch.findAgentPath();
   const { prepareApp, runApp } = await import("./run-app.ts");
   app = prepareApp(launch);
   links.resolve(app.links);

@@ -1,4 +1,4 @@
-import { inflateSync } from "node:zlib";
+import { lateModules } from "../late-modules.ts";
 
 export interface Pixels {
   width: number;
@@ -19,7 +19,9 @@ export function pngPixels(png: Uint8Array): Pixels {
   const width = header.readUInt32BE(0);
   const height = header.readUInt32BE(4);
   const packed = chunks(file).filter(({ type }) => type === "IDAT");
-  const filtered = inflateSync(Buffer.concat(packed.map(({ content }) => content)));
+  const filtered = lateModules.zlib.inflateSync(
+    Buffer.concat(packed.map(({ content }) => content)),
+  );
   return { width, height, rgba: unfilter(filtered, width * 4, height) };
 }
 
