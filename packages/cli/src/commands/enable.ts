@@ -78,7 +78,7 @@ export const enable: Command = async (surroundings) => {
     if (keptBack) print(keptBack);
   }
   const after = savingPlaces(env);
-  const hasMovedOne = [...before].some(([known, kind]) => after.get(known) !== kind);
+  const hasMovedOne = [...before].some(([known, place]) => after.get(known) !== place);
   const choice = root && repositoryBackend(env, root, { rootOf: () => root });
   const staysEarlier = choice && keptSince(choice) !== undefined;
   if (staysEarlier) {
@@ -92,10 +92,13 @@ export const enable: Command = async (surroundings) => {
   }
 };
 
-/** Where each repository saves to now. */
-function savingPlaces(env: Environment): Map<string, BackendKind> {
+/** Where each repository saves to now: some left their earlier sessions on this computer. */
+function savingPlaces(env: Environment): Map<string, BackendKind | "both"> {
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
-  const placeOf = (root: string) => repositoryBackend(unpinned, root, { rootOf: () => root }).kind;
+  const placeOf = (root: string) => {
+    const choice = repositoryBackend(unpinned, root, { rootOf: () => root });
+    return keptSince(choice) === undefined ? choice.kind : "both";
+  };
   return new Map(readEnabledRoots(env).map((root) => [root, placeOf(root)]));
 }
 

@@ -81,3 +81,24 @@ test.concurrent("a repository that is turned on with the move keeps its earlier 
     await ben.leave();
   }
 });
+
+test.concurrent("a computer that moves sends what a repository had kept here", async () => {
+  const cleo = new MadePerson();
+  const account = service.directory.addPerson("Cleo");
+  try {
+    await cleo.run(["enable", "--local"]);
+    const session = cleo.newSession();
+    session.says("Saved here");
+    signIn(service, cleo.env, account, service.directory.addWorkspace("Quay", [account]));
+    await cleo.run(["enable", "--hosted"]);
+    await cleo.run(["enable", "--hosted", "--move"]);
+    const tokens = createCredentialTokenSource({ env: cleo.env, apiUrl: service.url });
+    const hosted = createApiClient({ url: service.url, tokens });
+    await vi.waitFor(async () => {
+      const tail = await hosted.query("terminal.tail", { sessionId: session.sessionId });
+      expect(tail.messages).toMatchObject([{ text: "Saved here" }]);
+    }, PATIENCE);
+  } finally {
+    await cleo.leave();
+  }
+});
