@@ -12,23 +12,30 @@ interface Case {
   own: string[];
 }
 
-const HIGH = "tide3ishigh";
+const HIGH = "tide3ishighest";
 const BOATS = "boats";
 const both = [HIGH, BOATS];
 
 const CASES: Case[] = [
-  { command: "sed -i s/low/high/ tides.txt && npm test", file: "tides.txt", own: [HIGH] },
-  { command: "sed -i 's/low/high/' *.txt", file: "tides.txt", own: [HIGH] },
-  { command: "sed -i 's/low/high/' *.txt", file: "tides.md", own: [] },
+  { command: "sed -i s/low/highest/ tides.txt && npm test", file: "tides.txt", own: [HIGH] },
+  { command: "sed -i 's/low/highest/' 'North Sea.txt'", file: "North Sea.txt", own: [HIGH] },
+  { command: "sed -i 's/low/highest/' *.txt", file: "tides.txt", own: [HIGH] },
+  { command: "sed -i 's/low/highest/' *.txt", file: "tides.md", own: [] },
+  { command: "sed -i 's/ +$//' *.txt", file: "tides.txt", own: [] },
+  { command: "sed -i 3,9d tides.txt", file: "tides.txt", own: both },
   { command: "sed -n 1,20p tides.txt; npm run build", file: "tides.txt", own: [] },
-  { command: "git ls-files | xargs perl -pi -e 's/low/high/'", file: "a/tides.txt", own: [HIGH] },
   {
-    command: "find src -name '*.{js,ts}' -exec sed -i 's/low/high/' {} +",
+    command: "git ls-files | xargs perl -pi -e 's/low/highest/'",
+    file: "a/tides.txt",
+    own: [HIGH],
+  },
+  {
+    command: "find src -name '*.{js,ts}' -exec sed -i 's/low/highest/' {} +",
     file: "src/a/tides.ts",
     own: [HIGH],
   },
   {
-    command: `for one in *.txt; do sed -i 's/low/high/' "$one"; done; npm run build`,
+    command: `for one in *.txt; do sed -i 's/low/highest/' "$one"; done; npm run build`,
     file: "tides.txt",
     own: [HIGH],
   },
@@ -40,12 +47,11 @@ const CASES: Case[] = [
   },
   { command: "mkdir -p docs && git mv *.md docs/", file: "docs/tides.md", own: both },
   { command: "cp tides.txt /tmp/saved.txt", file: "tides.txt", own: [] },
-  { command: "cp ../old/tides.txt .", file: "tides.txt", own: both },
   { command: "cp -r ../old/src .", file: "notes.txt", own: [] },
   { command: "rm -rf src/old", file: "src/old/tides.ts", own: both },
   { command: "node tides.js > tides.json", file: "data/tides.json", own: [] },
   { command: "cd data && node ../tides.js > tides.json", file: "data/tides.json", own: both },
-  { command: "sed -i s/low/high/ tides.txt", file: "old/tides.txt", own: [] },
+  { command: "sed -i s/low/highest/ tides.txt", file: "old/tides.txt", own: [] },
   { command: "node tides.js > data/tides.json", file: "data/tides.json", own: both },
   { command: "node tides.js > data/tides.json", file: "tides.js", own: [] },
   { command: "git apply <<E\n--- a/a.js\n+++ b/a.js\nE", file: "a.js", own: both },
@@ -56,6 +62,11 @@ const CASES: Case[] = [
     own: both,
   },
   { command: `node -e "console.log(readFileSync('a.js', 'utf8'))"`, file: "a.js", own: [] },
+  {
+    command: `node -e "writeFileSync(new URL('../a.json', import.meta.url), names)"`,
+    file: "a.json",
+    own: both,
+  },
   { command: "npx tsc --noEmit src/main.ts", file: "src/main.ts", own: [] },
   { command: "npx playwright test e2e/main.ts", file: "e2e/main.ts", own: [] },
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "src/main.ts", own: [] },
@@ -68,6 +79,7 @@ const CASES: Case[] = [
   { command: "npm install", file: "package-lock.json", own: both },
   { command: "npm run build", file: "package-lock.json", own: [] },
   { command: "npm run generate", prints: "Wrote src/a.ts", file: "src/a.ts", own: both },
+  { command: "npm run dev", prints: "hmr update /src/a.ts", file: "src/a.ts", own: [] },
   { command: "touch x; ls", prints: "generate\nnotes.txt\n", file: "notes.txt", own: [] },
   { command: "npx prettier -w a.js", prints: "a.js 45ms", file: "a.js", own: [] },
   {
@@ -81,8 +93,21 @@ const CASES: Case[] = [
 test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file, ...one }) => {
   const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
   const written = linesOf(
-    { path: `${ROOT}/${file}`, root: ROOT, starts: [ROOT], text: "x", before: "low" },
+    { path: `${ROOT}/${file}`, root: ROOT, starts: [ROOT], old: "low" },
     one.lines ?? both,
   );
   expect(written).toEqual(one.own);
 });
+
+// With patterns that look through the text again and again this takes minutes.
+test.each(["<<A\n\n\n", "writes(a(", "wrote b/a.ts ", "'"])(
+  "megabytes of %j are read at once",
+  (piece) => {
+    const long = piece.repeat(1_000_000 / piece.length);
+    const file = { path: `${ROOT}/src/a.ts`, root: ROOT, starts: [ROOT], old: "low" };
+    for (const command of [`rm b.ts ${long}`, "npm run build"]) {
+      const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: long });
+      expect(linesOf(file, both)).toEqual([]);
+    }
+  },
+);

@@ -1,9 +1,10 @@
+import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
-import { coversFile } from "./named-paths.ts";
-import { linesOfProgram, type WrittenFile } from "./program-writes.ts";
-import { linesOfScript, scriptWrites, tellsOfWriting, writesGiven } from "./script-writes.ts";
+import { namesFile, type PlacedFile } from "./named-paths.ts";
+import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { shellCommandText } from "./shell-command.ts";
+import { shellLines } from "./shell-writes.ts";
 
 /** A call that ended, and what it printed. */
 export interface EndedCall {
@@ -12,8 +13,7 @@ export interface EndedCall {
   output: string;
 }
 
-/** Where a submodule stands, it is git commands that bring it to another commit. */
-export type CommandFile = WrittenFile & { isSubmodule?: boolean };
+type ChangedFile = PlacedFile & Pick<WorktreeFileChange, "old" | "previousPath" | "isSubmodule">;
 
 /** A file that the same agent wrote, and may have run. */
 export interface OwnScript {
@@ -22,84 +22,124 @@ export interface OwnScript {
 }
 
 export type LinesOfCall = (
-  file: CommandFile,
+  file: ChangedFile,
   lines: readonly string[],
   scripts?: readonly OwnScript[],
 ) => readonly string[];
 
-/** What is handed to xargs belongs to the files of the command before it. */
-const WORDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^\s;&|"'\\])+|\|\s*xargs(?!\S)|&&|\|\||[;|&\n]/g;
-const ENDS = /^(?:[;|&\n]|&&|\|\|)$/;
-/** A text that a command is given in its lines. */
-const HEREDOC = /<<-?\s*["']?(\w+)["']?([^\n]*)\n[\s\S]*?\n\s*\1(?=\n|$)/g;
-const SETS = /(?<![^\s;&])([A-Za-z_]\w*)=["']?([^\s"'$`;&|]{1,300})/g;
-const VARIABLE = /\$\{?([A-Za-z_]\w*)\}?/g;
+/** Commands of a shell, and their words: what stands in quotes belongs together. */
+const COMMANDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^;&|\n"'\\])+/g;
+const WORDS = /(?:"(?:[^"\\]|\\.)*"|'[^']*'|\\.|[^\s"'\\])+/g;
 const QUOTES = /["'\\]/g;
 
-/** Tests write these by themselves. */
-const SNAPSHOT = /\.snap$/;
-const TESTS = /test|jest/;
-/** How generators mark files that nobody writes by hand. */
-const MARKED_AS_MADE =
-  /^\W{1,6}[^"'`\n]*(?:@generated|\bauto-?generated|\bdo not edit\b|\bgenerated (?:by|from)\b)/im;
-const HEAD_LENGTH = 500;
+const MOVES = /^(?:cp|ln|mv|rm)$/;
+const EDITS_IN_PLACE = /\b(?:sed|perl|ruby) [^\n;&|]{0,100}?-(?:\w*i|-in-place)/;
+/** Such a command is told its files by another one. */
+const IS_HANDED_FILES = /\b(?:do|find|xargs)\b/;
+const FORMATS = /^(?:biome|black|isort|ruff|[\w:./-]*(?:fix|fmt|format|lint|prettier)[\w:-]*)$/;
+
+const PACKAGERS = /^(?:bun|bundle|cargo|composer|go|npm|pnpm|poetry|uv|yarn)$/;
+const CHANGES_PACKAGES =
+  /^(?:add|ci|get|i|install|mod|pkg|remove|require|rm|sync|uninstall|up|update|upgrade|version)$/;
+const MANIFESTS =
+  /(?:^|\/)(?:Cargo\.toml|Gemfile|composer\.json|go\.mod|package\.json|pyproject\.toml)$/;
+const LOCKS =
+  /(?:^|[/.])(?:go\.sum|lockb?|npm-shrinkwrap\.json|package-lock\.json|pnpm-lock\.yaml)$/;
+
+const STRINGS = /"[^"\n]*"|'[^'\n]*'|`[^`]*`/g;
+/** Words that are long enough to be known again. */
+const TELLING = /[\p{L}\p{N}]{3,}/gu;
+const RARE = /[\p{L}\p{N}]{5,}/gu;
 
 /**
  * Finds those of a file's changed lines that a call is known to have written. That it ran when the
  * file changed says too little: a person may save what they write meanwhile.
  */
 export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
-  const command = withValues(shellCommandText(input) ?? "");
-  const parts = partsOf(command);
+  const command = shellCommandText(input) ?? "";
+  const commands = wordsOfCommands(command);
   const isAuthor = canAuthor(tool, input);
-  const writing = parts.filter((words) => canAuthor(tool, { command: words.join(" ") }));
   return (file, lines, scripts = []) => {
-    if (file.isSubmodule) return movesSubmodule(command, file) ? lines : [];
-    if (SNAPSHOT.test(file.path)) return TESTS.test(command) ? lines : [];
+    if (file.isSubmodule) return movesSubmodule(command, commands, file) ? lines : [];
     if (!isAuthor) return [];
-    const isMade = MARKED_AS_MADE.test(file.text?.slice(0, HEAD_LENGTH) ?? "");
-    if (isMade || tellsOfWriting(output, file)) return lines;
     // Tools of other makers name their files from the top, if not wholly.
     const place = file.path.slice(file.root.length + 1);
     if (!command) return JSON.stringify(input ?? "").includes(place) ? lines : [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
-    const isWritten = (text: string) =>
-      scriptWrites(text, file) || writesGiven(text, command, file);
-    if (texts.some(isWritten)) return lines;
+    if (tellsOfWriting(output, file) || texts.some((text) => scriptWrites(text, file))) {
+      return lines;
+    }
+    const isGiven = namesFile(command, file);
     const own = new Set([
-      ...texts.flatMap((text) => linesOfScript(text, file, lines)),
-      ...writing.flatMap((words) => linesOfProgram(words, file, lines, command)),
+      ...commands.flatMap((words) => linesOfProgram(words, file, lines, isGiven)),
+      ...texts.flatMap((text) => linesPutBy(text, file, lines)),
     ]);
     return lines.filter((line) => own.has(line));
   };
 }
 
-function movesSubmodule(command: string, file: WrittenFile): boolean {
-  const words = partsOf(command).flat();
-  const isNamed = words.some((word) => word === "submodule" || coversFile(word, file, command));
+function wordsOfCommands(command: string): string[][] {
+  const lines = shellLines(command).map(({ line }) => line);
+  const commands = lines.join("\n").match(COMMANDS) ?? [];
+  return commands.map((one) => one.match(WORDS)?.map((word) => word.replace(QUOTES, "")) ?? []);
+}
+
+/** Git commands bring a submodule to another commit, in its folder or from outside. */
+function movesSubmodule(command: string, commands: string[][], file: ChangedFile): boolean {
+  const words = commands.flat();
+  const isNamed = words.includes("submodule") || words.some(namesFile(command, file));
   return isNamed && words.includes("git");
 }
 
-/** With the values of the variables that it sets itself. */
-function withValues(command: string): string {
-  const set = new Map(
-    Array.from(command.matchAll(SETS), ([, name = "", value = ""]) => [name, value]),
-  );
-  if (set.size === 0) return command;
-  return command.replace(VARIABLE, (word, name: string) => set.get(name) ?? word);
+/** What a program wrote that goes over the files that it is given, or over those of all packages. */
+function linesOfProgram(
+  words: readonly string[],
+  { path, previousPath }: ChangedFile,
+  lines: readonly string[],
+  isGiven: (word: string) => boolean,
+): readonly string[] {
+  const has = (kind: RegExp) => words.some((word) => kind.test(word));
+  const formatted = lines.filter((line) => line === "");
+  if (has(PACKAGERS) && has(CHANGES_PACKAGES)) {
+    if (LOCKS.test(path)) return lines;
+    return MANIFESTS.test(path) ? linesWith(words, lines) : [];
+  }
+  if (has(MOVES)) {
+    // Of the files that are copied only the last one is written.
+    const places = words.includes("cp") ? words.slice(-1) : words;
+    if (!places.some(isGiven)) return [];
+    // Somebody else may have written what stood elsewhere before.
+    return previousPath ? formatted : lines;
+  }
+  const isEdit = EDITS_IN_PLACE.test(words.join(" "));
+  const given = isEdit ? words.filter(isGiven) : [];
+  if (given.length > 0) {
+    const alike = linesWith(words, lines);
+    const isNamed = given.some((word) => word.endsWith(pathBaseName(path) ?? path));
+    return alike.length === 0 && isNamed ? lines : alike;
+  }
+  return (isEdit || has(FORMATS)) && formatted.length === lines.length ? lines : [];
 }
 
-/** The words of each command that a shell runs. */
-function partsOf(command: string): string[][] {
-  const parts: string[][] = [[]];
-  let isLoop = false;
-  for (const [word] of command.replace(HEREDOC, "$2").matchAll(WORDS)) {
-    // What is done for each of some files belongs to these.
-    if (word === "for" || word === "done") isLoop = word === "for";
-    if (ENDS.test(word) && !isLoop) parts.push([]);
-    else if (/^\|\s*x/.test(word)) parts.at(-1)?.push("|", "xargs");
-    else parts.at(-1)?.push(word.replace(QUOTES, "").replace(/\s+/g, "_"));
-  }
-  return parts.filter((words) => words.length > 0);
+/** Lines that hold a word of a command, such as one that it puts in the place of another. */
+function linesWith(words: readonly string[], lines: readonly string[]): string[] {
+  const telling = new Set(words.flatMap((word) => word.match(TELLING) ?? []));
+  return lines.filter((line) => line === "" || [...telling].some((word) => line.includes(word)));
+}
+
+/**
+ * Lines that a text changed in many files, without a name of any: they have a word of its strings that
+ * the file had not.
+ */
+function linesPutBy(
+  text: string,
+  { old }: ChangedFile,
+  lines: readonly string[],
+): readonly string[] {
+  const isEdit = EDITS_IN_PLACE.test(text) && IS_HANDED_FILES.test(text);
+  if (!old || !(isEdit || /\bwrite/.test(text))) return [];
+  const words = text.match(STRINGS)?.flatMap((string) => string.match(RARE) ?? []) ?? [];
+  const fresh = [...new Set(words)].filter((word) => !old.includes(word));
+  return lines.filter((line) => fresh.some((word) => line.includes(word)));
 }

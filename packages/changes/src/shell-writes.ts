@@ -60,14 +60,32 @@ function commandOf(input: unknown): string {
 
 function heredocWrites(command: string): Write[] {
   if (!command.includes("<<")) return [];
-  const lines = command.split("\n");
-  const writes: Write[] = [];
   let folder: Folder;
+  return shellLines(command).flatMap(({ line, heredoc }) => {
+    folder = folderAfter(line.slice(0, heredoc?.at), folder);
+    if (!heredoc) return [];
+    const { operator, text, isClosed } = heredoc;
+    const path = resolve(target(line.replace(operator, " ")), folder);
+    return path ? [{ path, text, isClosed }] : [];
+  });
+}
+
+/** A line of a command, and the text that it is given in those after it. */
+interface ShellLine {
+  line: string;
+  heredoc?: { at: number; operator: string; text: string; isClosed: boolean };
+}
+
+export function shellLines(command: string): ShellLine[] {
+  const lines = command.split("\n");
+  const found: ShellLine[] = [];
   for (let next = 0; next < lines.length; next++) {
     const line = lines[next] ?? "";
     const heredoc = HEREDOC.exec(line);
-    folder = folderAfter(line.slice(0, heredoc?.index), folder);
-    if (!heredoc) continue;
+    if (!heredoc) {
+      found.push({ line });
+      continue;
+    }
     const [operator, dash, ...tags] = heredoc;
     const tag = tags.find((one) => one !== undefined);
     const body: string[] = [];
@@ -77,10 +95,10 @@ function heredocWrites(command: string): Write[] {
       isClosed = text === tag;
       if (!isClosed) body.push(`${text}\n`);
     }
-    const path = resolve(target(line.replace(operator, " ")), folder);
-    if (path) writes.push({ path, text: isClosed ? body.join("") : "", isClosed });
+    const text = isClosed ? body.join("") : "";
+    found.push({ line, heredoc: { at: heredoc.index, operator, text, isClosed } });
   }
-  return writes;
+  return found;
 }
 
 /** The folder that the commands of a line leave the shell in. */

@@ -25,16 +25,19 @@ export interface MarkedFile {
   marks: string[];
 }
 
-export function markedFile(
-  { path, oldBlob, newBlob, patch = [] }: WorktreeFileChange,
-  root: string,
-): MarkedFile {
+export function markedFile(file: WorktreeFileChange, root: string): MarkedFile {
+  const { path, patch = [] } = file;
   const changed = signedLines(patch).join("\n");
   const marks =
     changed.length < LEAST_CHARACTERS ? [] : [hash("sha256", changed).slice(0, MARK_LENGTH)];
-  // A new name or mode leaves the content to whoever wrote it.
-  if (newBlob && newBlob !== oldBlob) marks.push(newBlob.slice(0, MARK_LENGTH));
+  const content = newContent(file);
+  if (content) marks.push(content.slice(0, MARK_LENGTH));
   return { path: relativePath(path, root) || path, marks };
+}
+
+/** What a change made of a file, as git names it. A new name or mode leaves that to whoever wrote it. */
+export function newContent({ oldBlob, newBlob = "" }: WorktreeFileChange): string | undefined {
+  return newBlob === oldBlob ? undefined : newBlob;
 }
 
 /** The lines that a patch took away or brought, with their signs. */
@@ -118,11 +121,11 @@ export function sameChanges({
   const sides = { before: unformatted(old), after: unformatted(fresh) };
   const changed = changedParts(sides);
   return (lines, whole = lines) => {
-    const isNew = old === "" && whole.includes("");
+    const isNew = old === "" && whole.includes("") && whole.length > 1;
     if (isNew && !isSameFile(linesOnlyIn(fresh, ""), whole)) return [];
     return lines.filter((line) => {
       const text = line.trimStart();
-      if (text === "") return true;
+      if (text === "") return isNew;
       return line.startsWith(GONE)
         ? changed.before.includes(text) && !sides.after.includes(text)
         : changed.after.includes(text) && !sides.before.includes(text);
@@ -130,7 +133,7 @@ export function sameChanges({
   };
 }
 
-/** Whether much of the smaller of two new files stands in the other. One without text is like any other. */
+/** Whether much of the smaller of two new files stands in the other. */
 function isSameFile(...files: (readonly string[])[]): boolean {
   const [small = new Set(), large = new Set()] = files
     .map(piecesOf)

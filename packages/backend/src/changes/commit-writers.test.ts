@@ -29,6 +29,8 @@ interface Case {
   /** What the agent did in its turn, by minute and second. */
   turn: Record<string, SessionContentBlock[]>;
   changedAt?: string;
+  /** When the person asked for it. */
+  promptedAt?: string;
   isSubagent?: boolean;
   /** The folder of a session whose turns nobody recorded. */
   unrecordedIn?: string;
@@ -80,6 +82,13 @@ const CASES: Case[] = [
     what: "a command of an agent that notes its calls when they are done",
     turn: { "12:00": [runs("npm run generate"), WROTE] },
     changedAt: "11:58",
+    isBehind: true,
+  },
+  {
+    what: "a command of an agent that knows no times but those of the person's words",
+    promptedAt: "12:00",
+    turn: { "12:00": [runs("sed -i s/2/3/ tides.ts"), ENDS] },
+    changedAt: "15:00",
     isBehind: true,
   },
   {
@@ -179,6 +188,9 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   const events = [
     captured(dana, began, { sessionId, ...created }, `${hour}:10`),
     captured(dana, began, { sessionId: child, ...created, parent }, `${hour}:10`),
+    ...(one.promptedAt
+      ? [said(dana, sessionId, "Mend the tides", `${hour}:${one.promptedAt}`, { role: "user" })]
+      : []),
     ...Object.entries(one.turn).map(([time, blocks]) =>
       said(dana, one.isSubagent ? child : sessionId, "", `${hour}:${time}`, { blocks }),
     ),

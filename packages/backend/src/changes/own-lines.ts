@@ -1,4 +1,9 @@
-import { sameChanges, signedLines, unformatted } from "@quillmere/api-client/git/file-marks.ts";
+import {
+  newContent,
+  sameChanges,
+  signedLines,
+  unformatted,
+} from "@quillmere/api-client/git/file-marks.ts";
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import type { FileChange, WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
@@ -85,10 +90,8 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
       const isFresh = turn.began_at < authoredAt;
       if (!isFresh || lines.every((line) => edited.includes(line))) continue;
       const calls = possibleCalls(commands(), file, committedAt);
-      const { new: text, old: before, previousPath, isSubmodule } = file;
-      const texts = { text, before, isMoved: previousPath !== undefined, isSubmodule };
-      const written = { path: file.path, root: turn.root, starts: folders(), ...texts };
-      const run = calls.flatMap((call) => call.linesOf(written, lines, scripts()));
+      const placed = { ...file, root: turn.root, starts: folders() };
+      const run = calls.flatMap((call) => call.linesOf(placed, lines, scripts()));
       if (run.length > 0) found.run.push({ path, lines: run });
       const ran = calls.flatMap((call) => call.text ?? []);
       if (ran.length > 0) found.unsure.push({ path, lines, commands: ran });
@@ -101,9 +104,11 @@ export function turnReader(sql: Sql, turn: RecordedTurn): (commit: WrittenCommit
 function sameLines(file: WorktreeFileChange) {
   const same = sameChanges(file);
   return (lines: readonly string[], { whole, blob }: WrittenFile): readonly string[] => {
-    if (hasText(file)) return same(lines, whole);
     // A new file that was too large to keep has no name in git.
-    return file.size !== undefined || file.newBlob === blob ? lines : [];
+    const isSameFile = file.size !== undefined || newContent(file) === blob;
+    if (!hasText(file)) return isSameFile ? lines : [];
+    const found = same(lines, whole);
+    return lines.filter((line) => (line === "" && isSameFile) || found.includes(line));
   };
 }
 

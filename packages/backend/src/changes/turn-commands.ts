@@ -30,10 +30,12 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
     ORDER BY id`;
   const calls = new Map<string, { tool: string; input: unknown; from: number }>();
   const commands: Command[] = [];
+  let promptedAt = 0;
   for (const { arrival } of messages) {
     const event = eventAt(sql, arrival);
     if (event?.type !== "quillmere.session.message_posted") continue;
     const at = Date.parse(event.occurredAt);
+    if (event.payload.role === "user") promptedAt = at;
     for (const block of event.payload.blocks ?? []) {
       if (block.kind === "tool_use" && mayChange(block.name, block.input)) {
         calls.set(block.toolUseId, { tool: block.name, input: block.input, from: at });
@@ -44,7 +46,8 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
       commands.push({
         // Some agents log a call only with its result: when it began is unknown.
         from: calledAt < at ? calledAt : 0,
-        to: at,
+        // Others know only the time of the person's words.
+        to: at > promptedAt ? at : turn.ended_at,
         linesOf: linesOfCall({ tool, input, output: block.content }),
         text: canAuthor(tool, input) ? shellCommandText(input) : undefined,
       });

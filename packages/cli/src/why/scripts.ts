@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { GitObjects } from "@quillmere/capture/git-objects.ts";
-import { scriptWrites, writesGiven } from "@quillmere/changes/script-writes.ts";
+import { scriptWrites } from "@quillmere/changes/script-writes.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
 import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
@@ -30,9 +30,7 @@ export async function wroteByScript(
   const around = paths.flatMap(foldersAround);
   const isWrittenBy = ({ text, folder }: Script) =>
     paths.some((path) => {
-      const file = { path: `/${path}`, starts: ["", `/${folder}`] };
-      const isGiven = commands.some((command) => writesGiven(text, command, file));
-      return isGiven || scriptWrites(text, file);
+      return scriptWrites(text, { path: `/${path}`, root: "", starts: ["", `/${folder}`] });
     });
   let scripts = commands.map((text): Script => ({ text, folder: shellFolder(text) ?? "." }));
   let count = 0;

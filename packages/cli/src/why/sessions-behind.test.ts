@@ -176,6 +176,17 @@ const CASES: Case[] = [
     behind: [],
   },
   {
+    what: "an agent's new file and another one that it changed, both only formatted by the person",
+    work: async (desk, one) => {
+      const command = shell("sed -i \"s/'tide at 3'/'flood at 3'/\" tides.js");
+      await one.turn([...edit("boats.js", FLEET), ...command, ...commits()]);
+      desk.write("boats.js", FLEET.replaceAll('"', "'"));
+      desk.write("tides.js", desk.git("show", "HEAD:tides.js").replaceAll("'", '"'));
+      desk.commit("Format");
+    },
+    behind: [],
+  },
+  {
     what: "an agent's work in a file that the person renamed before the commit",
     work: async (desk, one) => {
       await one.turn(edit("tides.txt", HIGH));
