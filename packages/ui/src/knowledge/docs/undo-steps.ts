@@ -90,7 +90,7 @@ function carried(steps: readonly TextOp[], op: TextOp): TextOp[] {
     .reverse();
 }
 
-export function strokeOf(op: TextOp): Stroke | undefined {
+function strokeOf(op: TextOp): Stroke | undefined {
   const start = typeof op[0] === "number" ? op[0] : 0;
   const [change, ...more] = typeof op[0] === "number" ? op.slice(1) : op;
   if (change === undefined || typeof change === "number" || more.length > 0) return undefined;

@@ -9,7 +9,7 @@ import {
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
-import { insertsIn, strokeOf } from "./undo-steps.ts";
+import { insertsIn } from "./undo-steps.ts";
 
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
 const OUT = "-out";
@@ -45,9 +45,11 @@ export class WholeWords {
 
   /** Notes an edit of the person. */
   note(op: TextOp): void {
-    const { start, end, typed } = strokeOf(op) ?? { start: 0, end: 0, typed: "" };
-    if (!typed || start !== this.#end) this.#start = start;
-    this.#end = typed ? end : start;
+    const inserts = insertsIn(op);
+    const goesOn = inserts.length === 0 || inserts.some(({ from }) => from === this.#end);
+    const { at, text } = inserts.at(-1) ?? { at: 0, text: "" };
+    this.#start = goesOn ? transformPosition(this.#start, op) : at;
+    this.#end = goesOn ? transformPosition(this.#end, op, true) : at + text.length;
   }
 
   /** Carries what is being typed through an edit of others. */
