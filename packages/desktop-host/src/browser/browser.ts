@@ -113,7 +113,8 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--disable-domain-reliability",
     "--no-pings",
     "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
-    "--disable-features=EnableHangWatcher", // it wakes every process for reports that nobody gets
+    // The one wakes every process for reports that nobody gets; the other keeps a process in reserve.
+    "--disable-features=EnableHangWatcher,SpareRendererForSitePerProcess",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
     `--class=${name}`,
     ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
