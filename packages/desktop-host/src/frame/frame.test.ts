@@ -139,12 +139,16 @@ test("Undo and Redo also reach a page that keeps its own steps", async () => {
       };
     </script>`,
   );
-  for (const letter of ["KeyU", "KeyR"]) {
+  const choose = async (letter: string) => {
     await press("AltLeft");
     await eventually(async () => expect(await shown("menuitem")).toHaveLength(2));
     await press(letter);
     await press("Enter");
-  }
+  };
+  await choose("KeyU");
+  // The keys that the menu sends to the page would else come in between the next ones.
+  await eventually(async () => expect(await read("steps")).toEqual(["back"]));
+  await choose("KeyR");
   await eventually(async () => expect(await read("steps")).toEqual(["back", "forth"]));
 });
 
