@@ -1,3 +1,4 @@
+import { isTelling } from "@quillmere/api-client/git/file-marks.ts";
 import type {
   ChangingCommit,
   CommitSession,
@@ -20,6 +21,8 @@ const SECOND_MS = 1000;
 const MOST_TURNS = 100;
 /** Each takes a look into the log. */
 const MOST_EDITS = 500;
+/** Whoever merges at a git host may have another name there. Two persons write fewer same lines by chance. */
+const LEAST_SAME_LINES = 3;
 
 /** The repository that is asked about. */
 interface Place {
@@ -35,11 +38,7 @@ export function writersOfCommits(
   place: Place,
   commits: readonly ChangingCommit[],
 ): CommitWriter[] {
-  const searches = searchWriters(
-    context,
-    place,
-    commits.filter(({ isOwn }) => isOwn),
-  );
+  const searches = searchWriters(context, place, commits);
   return commits.flatMap((commit) => {
     const writings = [
       ...(commit.isMade ? [] : committedBefore(context, place, commit)),
@@ -121,7 +120,8 @@ function searchWriters(
   });
   const turns = linesOfTurns(context, place, searches);
   for (const { search, turn, edited } of turns) claim(search, turn, edited);
-  claimReported(context, place.roots, searches);
+  const own = searches.filter(({ commit }) => commit.isOwn);
+  claimReported(context, place.roots, own);
   for (const search of searches) {
     const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
     search.onlyCommitted = onlyCommitted(context, search, [...changers, ...search.writings]);
@@ -173,7 +173,13 @@ function linesOfTurns(
     const read = first && turnReader(context.sql, first.turn);
     return same.flatMap(({ search, turn }) => {
       const lines = read?.(search);
-      return lines && lines.changed.length > 0 ? [{ search, turn, ...lines }] : [];
+      if (!read || !lines || lines.changed.length === 0) return [];
+      if (search.commit.isOwn) return [{ search, turn, ...lines }];
+      const linesOf = new Map(Array.from(search.fileOf, ([path, { whole }]) => [path, whole]));
+      const { edited } = read({ ...search, linesOf });
+      const same = new Set(edited.flatMap((file) => file.lines.filter(isTelling)));
+      const isTaken = same.size >= LEAST_SAME_LINES;
+      return isTaken ? [{ search, turn, ...lines, run: [], unsure: [] }] : [];
     });
   });
 }

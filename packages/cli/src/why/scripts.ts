@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import type { GitObjects } from "@quillmere/capture/git-objects.ts";
-import { scriptWrites } from "@quillmere/changes/script-writes.ts";
+import { MOST_CHARACTERS, scriptWrites } from "@quillmere/changes/script-writes.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";
 import type { ScriptRuns } from "@quillmere/schema/procedures/machine/commits.ts";
@@ -42,7 +42,8 @@ export async function wroteByScript(
       const found = runBy(text, new Set([folder, ...around])).filter((path) => unread.delete(path));
       for (const path of found.slice(0, MOST_SCRIPTS - count)) {
         count += 1;
-        const [script = ""] = (await objects.texts([`${tree}:${path}`])).values();
+        const [content = ""] = (await objects.texts([`${tree}:${path}`])).values();
+        const script = content.slice(0, MOST_CHARACTERS);
         const isPackage = posix.basename(path) === PACKAGE;
         const texts = isPackage ? packageScripts(script, text) : [script];
         next.push(...texts.map((one) => ({ text: one, folder: posix.dirname(path) })));

@@ -459,6 +459,29 @@ const CASES: Case[] = [
     behind: [],
   },
   {
+    what: "a line of an agent's branch that the person merged as one commit, with another name there",
+    work: async (desk, one) => {
+      desk.git("checkout", "--quiet", "-b", "fleet");
+      await one.turn([...edit("boats.js", FLEET), ...commits()]);
+      await one.turn([...edit("boats.js", FLEET.replace("sort", "toSorted")), ...commits()]);
+      desk.git("checkout", "--quiet", "main");
+      desk.git("merge", "--quiet", "--squash", "fleet");
+      desk.commit("Fleet", "--author=sam-m <sam-m@example.net>");
+    },
+    revision: "boats.js:4",
+    behind: ["one"],
+  },
+  {
+    what: "a colleague's commit that has a line of an agent's by chance",
+    work: async (desk, one) => {
+      await one.turn([...edit("tides.txt", HIGH), ...commits()]);
+      desk.git("checkout", "--quiet", "-b", "theirs", "HEAD~");
+      desk.write("tides.txt", at(9, "gone", HIGH));
+      desk.commit("Theirs", "--author=Ben <ben@example.com>");
+    },
+    behind: [],
+  },
+  {
     what: "others' work that an agent only brought here",
     work: async (desk, one) => {
       colleague(desk, "boats.txt", BOATS);
