@@ -1,6 +1,6 @@
 // Runs on whatever Node the machine has: installs what is missing, then goes on with the project's own Node.
-import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync, realpathSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { existsSync, readFileSync, realpathSync, renameSync, rmSync, symlinkSync } from "node:fs";
 import module from "node:module";
 import path from "node:path";
 import { pathToFileURL } from "node:url";
@@ -8,6 +8,7 @@ import { alone } from "./alone.mjs";
 import { goOnAs } from "./go-on-as.mjs";
 
 const root = path.resolve(import.meta.dirname ?? path.dirname(process.argv[1]), "..");
+const modules = path.join(root, "node_modules");
 const [command, ...args] = process.argv.slice(2);
 
 if (!isInstalled() && !(await alone(() => isInstalled() || install()))) {
@@ -27,22 +28,51 @@ if (process.execPath === realpathSync(ownNode)) {
   goOnAs(ownNode, [script, ...args]);
 }
 
-function install() {
+async function install() {
   console.log("Installing the project's packages.");
-  const how = existsSync(path.join(root, "node_modules")) ? "install" : "ci";
-  const npm = (...options) =>
-    spawnSync("npm", [how, "--no-audit", "--no-fund", "--loglevel=error", ...options], {
-      cwd: root,
-      stdio: ["inherit", "inherit", "pipe"],
-      shell: process.platform === "win32",
-      encoding: "utf8",
-    });
+  if (existsSync(modules)) return npm("install");
+  if (process.platform === "win32") return npm("ci");
+  // The project's Node is a package that fetches another one at its end, and that takes as long as half
+  // of the rest: it comes at the same time, in a folder of its own.
+  const apart = path.join(root, "dist/node");
+  const { version } = packagesOf("package-lock.json")["node_modules/node"];
+  const all = await Promise.all([
+    npm("ci", "--ignore-scripts"),
+    npm("install", "--no-save", `--prefix=${apart}`, `node@${version}`),
+  ]);
+  if (all.includes(false)) return false;
+  rmSync(path.join(modules, "node"), { recursive: true });
+  renameSync(path.join(apart, "node_modules/node"), path.join(modules, "node"));
+  symlinkSync("../node/bin/node", path.join(modules, ".bin/node"));
+  rmSync(apart, { recursive: true });
+  return true;
+}
+
+/** Answers whether it worked. */
+async function npm(...command) {
   // npm would else ask for each package anew what versions there are.
-  let { status, stderr } = npm("--prefer-offline");
+  const { status, said } = await runNpm(...command, "--prefer-offline");
   // What it has kept may be older than a version that the lock file names.
-  if (status !== 0 && stderr?.includes("ETARGET")) ({ status, stderr } = npm());
-  process.stderr.write(stderr ?? "");
-  return status === 0;
+  const isOutdated = status !== 0 && said.includes("ETARGET");
+  const last = isOutdated ? await runNpm(...command) : { status, said };
+  process.stderr.write(last.said);
+  return last.status === 0;
+}
+
+function runNpm(...command) {
+  const child = spawn("npm", [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
+    cwd: root,
+    stdio: ["inherit", "inherit", "pipe"],
+    shell: process.platform === "win32",
+  });
+  let said = "";
+  child.stderr.on("data", (part) => {
+    said += part;
+  });
+  return new Promise((resolve) => {
+    child.on("error", ({ message }) => resolve({ status: 1, said: `${message}\n` }));
+    child.on("close", (status) => resolve({ status, said }));
+  });
 }
 
 /** Every package of the lock file is there in the version that it names. */
