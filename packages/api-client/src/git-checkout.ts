@@ -1,10 +1,12 @@
-import { execFile, execFileSync } from "node:child_process";
+import { execFileSync } from "node:child_process";
 import { basename, dirname } from "node:path";
-import { promisify } from "node:util";
 import { harmlessGit } from "./git/harmless.ts";
+import { runHarmless } from "./git/run-git.ts";
 import { realPath } from "./path-within.ts";
 
 const TIME_LIMIT_MS = 2_000;
+// biome-ignore lint/style/noProcessEnv: what a child inherits anyway, less what would mislead it.
+const ENVIRONMENT = process.env;
 const GIT_FOLDERS = ["rev-parse", "--path-format=absolute", "--git-common-dir", "--git-dir"];
 const CHECKOUT = ["rev-parse", "--show-toplevel"];
 
@@ -47,7 +49,10 @@ function gitFoldersOf(folder: string, answer: string) {
 function ask(folder: string, question: string[]): string {
   try {
     const answer = execFileSync("git", question, {
-      ...optionsIn(folder),
+      cwd: folder,
+      env: harmlessGit(ENVIRONMENT),
+      timeout: TIME_LIMIT_MS,
+      windowsHide: true,
       encoding: "utf8",
       stdio: ["ignore", "pipe", "ignore"],
     });
@@ -58,14 +63,8 @@ function ask(folder: string, question: string[]): string {
 }
 
 function askLater(folder: string, question: string[]): Promise<string> {
-  return promisify(execFile)("git", question, optionsIn(folder)).then(
-    ({ stdout }) => stdout.trim(),
+  return runHarmless({ folder, env: ENVIRONMENT, timeoutMs: TIME_LIMIT_MS }, question).then(
+    (answer) => answer.toString().trim(),
     () => "",
   );
-}
-
-function optionsIn(folder: string) {
-  // biome-ignore lint/style/noProcessEnv: what a child inherits anyway, less what would mislead it.
-  const env = harmlessGit(process.env);
-  return { cwd: folder, env, timeout: TIME_LIMIT_MS, windowsHide: true };
 }

@@ -38,20 +38,21 @@ export class Worktrees {
 
   /** How git sees both the repository's objects and ours. */
   async optionsFor(folder: string): Promise<GitOptions> {
+    const plain = { folder, env: this.env };
+    const where = ["--path-format=absolute", "--git-path", "objects"];
+    const objects = await gitText(plain, "rev-parse", ...where);
+    return { ...plain, variables: await this.#withOurs(objects ?? "") };
+  }
+
+  async #withOurs(objects: string): Promise<NonNullable<GitOptions["variables"]>> {
     // Two at once would fail: git locks the new repository's settings.
     this.#making ??= this.#makeObjects().finally(() => {
       this.#making = undefined;
     });
     await this.#making;
-    const plain = { folder, env: this.env };
-    const where = ["--path-format=absolute", "--git-path", "objects"];
-    const objects = await gitText(plain, "rev-parse", ...where);
     return {
-      ...plain,
-      variables: {
-        GIT_OBJECT_DIRECTORY: join(this.#folder, "objects"),
-        GIT_ALTERNATE_OBJECT_DIRECTORIES: objects ?? "",
-      },
+      GIT_OBJECT_DIRECTORY: join(this.#folder, "objects"),
+      GIT_ALTERNATE_OBJECT_DIRECTORIES: objects,
     };
   }
 
@@ -79,15 +80,15 @@ export class Worktrees {
   async snapshot(folder: string): Promise<Snapshot> {
     const plain = { folder, env: this.env };
     const where = ["--path-format=absolute", "--show-toplevel", "--absolute-git-dir"];
-    const places = await git(plain, "rev-parse", ...where, "--git-path", "index");
-    const [root = "", gitFolder = "", index = ""] = places.toString().split("\n");
+    const inside = ["--git-path", "index", "--git-path", "objects"];
+    const places = await git(plain, "rev-parse", ...where, ...inside);
+    const [root = "", gitFolder = "", index = "", objects = ""] = places.toString().split("\n");
     this.#count += 1;
     const ownIndex = join(this.#folder, `index-${process.pid}-${this.#count}`);
-    const { variables } = await this.optionsFor(root);
     const options = {
       ...plain,
       folder: root,
-      variables: { ...variables, GIT_INDEX_FILE: ownIndex },
+      variables: { ...(await this.#withOurs(objects)), GIT_INDEX_FILE: ownIndex },
     };
     try {
       await copyIndex(index, ownIndex);

@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { type GitSettings, harmlessGit } from "./harmless.ts";
+import { runFromSmallShell } from "./small-shell.ts";
 
 export interface GitOptions {
   folder: string;
@@ -17,6 +18,9 @@ export interface GitOptions {
 /** The code of a failure that is no refusal of git. */
 export const TOO_LATE = "ETIMEDOUT";
 
+/** They may ask for a password in the person's terminal, and end when the person ends us there. */
+const REACHES_OUT = new Set(["fetch", "push"]);
+const TIME_LIMIT_MS = 10_000;
 const MOST_BYTES = 256 * 1024 * 1024;
 
 /** Runs git so that it starts no program but its own, with further settings for this command. */
@@ -25,12 +29,24 @@ export function runHarmless(
   command: readonly string[],
   settings: GitSettings = [],
 ): Promise<Buffer> {
-  return runGit(options, command, { ...harmlessGit(options.env, settings), ...options.variables });
+  const env = { ...harmlessGit(options.env, settings), ...options.variables };
+  const isSmall =
+    process.platform === "linux" &&
+    options.input === undefined &&
+    !REACHES_OUT.has(command[0] ?? "") &&
+    // No program takes one, and Node says so.
+    !command.some((word) => word.includes("\0"));
+  if (!isSmall) return runGit(options, command, env);
+  const { folder, timeoutMs = TIME_LIMIT_MS, mostBytes = MOST_BYTES } = options;
+  const start = { folder, env, signal: AbortSignal.timeout(timeoutMs), mostBytes };
+  return runFromSmallShell(["git", ...command], start).catch((error) => {
+    throw failure(error, error.stderr);
+  });
 }
 
 /** Runs git without a shell. Rejects, with what git said as `stderr`, when it refuses or is late. */
 export function runGit(
-  { folder, input, timeoutMs = 10_000, mostBytes = MOST_BYTES }: GitOptions,
+  { folder, input, timeoutMs = TIME_LIMIT_MS, mostBytes = MOST_BYTES }: GitOptions,
   command: readonly string[],
   env: Record<string, string>,
 ): Promise<Buffer> {
@@ -52,7 +68,7 @@ export function runGit(
   });
 }
 
-function failure(error: Error, stderr: string): Error {
+function failure(error: Error, stderr?: string): Error {
   if (errorCode(error) === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER") {
     return new Error("What git answered was too large to read.", { cause: error });
   }
