@@ -72,6 +72,7 @@ const tool = defineConfig({
         capture: here("packages/daemon/src/threads/capture-main.ts"),
         jobs: here("packages/daemon/src/threads/jobs-main.ts"),
         store: here("packages/backend/src/store/thread-main.ts"),
+        "scripted-agent": here("packages/cli/src/scripted-agent/main.ts"),
       },
       output: { chunkFileNames: "[name]-[hash].js" },
     },

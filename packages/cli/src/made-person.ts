@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { MadeHome } from "@quillmere/capture/made-home.ts";
+import { endDaemon } from "./running-daemon.ts";
 import { runTool, type ToolRun } from "./tool-runs.ts";
 
 const now = Date.now;
@@ -43,7 +44,7 @@ export class MadePerson {
   }
 
   async leave(): Promise<void> {
-    await this.run(["local", "stop"]);
+    await endDaemon({ env: this.env, platform: process.platform, now }).catch(() => undefined);
     this.computer.remove();
   }
 }
