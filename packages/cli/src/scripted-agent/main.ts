@@ -29,7 +29,10 @@ const agent = new ScriptedAgent({
   cwd,
   mode: option("permission-mode") ?? "default",
   instructions: option("append-system-prompt") ?? "",
-  scripts: [join(home, ".scripted-agent"), option("scripts") ?? join(import.meta.dirname, "scripts")],
+  scripts: [
+    join(home, ".scripted-agent"),
+    option("scripts") ?? join(import.meta.dirname, "scripts"),
+  ],
   stepMs: Number(option("step-ms") ?? 1_500),
   file,
   tell: (record) => console.log(JSON.stringify(record)),
