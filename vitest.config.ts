@@ -1,7 +1,6 @@
 import { globSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
-import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const root = import.meta.dirname;
 
@@ -10,24 +9,14 @@ process.env.NODE_COMPILE_CACHE ??= path.join(root, "node_modules/.cache/compile"
 
 /** They touch nothing outside their process, but for those that start a browser or the app. */
 const windowless = globSync(
-  [
-    "packages/{brand,brief,changes,mentions,schema,session-runtime,ui}/src/**/*.test.{ts,tsx}",
-    "src/{renderer,shared}/**/*.test.{ts,tsx}",
-  ],
-  { cwd: root, exclude: ["src/renderer/{drafts,window,frame/first-day,kit/*}.test.ts"] },
+  ["packages/ui/src/**/*.test.{ts,tsx}", "src/renderer/**/*.test.{ts,tsx}"],
+  {
+    cwd: root,
+    exclude: ["src/renderer/{drafts,window,frame/first-day,kit/*}.test.ts"],
+  },
 );
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
-
-/** It takes as long as all other pages together, and would still run when nothing else is left. */
-const isLongest = ({ moduleId }: TestSpecification) => moduleId.endsWith("/rich-writers.test.tsx");
-
-class LongestFirst extends BaseSequencer {
-  override async sort(files: TestSpecification[]) {
-    const sorted = await super.sort(files);
-    return [...sorted.filter(isLongest), ...sorted.filter((file) => !isLongest(file))];
-  }
-}
 
 export default defineConfig({
   test: {
@@ -40,9 +29,7 @@ export default defineConfig({
     // Most files take less time than a process and all modules anew for each.
     isolate: false,
     setupFiles: "scripts/test-leftovers.ts",
-    sequence: { sequencer: LongestFirst },
     projects: [
-      // Projects run in the order of their names: the longest files are in the first.
       {
         extends: true,
         test: {
@@ -59,7 +46,7 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: "pure", include: windowless.filter((file) => !drawsPage(file)) },
+        test: { name: "models", include: windowless.filter((file) => !drawsPage(file)) },
       },
     ],
   },

@@ -5,11 +5,12 @@ import { ensureBrowser } from "./browser.ts";
 import { buildApp } from "./build.ts";
 
 const root = path.resolve(import.meta.dirname, "..");
-const report = path.join(root, "dist/tests.json");
+const reports = ["computer", "pages"].map((name) => path.join(root, `dist/tests-${name}.json`));
+const [computerReport = "", pagesReport = ""] = reports;
 
 await ensureBrowser();
-mkdirSync(path.dirname(report), { recursive: true });
-rmSync(report, { force: true });
+mkdirSync(path.join(root, "dist"), { recursive: true });
+for (const report of reports) rmSync(report, { force: true });
 
 const checks = await Promise.all([
   // Several threads would check much of it several times, and take that time from the tests.
@@ -17,17 +18,10 @@ const checks = await Promise.all([
   check("Types of the window", "tsc", "--singleThreaded", "-p", "tsconfig.window.json"),
   check("Linter", "biome", "check", "--error-on-warnings"),
   check("Unused code", "knip"),
-  buildApp().then(() =>
-    check(
-      "Tests",
-      "vitest",
-      "run",
-      "--reporter=default",
-      "--reporter=json",
-      `--outputFile.json=${report}`,
-      ...process.argv.slice(2),
-    ),
-  ),
+  // They need no build and never wait: beside the others two processes are enough, and each one more
+  // would load the same modules again.
+  test("Tests of pages", pagesReport, "--project=!computer", "--maxWorkers=2"),
+  buildApp().then(() => test("Tests", computerReport, "--project=computer")),
 ]);
 for (const { name, passed, output } of checks) {
   if (!passed) console.log(output);
@@ -35,7 +29,11 @@ for (const { name, passed, output } of checks) {
 }
 
 const failed = checks.filter(({ passed }) => !passed).map(({ name }) => name);
-const counts = countsOf(report);
+const counts = reports.map(countsOf).reduce((all, some) => ({
+  passed: all.passed + some.passed,
+  failed: all.failed + some.failed,
+  skipped: all.skipped + some.skipped,
+}));
 if (failed.length > 0) console.log(`Failed: ${failed.join(", ")}. The reasons stand above.`);
 console.log(`${counts.passed} passed, ${counts.failed} failed, ${counts.skipped} skipped`);
 process.exit(failed.length === 0 && counts.failed === 0 && counts.passed > 0 ? 0 : 1);
@@ -44,6 +42,13 @@ interface Check {
   name: string;
   passed: boolean;
   output: string;
+}
+
+function test(name: string, report: string, ...which: string[]): Promise<Check> {
+  const reporters = ["--reporter=default", "--reporter=json", `--outputFile.json=${report}`];
+  // The files that somebody names may all be the other's.
+  const options = ["--passWithNoTests", ...which, ...reporters, ...process.argv.slice(2)];
+  return check(name, "vitest", "run", ...options);
 }
 
 /** Runs one of the project's tools. The tests tell how far they are; the others' output is kept. */
