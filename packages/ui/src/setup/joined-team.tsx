@@ -9,9 +9,6 @@ import styles from "./joined-team.module.css";
 import { SetupButtons, SetupFrame, SetupNote } from "./setup-frame.tsx";
 import type { FirstRunStep } from "./steps.ts";
 
-/** While a teammate's computer has yet to send the key. */
-const KEY_MS = 5_000;
-
 export interface JoinedTeamStepProps {
   team: LocalTeamSetup;
   joined: JoinedTeam;
@@ -24,15 +21,9 @@ export interface JoinedTeamStepProps {
 export function JoinedTeamStep(props: JoinedTeamStepProps) {
   const { team, joined, platform, onOpenExternal, onDone } = props;
   const { name, orgId } = joined;
-  const isWaiting = team.key?.isWaiting === true;
   const refresh = useEffectEvent(team.refreshKey);
   // Repositories were turned on since it was read.
   useEffect(() => refresh(), []);
-  useEffect(() => {
-    if (!isWaiting) return;
-    const timer = setInterval(() => refresh(), KEY_MS);
-    return () => clearInterval(timer);
-  }, [isWaiting]);
   return (
     <SetupFrame
       step="joined"

@@ -3,6 +3,7 @@ import { Folder } from "lucide-react";
 import { useEffect, useState } from "react";
 import { PrimaryButton, QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { computerWord } from "../format/computer-word.ts";
+import { useScreenData } from "../live/use-screen-data.tsx";
 import { ProblemBox } from "../screen/problem-box.tsx";
 import type { FirstRunInputs, GitStatus, PickedRepository, RepositorySetup } from "./inputs.ts";
 import { suggestionLine, usable, withNew } from "./repository-lines.ts";
@@ -110,23 +111,10 @@ function useSuggestions({ suggest }: RepositorySetup): PickedRepository[] | unde
 
 /** Undefined until it is known. A check that fails holds nobody up. */
 function useGit({ git: check }: RepositorySetup): GitStatus | undefined {
-  const [git, setGit] = useState<GitStatus>();
-  const isMissing = git?.installed === false;
-  useEffect(() => {
-    let isHere = true;
-    const look = () =>
-      void check?.().then(
-        (status) => isHere && setGit(status),
-        () => isHere && setGit({ installed: true, canInstall: false }),
-      );
-    if (!isMissing) look();
-    const timer = isMissing ? setInterval(look, CHECK_GIT_MS) : undefined;
-    return () => {
-      isHere = false;
-      clearInterval(timer);
-    };
-  }, [check, isMissing]);
-  return git;
+  const { data, failure } = useScreenData(check, "git", {
+    pace: ({ value }) => (value?.installed === false ? CHECK_GIT_MS : undefined),
+  });
+  return failure ? { installed: true, canInstall: false } : data;
 }
 
 const NoGit = ({ canInstall }: Pick<GitStatus, "canInstall">) => (

@@ -1,10 +1,11 @@
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { newestFirst } from "@quillmere/ui/sessions/session-order.ts";
 import {
   movedAt,
   type SidebarSession,
   wasTakenUp,
 } from "@quillmere/ui/sessions/sidebar-session.ts";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import {
   clearFirstRunOutcome,
   type FirstRunOutcome,
@@ -28,12 +29,11 @@ export function useFirstSession(): FirstSessionState | undefined {
   const saved = status === "loading" ? [] : sessions.filter(wasTakenUp);
   const session = newestFirst(saved, movedAt)[0];
   const isAwaited = outcome !== undefined && status !== "loading" && !session;
-  useEffect(() => {
-    if (!isAwaited) return;
-    void refresh();
-    const timer = setInterval(() => void refresh(), POLL_MS);
-    return () => clearInterval(timer);
-  }, [isAwaited, refresh]);
+  const look = async () => {
+    await refresh();
+    return null;
+  };
+  useScreenData(isAwaited ? look : undefined, "first-session", { pace: POLL_MS });
   if (!outcome) return undefined;
   const dismiss = () => {
     clearFirstRunOutcome();

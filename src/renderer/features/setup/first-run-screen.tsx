@@ -24,6 +24,9 @@ import { repositorySetup } from "./repositories.ts";
 import { signInView } from "./sign-in-view.ts";
 import { useLocalTeamSetup } from "./use-local-team-setup.ts";
 
+/** People install an agent, or sign in to it, elsewhere meanwhile. */
+const AGENTS_MS = 4_000;
+
 /** First run, joined with this computer. */
 export function FirstRunScreen() {
   const bridge = useBridge();
@@ -32,8 +35,11 @@ export function FirstRunScreen() {
   const navigate = useNavigate();
   const now = useNow();
   const [start] = useState(() => ({ step: openingStep(state), answers: readAnswers() }));
+  const [step, setStep] = useState(start.step);
   const repositories = useMemo(() => repositorySetup(bridge), [bridge]);
-  const harnesses = useScreenData(() => runtime.harnesses(), "harnesses");
+  const harnesses = useScreenData(() => runtime.harnesses(), "harnesses", {
+    pace: step === "agents" ? AGENTS_MS : undefined,
+  });
   const modelKeys = useModelKeys(state.ready && state.backend === "local");
   const finish = (outcome: FirstRunOutcome) => {
     markFirstRunDone(now);
@@ -61,7 +67,10 @@ export function FirstRunScreen() {
       repositories={repositories}
       initialStep={start.step}
       initialAnswers={start.answers}
-      onStep={keepStep}
+      onStep={(next) => {
+        keepStep(next);
+        setStep(next);
+      }}
       onAnswers={keepAnswers}
       onFinish={finish}
       onChooseLocal={() => chooseLocal(bridge)}

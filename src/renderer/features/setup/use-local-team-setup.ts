@@ -7,6 +7,9 @@ import { accountOf, canReachHosted } from "../../lib/account.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useBridge, useShell } from "../../shell/shell-context.ts";
 
+/** While a teammate's computer has yet to send the key. */
+const KEY_MS = 5_000;
+
 /** The way of an invited person; undefined where there is no service to sign in to. */
 export function useLocalTeamSetup(): LocalTeamSetup | undefined {
   const { shell, team } = useBridge();
@@ -26,7 +29,9 @@ export function useLocalTeamSetup(): LocalTeamSetup | undefined {
     ids: [],
   });
   const joined = accepted.team ?? used.data ?? undefined;
-  const keys = useScreenData(joined && (() => team.keys()), "team-keys");
+  const keys = useScreenData(joined && (() => team.keys()), "team-keys", {
+    pace: ({ value }) => (teamKeyNews(value).isWaiting ? KEY_MS : undefined),
+  });
   if (!isOffered) return undefined;
 
   const answer = invited.data;
