@@ -3,7 +3,7 @@ import { openEmptyWindow, startBuiltApp } from "../test-app/measured-start.ts";
 export const name = "start to the first painted window";
 /**
  * Out of reach as the app stands: three fifths of its start are what an empty window takes too. Node
- * takes 13 % before it can start the browser, the extension that makes windows 12 %, and the page
+ * takes 10 % before it can start the browser, the extension that makes windows 13 %, and the page
  * the rest.
  */
 export const goal = 1.1;

@@ -97,6 +97,8 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
+    // One that opened the first window itself would show it empty while this process is held up, and
+    // would end with its last window.
     "--no-startup-window",
     `--load-extension=${COMPANION_FOLDER}`,
     "--enable-unsafe-extension-debugging", // the pipe may load it too
