@@ -177,14 +177,10 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const fork = useFork(sessionId);
   const openSession = (id: string) => navigate({ kind: "session", id });
 
-  const messages = useMemo(
-    () =>
-      new Map(
-        view.items.flatMap((item) => (item.kind === "message" ? [[item.id, item.text]] : [])),
-      ),
-    [view.items],
-  );
-  const resolve = (eventId: string) => messages.get(eventId);
+  const resolve = (eventId: string) => {
+    const item = view.items.find(({ id }) => id === eventId);
+    return item?.kind === "message" ? item.text : undefined;
+  };
   const goal = session && sessionGoal({ ...session.attributes });
   const stopped = runStoppedLine(session?.run);
   const { mode } = state.run;

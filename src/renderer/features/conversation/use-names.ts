@@ -5,7 +5,12 @@ import type { DesktopApi } from "../../lib/procedures.ts";
 
 /** Everybody that a thread names, in the order in which they first appear. */
 function actorsOf(items: readonly ConversationItem[]): string[] {
-  return [...new Set(items.flatMap((item) => actorOf(item) ?? []))];
+  const actors = new Set<string>();
+  for (const item of items) {
+    const actor = actorOf(item);
+    if (actor) actors.add(actor);
+  }
+  return [...actors];
 }
 
 function actorOf(item: ConversationItem): string | null | undefined {
