@@ -44,9 +44,10 @@ export async function treeDiff(
   const all = entriesIn(await objects.changes(before, after));
   const entries = all.slice(0, MOST_FILES);
   const sizes = await sizesOf(objects, entries);
-  const isSmall = ({ oldBlob, newBlob, added }: Entry) =>
-    added !== null &&
-    [oldBlob, newBlob].every((blob) => !blob || (sizes.get(blob) ?? Infinity) <= SIDE_MAX_BYTES);
+  const isSmall = ({ oldBlob, newBlob, isSubmodule, added }: Entry) =>
+    isSubmodule ||
+    (added !== null &&
+      [oldBlob, newBlob].every((blob) => !blob || (sizes.get(blob) ?? Infinity) <= SIDE_MAX_BYTES));
   // Git writes out the patches of all files or none. Readers can do without, for they have both texts.
   const isLight =
     all.length === entries.length &&
@@ -56,13 +57,17 @@ export async function treeDiff(
     objects.texts(small),
     isLight ? hunksOf(objects, entries, before, after) : undefined,
   ]);
-  const textOf = (blob: string | undefined) => blob && redacted(texts.get(blob) ?? "");
+  const textOf = (blob: string | undefined, { isSubmodule }: Entry) => {
+    if (!blob) return undefined;
+    // As git writes it: the other repository's commits are not in this one.
+    return isSubmodule ? `Subproject commit ${blob}\n` : redacted(texts.get(blob) ?? "");
+  };
   let room = EVENT_MAX;
   const files = entries.map((entry) => {
     const change = changeOf(entry, objects.root);
     if (entry.added === null) return { ...change, binary: true };
-    const old = textOf(entry.oldBlob);
-    const now = textOf(entry.newBlob);
+    const old = textOf(entry.oldBlob, entry);
+    const now = textOf(entry.newBlob, entry);
     const patch = hunks?.get(entry);
     const weight = roughLength([old, now, patch]);
     if (!isSmall(entry) || weight > room) return { ...change, truncated: true };
