@@ -67,6 +67,11 @@ const CASES: Case[] = [
     file: "a.json",
     own: both,
   },
+  {
+    command: `npm run build && git commit -m "Whoever writes 'boats' reads > a.js; rm a.js"`,
+    file: "a.js",
+    own: [],
+  },
   { command: "npx tsc --noEmit src/main.ts", file: "src/main.ts", own: [] },
   { command: "npx playwright test e2e/main.ts", file: "e2e/main.ts", own: [] },
   { command: "esbuild src/main.ts --outfile=lib/main.js", file: "src/main.ts", own: [] },

@@ -3,7 +3,7 @@ import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
 import { namesFile, type PlacedFile } from "./named-paths.ts";
 import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
-import { shellCommandText } from "./shell-command.ts";
+import { workingCommandText } from "./shell-command.ts";
 import { shellLines } from "./shell-writes.ts";
 
 /** A call that ended, and what it printed. */
@@ -56,15 +56,17 @@ const RARE = /[\p{L}\p{N}]{5,}/gu;
  * file changed says too little: a person may save what they write meanwhile.
  */
 export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
-  const command = shellCommandText(input) ?? "";
-  const commands = wordsOfCommands(command);
+  const command = workingCommandText(input);
+  const commands = wordsOfCommands(command ?? "");
   const isAuthor = canAuthor(tool, input);
   return (file, lines, scripts = []) => {
+    if (command === undefined) {
+      // Tools of other makers name their files from the top, if not wholly.
+      const place = file.path.slice(file.root.length + 1);
+      return isAuthor && JSON.stringify(input ?? "").includes(place) ? lines : [];
+    }
     if (file.isSubmodule) return movesSubmodule(command, commands, file) ? lines : [];
     if (!isAuthor) return [];
-    // Tools of other makers name their files from the top, if not wholly.
-    const place = file.path.slice(file.root.length + 1);
-    if (!command) return JSON.stringify(input ?? "").includes(place) ? lines : [];
     const run = scripts.filter(({ path }) => command.includes(pathBaseName(path) ?? path));
     const texts = [command, ...run.map(({ text }) => text)];
     if (tellsOfWriting(output, file) || texts.some((text) => scriptWrites(text, file))) {

@@ -1,6 +1,6 @@
 import { canAct, canAuthor } from "@quillmere/changes/acting-call.ts";
 import { type LinesOfCall, linesOfCall } from "@quillmere/changes/command-writes.ts";
-import { shellCommandText } from "@quillmere/changes/shell-command.ts";
+import { workingCommandText } from "@quillmere/changes/shell-command.ts";
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { firstIdAt } from "../store/event-ids.ts";
@@ -49,7 +49,7 @@ export function commandsIn(sql: Sql, turn: RecordedTurn): Command[] {
         // Others know only the time of the person's words.
         to: at > promptedAt ? at : turn.ended_at,
         linesOf: linesOfCall({ tool, input, output: block.content }),
-        text: canAuthor(tool, input) ? shellCommandText(input) : undefined,
+        text: canAuthor(tool, input) ? workingCommandText(input) : undefined,
       });
     }
   }
