@@ -6,6 +6,8 @@ import type { Readable } from "node:stream";
 const REST_MS = 2000;
 /** What a shell answers when a program, or the folder to start it in, is missing. */
 const NOT_FOUND = 127;
+/** What a shell can set: some keep a few names to themselves, and end when one of these is set. */
+const SETTABLE = /^(?!(?:BASH\w*|E?UID|OPTIND|PPID|SHELLOPTS)$)[A-Za-z_]\w*$/;
 const TOO_MUCH = { code: "ERR_CHILD_PROCESS_STDIO_MAXBUFFER" };
 
 export interface SmallStart {
@@ -133,10 +135,13 @@ function untilMark(
 }
 
 function lineFor(command: readonly string[], { folder, env }: SmallStart, mark: string): string {
-  const variables = Object.entries(env).map(([name, value]) => `${name}=${value}`);
-  const program = ["env", "-i", ...variables, ...command].map(quoted).join(" ");
+  // As words of a program, secrets among them would show to everybody on this computer.
+  const variables = Object.entries(env)
+    .filter(([name]) => SETTABLE.test(name))
+    .map(([name, value]) => `export ${name}=${quoted(value)}; `);
+  const program = `${variables.join("")}exec ${command.map(quoted).join(" ")}`;
   const told = `printf '${mark} %s\\n' $status`;
-  return `(cd -- ${quoted(folder)} || exit ${NOT_FOUND}; exec ${program}) </dev/null; status=$?; ${told}; ${told} >&2`;
+  return `(cd -- ${quoted(folder)} || exit ${NOT_FOUND}; ${program}) </dev/null; status=$?; ${told}; ${told} >&2`;
 }
 
 /** A word in which the shell finds nothing to do. */
