@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from "node:fs";
 import path from "node:path";
 import { configDefaults, defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 const root = import.meta.dirname;
 
@@ -18,6 +19,16 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
+const startsTheTool = ({ moduleId }: TestSpecification) => moduleId.includes("/packages/cli/");
+
+/** Whatever takes long begins early, else it would still run when nothing else is left. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const sorted = await super.sort(files);
+    return [...sorted.filter(startsTheTool), ...sorted.filter((file) => !startsTheTool(file))];
+  }
+}
+
 export default defineConfig({
   test: {
     // Tests that start real processes pass in seconds, but a busy machine can make them wait.
@@ -29,6 +40,7 @@ export default defineConfig({
     // Most files take less time than a process and all modules anew for each.
     isolate: false,
     setupFiles: "scripts/test-leftovers.ts",
+    sequence: { sequencer: LongestFirst },
     projects: [
       {
         extends: true,
