@@ -25,6 +25,10 @@ export interface CredentialTokenOptions {
   /** Refuses a sign-in that was made for another API. */
   apiUrl?: string;
   fetchImpl?: Fetch;
+  /**
+   * 0 for a program that ends soon: nobody waits long for a refresh that comes early, and the new
+   * tokens would be lost with a program that ended before their answer.
+   */
   refreshWithinMs?: number;
 }
 

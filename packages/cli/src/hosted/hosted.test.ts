@@ -48,6 +48,24 @@ test.concurrent("a copy that the service no longer serves is told so once", asyn
   }
 });
 
+test.concurrent("a command spends no refresh token while its sign-in still serves", async (context) => {
+  const person = newPerson(context);
+  const ending = await HostedService.start();
+  context.onTestFinished(() => ending.stop());
+  const ana = ending.directory.addPerson("Ana");
+  const harbor = ending.directory.addWorkspace("Harbor", [ana]);
+  const refreshesWith = async (tokenSeconds: number) => {
+    ending.issuer.tokenSeconds = tokenSeconds;
+    signIn(ending, person.env, ana, harbor);
+    ending.issuer.tokenSeconds = 3_600;
+    expect(await person.run(["team", "teams"])).toMatchObject({ status: 0 });
+    return ending.issuer.refreshCount;
+  };
+  // Its answer may come after the command's end, and the old refresh token is good for nothing then.
+  expect(await refreshesWith(100)).toBe(0);
+  expect(await refreshesWith(-1)).toBe(1);
+});
+
 test.concurrent("a Local computer sends new work of one repository, and the earlier only when told to", async (context) => {
   const person = newPerson(context);
   const ana = service.directory.addPerson("Ana");
