@@ -38,7 +38,7 @@ export function TextLink({ href, children }: Pick<ComponentProps<"a">, "href" | 
   );
 }
 
-type Heading = "h3" | "h4" | "h5" | "h6";
+type Heading = "h2" | "h3" | "h4" | "h5" | "h6";
 
 /** A message is part of a page, so its headings step down below those of the page. */
 function heading(level: 1 | 2 | 3 | 4 | 5 | 6, Tag: Heading) {
@@ -48,6 +48,14 @@ function heading(level: 1 | 2 | 3 | 4 | 5 | 6, Tag: Heading) {
     </Tag>
   );
 }
+
+/** In a doc, whose title is the only heading above its text. */
+export const DOC_HEADINGS: Components = {
+  h1: heading(1, "h2"),
+  h2: heading(2, "h3"),
+  h3: heading(3, "h4"),
+  h4: heading(4, "h5"),
+};
 
 export const ELEMENTS: Components = {
   a: ({ href, children }) => <TextLink href={href}>{children}</TextLink>,

@@ -1,7 +1,15 @@
 import { Check, ChevronRight } from "lucide-react";
 import type { ContextMenu, DropdownMenu } from "radix-ui";
-import { type ComponentProps, createContext, useContext, useRef, useState } from "react";
+import {
+  type ComponentProps,
+  createContext,
+  useContext,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { focusReturn } from "../keyboard/focus-return.ts";
+import { holdOthers } from "../keyboard/hold-others.ts";
 import {
   isAction,
   isSubmenu,
@@ -39,12 +47,15 @@ export interface MenuPanelProps extends ComponentProps<typeof DropdownMenu.Conte
  */
 export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
   const [giveFocusBack] = useState(focusReturn);
+  const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => holdOthers(panel.current), []);
   const chosen = useRef<() => void>(undefined);
   const choose = (run: () => void) => {
     chosen.current = run;
   };
   return (
     <parts.Content
+      ref={panel}
       className={`${styles.popup} ${styles.list}`}
       collisionPadding={8}
       onCloseAutoFocus={(event) => {

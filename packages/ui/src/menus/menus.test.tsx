@@ -58,7 +58,9 @@ test("what is chosen may take the focus, for a name to edit", async () => {
   const more = screen.getByRole("button", { name: "More" });
   more.focus();
   fireEvent.keyDown(more, { key: "Enter" });
-  fireEvent.click(await screen.findByRole("menuitem", { name: "Rename..." }));
+  const rename = await screen.findByRole("menuitem", { name: "Rename..." });
+  expect(more.closest("[inert]")).toBeTruthy();
+  fireEvent.click(rename);
   await expect.poll(() => document.activeElement?.tagName).toBe("INPUT");
   expect(screen.queryByRole("menu")).toBeNull();
 });

@@ -30,7 +30,8 @@ export function NeedsYouList(props: NeedsYouListProps) {
   const entries = needsYouEntries(sessions, asks);
   if (entries.length === 0 && status !== "ready") return null;
   return (
-    <section aria-label="Needs you" className={styles.list}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset groups the fields of a form
+    <div role="group" aria-label="Needs you" className={styles.list}>
       <h2 className={styles.title}>
         Needs you
         {entries.length > 0 && <span className={styles.count}>{entries.length}</span>}
@@ -55,7 +56,7 @@ export function NeedsYouList(props: NeedsYouListProps) {
           See all {entries.length}
         </PlainButton>
       )}
-    </section>
+    </div>
   );
 }
 

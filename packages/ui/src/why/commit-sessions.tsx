@@ -28,13 +28,13 @@ export interface CommitSessionsProps {
 /** The sessions behind a commit, a line or a pull request, and the ways into each. */
 export function CommitSessions({ status, input, answer, error, ...rows }: CommitSessionsProps) {
   if (status === "loading") {
-    return <p className={styles.line}>Finding the sessions behind {input}</p>;
+    return <h1 className={styles.line}>Finding the sessions behind {input}</h1>;
   }
   if (status === "error" || !answer) {
     return (
-      <p role="alert" className={styles.line}>
-        {error || "Could not read that."}
-      </p>
+      <div role="alert" className={styles.line}>
+        <h1>{error || "Could not read that."}</h1>
+      </div>
     );
   }
   return <Answer answer={answer} {...rows} />;

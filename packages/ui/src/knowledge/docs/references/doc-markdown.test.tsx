@@ -76,3 +76,14 @@ test("a long doc is read in sections, which no code or definition is cut by", ()
   expect(sections).toEqual([section + code, section]);
   expect(docSections(section + section + HAND_WRITTEN)).toHaveLength(1);
 });
+
+test("headings follow the doc's title without a step left out", () => {
+  show("# One\n\n## Two\n\n##### Five");
+  for (const [level, name] of [
+    [2, "One"],
+    [3, "Two"],
+    [6, "Five"],
+  ] as const) {
+    expect(screen.getByRole("heading", { level, name })).toBeTruthy();
+  }
+});

@@ -5,6 +5,7 @@ import { timeAgo, useNow } from "../../../format/time.tsx";
 import { trackerName } from "../../../issues/tracker-name.ts";
 import { issueHref, sessionHref } from "../../../links/hrefs.ts";
 import { UiLink } from "../../../links/link.tsx";
+import { DOC_HEADINGS } from "../../../markdown/elements.tsx";
 import { GFM, Markdown } from "../../../markdown/markdown.tsx";
 import { AgentGlyph } from "../../../marks/agent.tsx";
 import { agentIdentity } from "../../../marks/agents.ts";
@@ -17,7 +18,7 @@ import { docRefsTreePlugin } from "./refs-plugin.ts";
 import { isSessionLive, NOT_SHARED, unknownSession } from "./session-words.ts";
 
 const PLUGINS = [...GFM, docRefsTreePlugin];
-const COMPONENTS = { "doc-ref": RefChip, "doc-embed": RefCard };
+const COMPONENTS = { ...DOC_HEADINGS, "doc-ref": RefChip, "doc-embed": RefCard };
 
 /** A doc's text to read, with the issues and sessions that it names as they are now. */
 export function DocMarkdown({ text }: { text: string }) {
