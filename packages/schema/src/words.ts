@@ -28,3 +28,25 @@ export function oneLine(text: string, length: number): string {
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error);
 }
+
+/** What a person reads when a fault of ours, or an answer in a form of its own, stopped something. */
+export const FAULT = "Quillmere could not do that. Try again in a moment.";
+
+/** Errors that the engine and our checks of forms throw. Their words are for developers. */
+const FAULTS = /^(?:Type|Range|Reference|Syntax|URI|\$?Zod)Error$/;
+
+/** How the system words a failed call: "EACCES: permission denied, open '/home/sam/notes'". */
+const SYSTEM_FAILURE = /^E[A-Z]+: (.+?), \w+(?: '(.+?)')?/;
+
+export function isFault(error: unknown): boolean {
+  return error instanceof Error && FAULTS.test(error.name);
+}
+
+/** A failure as a person reads it. */
+export function sentenceOf(error: unknown): string {
+  if (isFault(error)) return FAULT;
+  const message = messageOf(error);
+  const [, reason, path] = SYSTEM_FAILURE.exec(message) ?? [];
+  if (!reason) return message;
+  return path ? `${path} could not be used: ${reason}.` : `This could not be written: ${reason}.`;
+}

@@ -1,6 +1,6 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";
@@ -83,7 +83,7 @@ export class IssueShareService {
         changed ||= hasChanged(report);
         for (const note of notesOf(report)) notes.add(note);
       } catch (error) {
-        notes.add(messageOf(error));
+        notes.add(sentenceOf(error));
       }
     }
     this.#endedAt = this.#now();

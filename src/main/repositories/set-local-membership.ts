@@ -1,5 +1,5 @@
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { joinNames, messageOf } from "@quillmere/schema/words.ts";
+import { joinNames, sentenceOf } from "@quillmere/schema/words.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { listedRepository, NOT_LISTED } from "./enabled-repositories.ts";
@@ -32,7 +32,7 @@ export async function setRepositoryLocalMembership(
   try {
     members = repositoryLocalMembers(repository.path, env);
   } catch (error) {
-    return no(`${name}: ${messageOf(error)}`);
+    return no(`${name}: ${sentenceOf(error)}`);
   }
 
   if (isFirst && !isMember) {

@@ -1,6 +1,6 @@
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { type ActionResult, type CallResult, isProcedurePath } from "../../shared/channels.ts";
 import {
   type Backend,
@@ -182,7 +182,7 @@ export class ShellController {
       if (code === "UNAUTHORIZED") this.#doubtSignIn();
       const isStillShown = askedOrg !== null && hostedWorkspaceOrg(this.#shell.state) === askedOrg;
       if (isStillShown && isNotWorkspaceMember(error)) this.#leaveHostedWorkspace(askedOrg);
-      return refusal(code, messageOf(error));
+      return refusal(code, sentenceOf(error));
     }
     void this.#look.loadMissed();
     if (kind === "mutate") this.#deps.countCall(path, input);

@@ -1,4 +1,4 @@
-import { messageOf } from "@quillmere/schema/words.ts";
+import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { ShellAuth, ShellState } from "../../shared/shell-state.ts";
 import type { CurrentShell } from "./current-shell.ts";
@@ -59,7 +59,7 @@ export class SignIn {
       const { signal } = attempt.cancel;
       outcome = await this.#deps.signIn(apiUrl, { signal, chooseAccount });
     } catch (error) {
-      const message = messageOf(error).replace(COMMAND_TO_TRY_AGAIN, "");
+      const message = sentenceOf(error).replace(COMMAND_TO_TRY_AGAIN, "");
       if (attempt === this.#attempt) this.#giveUp(attempt, { reason: message });
       return { ok: false, message };
     }
@@ -80,7 +80,7 @@ export class SignIn {
       outcome.commit();
     } catch (error) {
       outcome.discard();
-      const message = messageOf(error);
+      const message = sentenceOf(error);
       this.#settleWithout(message);
       return { ok: false, message };
     }

@@ -1,12 +1,12 @@
 import { LocalTeamError } from "@quillmere/api-client/daemon-actions.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 
 /** Why a teammate's session could not be joined, as a sentence for the person. */
 export function joinRefusal(
   { name, sessionId }: { name: string; sessionId: string },
   error: unknown,
 ): Error {
-  const reason = messageOf(error);
+  const reason = sentenceOf(error);
   const isSilent = error instanceof LocalTeamError && error.code === "unreachable";
   const says = (...words: string[]) => words.some((word) => reason.toLowerCase().includes(word));
   return new Error(sentence(), { cause: error });

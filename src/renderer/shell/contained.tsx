@@ -1,3 +1,4 @@
+import { isFault, sentenceOf } from "@quillmere/schema/words.ts";
 import { ScreenFailure } from "@quillmere/ui/screen/screen-states.tsx";
 import { CatchSideRead } from "@quillmere/ui/screen/side-read.tsx";
 import { type ReactNode, useState } from "react";
@@ -20,9 +21,7 @@ export function Contained({ what, children }: ContainedProps) {
   const failed = (error: unknown) => {
     if (!what) return null;
     const isMissing = error instanceof MissingCode;
-    const isUnreadable = isMissing || error instanceof TypeError || error instanceof RangeError;
-    // What the engine says of a fault of ours is nothing for a person.
-    const message = error instanceof Error && !isUnreadable ? error.message : "";
+    const message = isMissing || isFault(error) ? "" : sentenceOf(error);
     return (
       <ScreenFailure
         what={isMissing ? error.message : what}

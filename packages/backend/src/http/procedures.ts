@@ -1,10 +1,10 @@
 import type { Contract, MachineContract } from "@quillmere/schema/procedures/contract.ts";
+import { FAULT } from "@quillmere/schema/words.ts";
 import { initTRPC, TRPCError } from "@trpc/server";
 import { ZodError } from "zod";
 import { brokenRule, Refusal } from "../refusal.ts";
 import { hasHandler } from "../routers/routers.ts";
 
-const FAULT = "Quillmere could not do that. Try again in a moment.";
 const UNREADABLE = "That request could not be read.";
 const TOO_LARGE = "That is too large to send at once. Send less.";
 

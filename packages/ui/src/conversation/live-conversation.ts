@@ -1,4 +1,4 @@
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { LiveRead, type Reading } from "../live/live-read.ts";
 import {
   evictConversation,
@@ -168,7 +168,7 @@ export class LiveConversation {
       this.#change({ loadingOlder: false, ...(this.#past === past && show()) });
     } catch (error) {
       // An outage shows once the reads that follow the thread have met it for long enough.
-      this.#change({ loadingOlder: false, ...(isRefusal(error) && { error: messageOf(error) }) });
+      this.#change({ loadingOlder: false, ...(isRefusal(error) && { error: sentenceOf(error) }) });
     }
   }
 
@@ -255,7 +255,7 @@ export class LiveConversation {
       evictConversation(this.#options.key);
       this.#resumed = undefined;
     }
-    const show = () => this.#change({ error: messageOf(error), loading: false });
+    const show = () => this.#change({ error: sentenceOf(error), loading: false });
     clearTimeout(this.#outage);
     const waitMs = OUTAGE_MS - (this.#now() - failingSince);
     if (isRefusal(error) || waitMs <= 0) show();

@@ -4,7 +4,7 @@ import {
   type InboxChange,
   type InboxRow,
 } from "@quillmere/schema/inbox.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import {
   useCallback,
   useEffect,
@@ -68,7 +68,7 @@ export function useInboxBox(
         const { read, archived, deleted } = how;
         if ([read, archived, deleted].some((part) => part !== undefined)) announceInboxSeen();
       },
-      (refusal) => update({ error: messageOf(refusal) }),
+      (refusal) => update({ error: sentenceOf(refusal) }),
     );
   };
 

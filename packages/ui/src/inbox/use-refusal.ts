@@ -1,4 +1,4 @@
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useEffect, useRef, useState } from "react";
 
 /**
@@ -15,8 +15,8 @@ export function useRefusal(onLate: (sentence: string) => void) {
     };
   }, []);
   const refuse = (refusal: unknown) => {
-    if (isShown.current) setError(messageOf(refusal));
-    else onLate(messageOf(refusal));
+    if (isShown.current) setError(sentenceOf(refusal));
+    else onLate(sentenceOf(refusal));
   };
   return { error, refuse, clear: () => setError(undefined) };
 }

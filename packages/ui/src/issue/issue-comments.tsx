@@ -1,6 +1,6 @@
 import type { IssueComment } from "@quillmere/schema/procedures/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useCallback, useEffect, useEffectEvent, useRef } from "react";
 import { Composer } from "../composer/composer.tsx";
 import { useFlash } from "../conversation/use-event-focus.ts";
@@ -95,7 +95,7 @@ export function CommentBox({ draftKey, onPost }: CommentBoxProps) {
     try {
       await onPost(text);
     } catch (refusal) {
-      throw new Error(messageOf(refusal) || "The comment was not posted.", { cause: refusal });
+      throw new Error(sentenceOf(refusal) || "The comment was not posted.", { cause: refusal });
     }
   };
   return (

@@ -1,5 +1,5 @@
 import type { IssueDetail, IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useMemo, useState } from "react";
 import { issueChange } from "../issues/issue-change.ts";
 import type { PropertyField } from "../issues/issue-keys.ts";
@@ -55,7 +55,7 @@ export function useIssueChanges({ detail, places, writes, onChanged }: IssueChan
         return undefined;
       } catch (refusal) {
         setDescription(description);
-        return messageOf(refusal) || "The description did not save. Try again.";
+        return sentenceOf(refusal) || "The description did not save. Try again.";
       }
     },
   };

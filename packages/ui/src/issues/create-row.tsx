@@ -1,5 +1,5 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
@@ -35,7 +35,7 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
       setTitle("");
       onCreated(createdRow(made, { title: sent, ...places }, now));
     } catch (refusal) {
-      setError(messageOf(refusal));
+      setError(sentenceOf(refusal));
       setBusy(false);
     }
   };

@@ -1,5 +1,5 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { messageOf, plural } from "@quillmere/schema/words.ts";
+import { plural, sentenceOf } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { DangerButton, SecondaryButton } from "../controls/button.tsx";
 import { Modal } from "../dialogs/modal.tsx";
@@ -35,7 +35,7 @@ export function DeleteIssuesDialog(props: DeleteIssuesDialogProps) {
         await remove(entityId);
         deleted.push(entityId);
       } catch (refusal) {
-        const reason = messageOf(refusal).replace(/\.$/, "");
+        const reason = sentenceOf(refusal).replace(/\.$/, "");
         failures.push(`${ref}: ${reason || "the API could not be reached"}`);
       }
     }

@@ -1,4 +1,4 @@
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import type { EnableResult } from "../../../shared/bridge.ts";
 import { IPC } from "../../../shared/channels.ts";
 import { localWorkspaceOrg } from "../../../shared/shell-state.ts";
@@ -52,7 +52,7 @@ function wireEnabling(channels: TrustedChannels, { controller, repositories }: S
           pushTo(window, IPC.localEnableProgress),
         );
       } catch (error) {
-        return notEnabled(messageOf(error));
+        return notEnabled(sentenceOf(error));
       }
     });
   });

@@ -1,6 +1,7 @@
 import type { HostWindow, Sender, Windows } from "@quillmere/desktop-host/host.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { isFault, messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import type { Channel } from "../../../shared/channels.ts";
+import { complain } from "../../log.ts";
 
 type Handler = (...args: unknown[]) => unknown;
 /** The window is null when the page has none any more. */
@@ -23,9 +24,13 @@ export class TrustedChannels {
 
   /** For a handler that needs to know which window asks. */
   answerWindow(channel: Channel, handler: WindowHandler): void {
-    this.#windows.answer(channel, (from, ...args) => {
+    this.#windows.answer(channel, async (from, ...args) => {
       if (!this.#isTrusted(from)) throw new Error("Refused: not the Quillmere window.");
-      return handler(from.window, ...args);
+      try {
+        return await handler(from.window, ...args);
+      } catch (cause) {
+        throw new Error(toldSentence(channel, cause), { cause });
+      }
     });
   }
 
@@ -39,7 +44,7 @@ export class TrustedChannels {
       try {
         return await handler(window, ...args);
       } catch (error) {
-        return { ok: false, message: messageOf(error) };
+        return { ok: false, message: toldSentence(channel, error) };
       }
     });
   }
@@ -54,6 +59,12 @@ export class TrustedChannels {
   #isTrusted({ url }: Sender): boolean {
     return this.#isTrustedUrl(url);
   }
+}
+
+/** What the page is told. The words of a fault of ours are for the log. */
+function toldSentence(channel: Channel, error: unknown): string {
+  if (isFault(error)) complain(`${channel} failed: ${messageOf(error)}`);
+  return sentenceOf(error);
 }
 
 /** Pushes each value to one window for as long as it is there. */

@@ -156,6 +156,13 @@ test("an action's failure is its answer, also when its service breaks", async ()
   expect(await window.request(IPC.localEnableRepositories, plan)).toEqual(broken);
 });
 
+test("a page never reads what the engine says of a fault", async () => {
+  const revoke = () => Promise.reject(new TypeError("x is undefined"));
+  const { window } = wiredApp({ runtime: { ...NO_SERVICES.runtime, revoke } });
+  const asked = window.request(IPC.runtimeRevoke, { repository: "a/b", harness: "codex" });
+  await expect(asked).rejects.toThrow(/: Error: Quillmere could not do that\. /);
+});
+
 test("Local is set up once for two requests, and then shown", async () => {
   const computer = new TestComputer();
   let runs = 0;

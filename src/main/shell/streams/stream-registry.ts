@@ -1,5 +1,5 @@
 import { clientHeaderValue } from "@quillmere/api-client/client-identity.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { isStreamPath, type StreamFrame } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
 import { notReadySentence } from "../not-ready.ts";
@@ -44,7 +44,7 @@ export class StreamRegistry {
     try {
       target = this.#options.target(state);
     } catch (error) {
-      push({ kind: "error", status: null, code: null, message: messageOf(error) });
+      push({ kind: "error", status: null, code: null, message: sentenceOf(error) });
       return;
     }
     const cancel = new AbortController();

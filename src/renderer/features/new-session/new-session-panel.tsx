@@ -1,6 +1,6 @@
 import { draftBrief } from "@quillmere/brief/draft.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { ComposerSkeleton } from "@quillmere/ui/new-session/composer-skeleton.tsx";
 import {
@@ -63,7 +63,7 @@ export function NewSessionPanel({ request, onStarted, onLeave }: NewSessionPanel
       return { ok: true };
     } catch (error) {
       const code = desktopApiErrorCode(error) ?? undefined;
-      return { ok: false, code, message: messageOf(error) };
+      return { ok: false, code, message: sentenceOf(error) };
     }
   };
   const isLocal = shell.backend === "local";
