@@ -102,6 +102,13 @@ test.each([
   expect(apply(after, typed)).toBe(both);
 });
 
+test("a new item of a numbered list is one line that comes in, and the others count on", () => {
+  const [before, after] = ["1. a\n2. b\n3. c", "1. a\n2. \n3. b\n4. c"];
+  const op = ["\n2. ", 1, "3", { d: 1 }, 4, "4", { d: 1 }];
+  expect(fromWordDiff(before, after, "1. a\n2. ".length)).toEqual([4, ...op]);
+  expect(fromWordDiff("1. \n2. c", "1. \n2. \n3. c", 6)).toEqual([3, "\n2. ", 1, "3", { d: 1 }]);
+});
+
 test("a letter typed beside the same letter stands where the caret says", () => {
   expect(fromDiff("aa", "aaa", 1)).toEqual(["a"]);
   expect(fromDiff("aa", "aaa", 3)).toEqual([2, "a"]);

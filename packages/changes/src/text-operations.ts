@@ -1,4 +1,5 @@
 import { lcsSteps, type Step } from "./lcs.ts";
+import { listDiff, numberedIn } from "./list-numbers.ts";
 
 /**
  * One edit of a shared text: a number keeps that many characters, a text is inserted, `d` deletes.
@@ -8,7 +9,7 @@ import { lcsSteps, type Step } from "./lcs.ts";
  * insert before a delete at the same place, no keep at the end. The empty list changes nothing.
  */
 export type TextOp = readonly TextOpPart[];
-type TextOpPart = number | string | { readonly d: number };
+export type TextOpPart = number | string | { readonly d: number };
 
 /** An operation that does not fit its text, or an acknowledgement that nothing waits for. */
 export class OtError extends Error {
@@ -157,19 +158,39 @@ const MAX_WORDS_LENGTH = 20_000;
  * between them are kept, with what others type there.
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
-  const op = fromDiff(before, after, caret);
-  const [start, come, gone] = typeof op[0] === "number" ? op : [0, ...op];
-  if (typeof start !== "number" || typeof come !== "string" || typeof gone !== "object") return op;
-  if (come.length + gone.d > MAX_WORDS_LENGTH) return op;
-  const [old, fresh] = [wordsOf(before.slice(start, start + gone.d)), wordsOf(come)];
+  const whole = fromDiff(before, after, caret);
+  const { start, come, gone } = stretchOf(whole);
+  if (come.length + gone > MAX_WORDS_LENGTH) return whole;
+  // A new item begins with the line break above it. It may look like the next one did.
+  const lineStart = Math.max(before.lastIndexOf("\n", Math.min(start, caret ?? start) - 1), 0);
+  const lineEnd = before.indexOf("\n", start + gone);
+  const tail = lineEnd < 0 ? 0 : before.length - lineEnd;
+  const list = listDiff(
+    before.slice(lineStart, before.length - tail),
+    after.slice(lineStart, after.length - tail),
+    (old, fresh) =>
+      fromDiff(old, fresh, caret && numberedIn(after.slice(lineStart, caret)).text.length),
+  );
+  if (list) return compose([], [lineStart, ...list]);
+  if (!come || !gone) return whole;
+  const words = wordDiff(before.slice(start, start + gone), come);
+  return compose([], [start, ...words]);
+}
+
+/** The one stretch that an operation replaces. */
+function stretchOf(op: TextOp): { start: number; come: string; gone: number } {
+  const [start, ...change] = typeof op[0] === "number" ? op : [0, ...op];
+  const come = change.find((part) => typeof part === "string") ?? "";
+  const gone = change.find((part) => typeof part === "object")?.d ?? 0;
+  return { start: Number(start), come, gone };
+}
+
+function wordDiff(before: string, after: string): TextOp {
+  const [old, fresh] = [wordsOf(before), wordsOf(after)];
   // What stands between words is alike everywhere, and tells nothing of what became of them.
   const named = (pieces: readonly string[], side: string) =>
     pieces.map((piece, index) => (index % 2 === 0 ? side + index : piece));
-  const words = new Composition();
-  words.push(start);
-  const steps = lcsSteps(named(old, "<"), named(fresh, ">"));
-  for (const part of fromSteps(steps, old, fresh)) words.push(part);
-  return words.finish();
+  return fromSteps(lcsSteps(named(old, "<"), named(fresh, ">")), old, fresh);
 }
 
 /** Replaces the pieces of a text that another one lacks. */

@@ -11,6 +11,9 @@ import {
  */
 const MARK = /(?:[ \t]*(?:>|[-+*]|\d+[.)]|\[[ xX]\])(?=\s|$))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
 
+/** The number of a list's item, and what stands before it. */
+const NUMBER = /^([ \t>]*)(\d+)(?=[.)](?:\s|$))/;
+
 /** An edit, and a text after it. */
 interface Edited {
   op: TextOp;
@@ -48,9 +51,50 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
     // An empty line between items goes when they become a list.
     const isLine = clash.mine.from !== last?.mine.from && clash.theirs.from !== last?.theirs.from;
     const isChanged = ({ mark: next }: LineMark) => next.trimEnd() !== mark.trimEnd();
-    if (isLine && isChanged(clash.mine) && isChanged(clash.theirs)) clashes.push(clash);
+    const isBoth = isChanged(clash.theirs) && (isChanged(clash.mine) || isRecount(clash));
+    if (isLine && isBoth) clashes.push(clash);
   }
   return clashes;
+}
+
+/** Whether both have only numbered the item anew. */
+export function isRecount({ mine, theirs }: MarkClash): boolean {
+  const [own, other] = [mine, theirs].map(({ mark }) => mark.replace(NUMBER, "$1"));
+  return own === other && NUMBER.test(mine.mark) && NUMBER.test(theirs.mark);
+}
+
+/** Numbers the lists in `text` that two people have numbered anew at once, down to the last such item. */
+export function countOn(recounts: readonly MarkClash[], { op: own, text }: Edited): TextOp {
+  const counted = new Map<number, { from: number; to: number; op: TextOp }>();
+  for (const { theirs } of recounts.toReversed()) {
+    const line = lineStart(text, transformPosition(theirs.to, own));
+    const items = counted.has(line) ? [] : itemsUpTo(text, line);
+    for (const [index, { start, from, number }] of items.entries()) {
+      const right = String(Number(items[0]?.number) + index);
+      const op = number === right ? [] : [right, { d: number.length }];
+      counted.set(start, { from, to: from + number.length, op });
+    }
+  }
+  return inPlaces([...counted.values()].sort((one, other) => one.from - other.from));
+}
+
+/** The items of a numbered list, from its first one to that in this line. */
+function itemsUpTo(text: string, line: number) {
+  const items: { start: number; from: number; number: string }[] = [];
+  let indent: string | undefined;
+  for (
+    let [start, end] = [line, text.length];
+    end > 0;
+    end = start - 1, start = lineStart(text, end)
+  ) {
+    const words = text.slice(start, end);
+    const [, before = "", number] = NUMBER.exec(words) ?? [];
+    indent ??= before;
+    const isBelowItem = words.trim() === "" || words.startsWith(`${indent} `);
+    if (number && before === indent) items.unshift({ start, from: start + indent.length, number });
+    else if (!isBelowItem) break;
+  }
+  return items;
 }
 
 /** Takes the person's marks out of their text. */

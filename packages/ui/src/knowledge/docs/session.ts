@@ -12,7 +12,7 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
-import { clashingMarks, withoutMine, withTheirs } from "./line-marks.ts";
+import { clashingMarks, countOn, isRecount, withoutMine, withTheirs } from "./line-marks.ts";
 import { UndoSteps } from "./undo-steps.ts";
 import { editId, WholeWords } from "./whole-words.ts";
 
@@ -204,7 +204,8 @@ export class DocSession {
     if (before === undefined) return client.applyRemote(op);
     const own = () => client.unacknowledged.reduce(compose, []);
     const theirs = { op, text: this.#landedText ?? "" };
-    const clashes = clashingMarks(before, theirs, { op: own(), text: this.text });
+    const both = clashingMarks(before, theirs, { op: own(), text: this.text });
+    const clashes = both.filter((clash) => !isRecount(clash));
     this.#steps.leave(clashes.map(({ mine }) => mine));
     const gone = withoutMine(clashes);
     client.applyLocal(gone);
@@ -214,7 +215,11 @@ export class DocSession {
     const whole = withTheirs(clashes, { op: own(), text: apply(this.text, drawn) });
     client.applyLocal(whole);
     this.#words.carry(whole);
-    return compose(drawn, whole);
+    const marked = compose(drawn, whole);
+    const counted = countOn(both.filter(isRecount), { op: own(), text: apply(this.text, marked) });
+    client.applyLocal(counted);
+    this.#words.carry(counted);
+    return compose(marked, counted);
   }
 
   /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */

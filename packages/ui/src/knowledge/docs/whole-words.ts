@@ -14,6 +14,9 @@ import { insertsIn } from "./undo-steps.ts";
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
 const OUT = "-out";
 
+/** An item of a numbered list stays where it landed: others may count it anew at any moment. */
+const NEW_ITEM = /\n.*\d[.)]\s/;
+
 /** The id of the edit that goes out next; `isAhead` when others wait behind it. */
 export const editId = (nextId: string, isAhead: boolean) => (isAhead ? nextId + OUT : nextId);
 
@@ -47,7 +50,9 @@ export class WholeWords {
   note(op: TextOp): void {
     const inserts = insertsIn(op);
     const goesOn = inserts.length === 0 || inserts.some(({ from }) => from === this.#end);
-    const { at, text } = inserts.at(-1) ?? { at: 0, text: "" };
+    // A new item of a list is typed; the numbers below it follow.
+    const typed = inserts.findLast((insert) => /\D/.test(insert.text)) ?? inserts.at(-1);
+    const { at, text } = typed ?? { at: 0, text: "" };
     this.#start = goesOn ? transformPosition(this.#start, op) : at;
     this.#end = goesOn ? transformPosition(this.#end, op, true) : at + text.length;
   }
@@ -105,7 +110,9 @@ export class WholeWords {
     const places = insertsIn(op).map((theirs) => theirs.from);
     const late =
       waiting.length < 2 &&
-      insertsIn(sent).find((own) => places.includes(own.from) && end.startsWith(own.text));
+      insertsIn(sent).find(
+        (own) => places.includes(own.from) && end.startsWith(own.text) && !NEW_ITEM.test(own.text),
+      );
     const isWaiting = insertsIn(waiting.at(-1) ?? []).some(
       (own) => own.at === from && own.text.startsWith(end),
     );

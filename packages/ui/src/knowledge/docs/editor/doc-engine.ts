@@ -331,6 +331,9 @@ export class DocEngine {
   async #send(edit: DocEdit): Promise<void> {
     const { api, retryMs = RETRY_MS } = this.#options;
     const isOver = () => this.#isStopped || this.#session.inflight !== edit;
+    const { unsent } = this.#session;
+    // The next edit puts back letters that this one takes out. The window may go in between.
+    if (unsent && unsent.ops.length > 1) this.#kept.keep(unsent);
     void pause(LATE_MS).then(() => {
       if (isOver()) return;
       this.#late = edit;

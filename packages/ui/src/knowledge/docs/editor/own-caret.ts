@@ -27,11 +27,13 @@ export function keepCaret(
 ): void {
   const { head, empty, $head, $from, $to } = selection;
   if (!transaction.docChanged || !(selection instanceof RichSelection)) return;
+  // Of several empty lines, nothing on screen tells which one came in.
+  const beside = $head.parent.childCount === 0 ? $head.depth : 0;
   let isAnew = false;
   // They were made from the end on, so each tells places of the doc before all of them.
   for (const map of transaction.mapping.maps) {
     map.forEach((from, to) => {
-      isAnew ||= from <= $to.end() && to >= $from.start();
+      isAnew ||= from <= $to.end() + beside && to >= $from.start() - beside;
     });
   }
   const [anchor, found] = isAnew ? find() : [];

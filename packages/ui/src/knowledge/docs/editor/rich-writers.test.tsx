@@ -173,6 +173,21 @@ async function open(text: string, where: "one" | "own") {
   return { server, writers, settle, type };
 }
 
+/** Each has the other's keys some time later. */
+async function typeAtOnce(random: () => number, writers: readonly Writer[], texts: string[]) {
+  const left = texts.map((text) => [...text]);
+  while (left.some((keys) => keys.length > 0)) {
+    const who = pick(random, [0, 1]);
+    const writer = writers[who];
+    const what = pick(random, ["press", "press", "send", "hear", "hear"]);
+    const key = what === "press" && left[who]?.shift();
+    if (key) writer?.press(key);
+    if (what === "send") writer?.send();
+    if (what === "hear") writer?.hear();
+    if (random() < 0.8) await rest();
+  }
+}
+
 const DOCS = [
   "# Log\n\nFirst line\n\n##\n\nSome text that stands\n\n##\n\nEnd\n",
   "## \n\n## \n\nlast",
@@ -193,17 +208,7 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
       const text = pick(random, WORDS) + more.join("");
       return me === "ben" ? text.toUpperCase() : text;
     });
-    const left = texts.map((text) => [...text]);
-    while (left.some((keys) => keys.length > 0)) {
-      const who = pick(random, [0, 1]);
-      const writer = writers[who] ?? writers[0];
-      const what = pick(random, ["press", "press", "send", "hear", "hear"]);
-      const key = what === "press" && left[who]?.shift();
-      if (key) writer.press(key);
-      if (what === "send") writer.send();
-      if (what === "hear") writer.hear();
-      if (random() < 0.8) await rest();
-    }
+    await typeAtOnce(random, writers, texts);
     await settle();
     const lines = server.text.split("\n").map((line) => line.replace(/^[-*#\\ ]*/, "").trim());
     const typed = texts.flatMap((text) => text.split(/ *\n+(?:## |- )?/));
@@ -211,6 +216,29 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
     for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
   },
 );
+
+test.each([
+  { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "# Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "- Low\n- End\n", behind: ["Low", "Low"] },
+  { text: "- [ ] Low\n- [ ] End\n", behind: ["Low", "Low"] },
+  { text: "1. Low\n2. two\n3. three\n4. End\n", behind: ["Low", "three"] },
+])("two who add lines to $text behind $behind have each their own", async ({ text, behind }) => {
+  for (const seed of [1, 2, 3, 4]) {
+    const { server, writers, settle } = await open(text, "one");
+    for (const [index, { editor }] of writers.entries()) {
+      const words = behind[index] ?? "";
+      editor.commands.setTextSelection(writers[0].find(words) + words.length);
+    }
+    await typeAtOnce(chance(seed * 7919), writers, ["\nabc\ndef", "\nFGH\nIJK"]);
+    await settle();
+    const lines = server.text.split("\n").filter(Boolean);
+    const words = lines.map((line) => line.replace(/^\W*(\d+\. )?/, ""));
+    expect(words.join(" ")).toMatch(/^Low (abc def .*FGH IJK|FGH IJK abc def) End$/);
+    const numbers = lines.flatMap((line) => /^\d+/.exec(line)?.map(Number) ?? []);
+    expect(numbers).toEqual(numbers.map((_, index) => index + 1));
+  }
+});
 
 test.each([
   { what: "the same letter", first: ["L", "L"], next: ["ast", "ow"], is: "## Last Low" },

@@ -139,12 +139,14 @@ function placeIn(base: readonly Piece[], source: readonly Piece[], offset: numbe
   const piece = joined(base.slice(from.base, to.base));
   const mine = joined(source.slice(from.source, to.source));
   const past = Math.min(offset - (starts[from.base] ?? 0), piece.text.length);
+  // An empty paragraph has its line in the gap.
+  const below = Math.min(offset - (starts[from.base] ?? 0) - past, mine.gap.length);
   const [parts, own] = [partsOf(piece), partsOf(mine)];
   const [place = 0] =
     parts.length > 0 && own.length > 0
       ? [placeIn(parts, own, past)]
       : placer(piece.text, mine.text)(past);
-  return (startsInSource[from.source] ?? 0) + place;
+  return (startsInSource[from.source] ?? 0) + place + below;
 }
 
 /** Where each piece begins, and the end. */
