@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 
 /** After this long the person is told that nobody answers. The read goes on. */
 const ANSWER_MS = 10_000;
+export const SILENT = "Quillmere has not answered yet.";
 
 /** Whether a wait has become too long to show nothing but a skeleton. */
 export function useSilence(isWaiting: boolean) {
