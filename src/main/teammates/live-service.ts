@@ -5,6 +5,7 @@ import type { TeammateLiveRow, TeammateLiveView } from "@quillmere/schema/bridge
 import { ORG_ID, UUID } from "@quillmere/schema/ids.ts";
 import { TeammatePresence } from "@quillmere/schema/teammate-state.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 
 const LIST_LIMIT_MS = 8_000;
@@ -56,8 +57,7 @@ export class TeammatesLiveService {
       const options = { env: this.#env, workspace: team, timeoutMs: LIST_LIMIT_MS };
       return { ...none, ...Heard.parse(await localTeamCall("live", {}, options)) };
     } catch (error) {
-      const sentence =
-        (error instanceof Error && error.message) || "The Quillmere Local daemon did not answer.";
+      const sentence = sentenceOf(error) || "The Quillmere Local daemon did not answer.";
       const isOff = error instanceof LocalTeamError && error.code === "off";
       return isOff ? { ...none, off: sentence } : { ...none, error: sentence };
     }

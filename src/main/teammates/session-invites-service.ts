@@ -6,6 +6,7 @@ import {
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
 import type { Route } from "@quillmere/schema/places.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
 import { type InviteCommand, inviteCommand } from "../../shared/invite-command.ts";
 import { guestLines, inviteLine, removeLine, usageOf } from "./invite-words.ts";
@@ -46,8 +47,7 @@ export class SessionInvitesService {
     try {
       return { ok: true, message: await this.#carryOut(command, sessionId, title) };
     } catch (error) {
-      const message =
-        (error instanceof Error && error.message) || "The Quillmere Local daemon did not answer.";
+      const message = sentenceOf(error) || "The Quillmere Local daemon did not answer.";
       return { ok: false, message };
     }
   }

@@ -17,6 +17,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { saveSubscriptionAnswer } from "@quillmere/daemon/model/subscription.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { chooseBackend, stayingSentence } from "../enable/computer.ts";
@@ -67,7 +68,7 @@ export const enable: Command = async (surroundings) => {
   await ensureDaemon(env, ownCommand());
   if (backend === "local") print("The Local daemon is answering.");
   await addLoginItem(env, ownCommand(), platform).catch((error: Error) =>
-    print(`Quillmere will not start with your session by itself: ${error.message}`),
+    print(`Quillmere will not start with your session by itself: ${sentenceOf(error)}`),
   );
   if (root) {
     if (plan.share !== undefined) saveSharingAnswer(root, plan.share, env, now);

@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { noteToolUse } from "@quillmere/daemon/usage.ts";
 import type { TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { conversation } from "../conversation.ts";
@@ -23,7 +24,7 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
     if (!text.trim()) return;
     client
       .mutate("terminal.postMessage", { sessionId, text })
-      .catch((error: Error) => print(error.message));
+      .catch((error: unknown) => print(sentenceOf(error)));
   });
   const isOver = new Promise<void>((resolve) => {
     if (isTerminal) typed.once("close", resolve);

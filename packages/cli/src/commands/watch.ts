@@ -9,6 +9,7 @@ import { CaptureEngine } from "@quillmere/capture/engine.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import { captureHere } from "@quillmere/daemon/capture-here.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
@@ -49,7 +50,7 @@ async function keepDaemon(
   while (existsSync(root)) {
     const { kind } = repositoryBackend(env, root, { rootOf: () => root });
     if (kind === "local" && readDeviceConfig(env)) {
-      await ensureDaemon(env, ownCommand()).catch((error: Error) => note(error.message));
+      await ensureDaemon(env, ownCommand()).catch((error: unknown) => note(sentenceOf(error)));
     }
     await sleep(LOOK_MS);
   }

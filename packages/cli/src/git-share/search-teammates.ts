@@ -9,6 +9,7 @@ import { fetchShared, sharedTrees } from "@quillmere/daemon/git-share/shared-tre
 import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
 import { relevance, tellingWords } from "@quillmere/schema/relevance.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 
@@ -46,7 +47,7 @@ async function memoriesIn(
   if (!remote) return [];
   const repository = { root, env };
   const repo = repositoryIdentity(remote)?.fullName ?? root;
-  await fetchShared(repository).catch((error: Error) => note(`${repo}: ${error.message}`));
+  await fetchShared(repository).catch((error: unknown) => note(`${repo}: ${sentenceOf(error)}`));
   const own = readDeviceConfig(env)?.identity.principalId;
   const name = await repositoryName(repository);
   const hits: TeammateMemoryHit[] = [];

@@ -4,7 +4,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
-import { messageOf } from "@quillmere/schema/words.ts";
+import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
@@ -48,7 +48,8 @@ export async function teammatesIn(
   if (!remote) return { root, repo, sessions: [] };
   const repository = { root, env };
   const problems: string[] = [];
-  if (fetch) await fetchShared(repository).catch((error: Error) => problems.push(error.message));
+  if (fetch)
+    await fetchShared(repository).catch((error: unknown) => problems.push(sentenceOf(error)));
   const own = readDeviceConfig(env)?.identity.principalId;
   const sessions: SharedSessionOf[] = [];
   for (const tree of await sharedTrees(repository, "sessions")) {

@@ -15,6 +15,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { ipcSentence } from "../errors/sentence.ts";
 import { isComposing, leaveField } from "../keyboard/typing.ts";
 import { showWhole } from "../screen/show-whole.ts";
 import { AttachmentTray } from "./attachment-tray.tsx";
@@ -147,7 +148,7 @@ export function Composer(props: ComposerProps) {
       if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sentText));
       attachments.removeSent(sent.items);
     } catch (failure) {
-      setSendError((failure instanceof Error && failure.message) || "Could not send. Try again.");
+      setSendError(ipcSentence(failure, "Could not send. Try again."));
     } finally {
       setSending(false);
       textarea.current?.focus();

@@ -6,6 +6,7 @@ import {
   refusalFor,
 } from "@quillmere/session-runtime/attachments.ts";
 import { useEffect, useRef, useState } from "react";
+import { ipcSentence } from "../errors/sentence.ts";
 import { pastedName } from "./transfer.ts";
 
 /** Where one composer's files are kept. */
@@ -69,8 +70,8 @@ export function useAttachments(target: AttachTarget | undefined): AttachmentTray
       const { location } = await to.store({ name, mediaType: file.type, bytes });
       update(id, { status: "ready", location });
     } catch (failure) {
-      const words = failure instanceof Error && failure.message;
-      update(id, { status: "failed", error: words || `${name} could not be attached.` });
+      const error = ipcSentence(failure, `${name} could not be attached.`);
+      update(id, { status: "failed", error });
     }
   };
 

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { ipcSentence } from "../errors/sentence.ts";
 
 export interface DictationSession {
   stop(): void;
@@ -66,7 +67,7 @@ export function useDictation(
     } catch (failure) {
       ifOwn(() => {
         end();
-        setError((failure instanceof Error && failure.message) || "Dictation could not start.");
+        setError(ipcSentence(failure, "Dictation could not start."));
       });
     }
   };

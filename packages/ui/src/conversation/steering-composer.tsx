@@ -4,6 +4,7 @@ import { type KeyboardEvent, type ReactNode, useRef, useState } from "react";
 import { Composer, type ComposerHandle, type ComposerProps } from "../composer/composer.tsx";
 import { PrimaryButton, QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
+import { ipcSentence } from "../errors/sentence.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut, holds } from "../keyboard/shortcuts.ts";
 import { isEnter } from "../keyboard/typing.ts";
@@ -136,8 +137,7 @@ function useInterrupt(onInterrupt: SteeringComposerProps["onInterrupt"]) {
       setPending(answer?.needsConfirmation);
       return !answer?.needsConfirmation;
     } catch (failure) {
-      const words = failure instanceof Error && failure.message;
-      setError(words || "Could not interrupt. Try again.");
+      setError(ipcSentence(failure, "Could not interrupt. Try again."));
       return false;
     } finally {
       isRunning.current = false;

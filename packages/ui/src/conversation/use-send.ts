@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { codeOf } from "../errors/failure.ts";
+import { ipcSentence } from "../errors/sentence.ts";
 
 export interface Send {
   isBusy: boolean;
@@ -26,7 +27,7 @@ export function useSend(): Send {
     } catch (failure) {
       const cause = failure instanceof Error ? (failure.cause ?? failure) : failure;
       setRefused(typeof codeOf(cause) === "string");
-      setError((failure instanceof Error && failure.message) || fallback);
+      setError(ipcSentence(failure, fallback));
     } finally {
       isOut.current = false;
       setBusy(false);

@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { ipcSentence } from "../errors/sentence.ts";
 import { useNow } from "../format/time.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { Popover } from "../menus/popover.tsx";
@@ -62,10 +63,12 @@ export function SessionSharing({ told, people, mePrincipalId, send }: SessionSha
     setPending(change.action === "scope" ? "scope" : `${change.action}:${change.principalId}`);
     setError(undefined);
     if (change.action === "scope") setView({ ...view, scope: change.scope });
-    const answer = await send(change).catch((failure: unknown): SharingAnswer => {
-      const words = failure instanceof Error && failure.message;
-      return { ok: false, error: words || UNREACHABLE };
-    });
+    const answer = await send(change).catch(
+      (failure: unknown): SharingAnswer => ({
+        ok: false,
+        error: ipcSentence(failure, UNREACHABLE),
+      }),
+    );
     setPending(undefined);
     setView(answer.ok ? answer.data : view);
     if (!answer.ok) setError(answer.error);

@@ -4,6 +4,7 @@ import { useKeptText } from "../composer/use-kept-text.ts";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
 import { Spoken } from "../controls/spoken.tsx";
+import { ipcSentence } from "../errors/sentence.ts";
 import { isComposing, isLeft, isTextField } from "../keyboard/typing.ts";
 import styles from "./session-title.module.css";
 
@@ -72,8 +73,7 @@ export function SessionTitle(props: SessionTitleProps) {
     } catch (failure) {
       setWritten(shown);
       edited.keep(name);
-      const words = failure instanceof Error && failure.message;
-      setError(words || "The session could not be renamed.");
+      setError(ipcSentence(failure, "The session could not be renamed."));
     }
   };
 

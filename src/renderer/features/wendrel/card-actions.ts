@@ -1,3 +1,4 @@
+import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { CardResult, WendrelActions } from "@quillmere/ui/wendrel/actions.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
@@ -60,7 +61,7 @@ async function decided(
     if (answer.ok) return { ok: true, output: answer.output };
     return { ok: false, message: answer.message || fallback };
   } catch (failure) {
-    return { ok: false, message: (failure instanceof Error && failure.message) || fallback };
+    return { ok: false, message: ipcSentence(failure, fallback) };
   }
 }
 
