@@ -170,6 +170,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                     ref={box}
                     text={text}
                     selection={view.selection}
+                    follow={(selection, from) => engine.follow(selection, from)}
                     isReadOnly={isReadOnly}
                     carets={view.carets}
                     onChange={(next, selection) => engine.changed(next, selection, text)}

@@ -1,6 +1,7 @@
 import {
   type KeyboardEvent,
   type Ref,
+  useEffectEvent,
   useImperativeHandle,
   useLayoutEffect,
   useRef,
@@ -25,8 +26,10 @@ export interface MarkdownBoxHandle {
 
 export interface MarkdownBoxProps {
   text: string;
-  /** Where the person's caret belongs after somebody else's edit. */
+  /** Where the person's caret belongs after a step back or forth. */
   selection: TextSelection;
+  /** Where in `text` the selection belongs that stood so in `from`, which was `text` before. */
+  follow: (selection: TextSelection, from: string) => TextSelection;
   isReadOnly: boolean;
   carets: readonly DocCaret[];
   onChange: (text: string, selection: TextSelection) => void;
@@ -57,12 +60,19 @@ export function withMention(text: string, from: number, to: number) {
 
 /** The doc's Markdown as it is, in a box as tall as its text. */
 export function MarkdownBox(props: MarkdownBoxProps) {
-  const { text, selection, isReadOnly, carets, onChange, onSelect, onStep, ref } = props;
+  const { text, selection, follow, isReadOnly, carets, onChange, onSelect, onStep, ref } = props;
   const box = useRef<HTMLTextAreaElement>(null);
   const [mention, setMention] = useState<Mention>();
   const dismissed = useRef<number>(undefined);
   /** What the person wrote last: every other text came from somebody else. */
   const own = useRef(text);
+  /** The next text comes from a step back or forth. */
+  const isStep = useRef(false);
+  // The browser tells a moment later that a key has moved the caret. News are drawn before that.
+  const before = box.current ? selectionOf(box.current) : selection;
+  const caretInText = useEffectEvent(() =>
+    isStep.current ? selection : follow(before, own.current),
+  );
 
   const write = (next: string, chosen: TextSelection) => {
     own.current = next;
@@ -111,10 +121,11 @@ export function MarkdownBox(props: MarkdownBoxProps) {
       field.focus();
       field.setSelectionRange(wanted, wanted);
     } else if (own.current !== text && document.activeElement === field) {
-      const { anchor, head } = selection;
+      const { anchor, head } = caretInText();
       field.setSelectionRange(Math.min(anchor, head), Math.max(anchor, head));
     }
     own.current = text;
+    isStep.current = false;
   }, [text, selection]);
 
   const keyDown = (event: KeyboardEvent) => {
@@ -123,6 +134,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
       event.stopPropagation();
     } else if ((event.metaKey || event.ctrlKey) && !event.altKey && /^[zy]$/i.test(event.key)) {
       event.preventDefault();
+      isStep.current = true;
       onStep(event.shiftKey || /y/i.test(event.key) ? "forth" : "back");
     }
   };
