@@ -109,6 +109,12 @@ test("a new item of a numbered list is one line that comes in, and the others co
   expect(fromWordDiff("1. \n2. c", "1. \n2. \n3. c", 6)).toEqual([3, "\n2. ", 1, "3", { d: 1 }]);
 });
 
+test("a new row of a table comes in behind the last one, not inside its last cell", () => {
+  const table = "| a | b |\n| - | - |\n| c | d |\n";
+  const caret = table.length + 2;
+  expect(fromWordDiff(table, `${table}|  |  |\n`, caret)).toEqual([table.length - 1, "\n|  |  |"]);
+});
+
 test("a letter typed beside the same letter stands where the caret says", () => {
   expect(fromDiff("aa", "aaa", 1)).toEqual(["a"]);
   expect(fromDiff("aa", "aaa", 3)).toEqual([2, "a"]);

@@ -158,7 +158,7 @@ const MAX_WORDS_LENGTH = 20_000;
  * between them are kept, with what others type there.
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
-  const whole = fromDiff(before, after, caret);
+  const whole = behindLine(fromDiff(before, after, caret), before, caret);
   const { start, come, gone } = stretchOf(whole);
   if (come.length + gone > MAX_WORDS_LENGTH) return whole;
   // A new item begins with the line break above it. It may look like the next one did.
@@ -175,6 +175,15 @@ export function fromWordDiff(before: string, after: string, caret?: number): Tex
   if (!come || !gone) return whole;
   const words = wordDiff(before.slice(start, start + gone), come);
   return compose([], [start, ...words]);
+}
+
+/** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */
+function behindLine(op: TextOp, text: string, caret = text.length): TextOp {
+  const { start, come, gone } = stretchOf(op);
+  const begun = come.slice(0, Math.max(come.indexOf("\n"), 0));
+  const lineEnd = start + begun.length;
+  if (!begun || gone > 0 || lineEnd > caret || !text.startsWith(begun, start)) return op;
+  return [lineEnd, come.slice(begun.length) + begun];
 }
 
 /** The one stretch that an operation replaces. */
