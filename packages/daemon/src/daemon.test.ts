@@ -117,6 +117,22 @@ test.each([
   await stopped;
 });
 
+test.each([
+  ["gave way to one that was about to end", "exit 0"],
+  ["was killed", "kill -KILL $$"],
+])("whoever waits for a daemon starts another when the first %s", async (_, ending) => {
+  const env = newComputer();
+  const ends = DaemonLock.take(daemonLockPath(env));
+  const [program, starts] = [join(env.HOME, "daemon"), join(env.HOME, "starts")];
+  writeFileSync(program, `#!/bin/sh\necho >> ${starts}\n${ending}\n`, { mode: 0o755 });
+  const answers = ensureDaemon(env, { program, args: [] });
+  await expect.poll(() => existsSync(starts)).toBe(true);
+  ends?.release();
+  await expect.poll(() => statSync(starts).size).toBeGreaterThan(1);
+  await start(env);
+  await answers;
+});
+
 test("a daemon whose event loop is stuck gives way to the next one", async () => {
   const env = newComputer();
   const hold = `

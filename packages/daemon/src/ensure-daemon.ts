@@ -4,6 +4,7 @@ import { LOCAL_API_URL, localPaths, socketHurdle } from "@quillmere/api-client/l
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/api-client/thread-memory.ts";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { DaemonLock } from "./lock.ts";
 import { DAEMON_COMMAND } from "./running-copy.ts";
 
 const PROBE_MS = 500;
@@ -24,11 +25,14 @@ export async function ensureDaemon(env: Environment, tool: ToolCommand): Promise
   if (await daemonAnswers(env)) return;
   const hurdle = socketHurdle(localPaths(env).socket);
   if (hurdle) throw new Error(hurdle);
-  const started = startDaemon(env, tool);
+  let started = startDaemon(env, tool);
   const tooLate = AbortSignal.timeout(START_MS);
   while (!tooLate.aborted && !started.exitCode) {
     await sleep(PAUSE_MS);
     if (await daemonAnswers(env)) return;
+    const hasEnded = started.exitCode !== null || started.signalCode !== null;
+    // It was killed, or it gave way to a copy that has ended since.
+    if (hasEnded && DaemonLock.isFree(env)) started = startDaemon(env, tool);
   }
   throw new Error("Quillmere Local did not start. The reason is in ~/.quillmere/local/daemon.log.");
 }

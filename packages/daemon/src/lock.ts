@@ -50,6 +50,13 @@ export class DaemonLock {
     }
   }
 
+  /** Whether no daemon works here now. */
+  static isFree(env: Environment): boolean {
+    const lock = DaemonLock.take(daemonLockPath(env));
+    lock?.release();
+    return lock !== undefined;
+  }
+
   /** False once the person removed the folder: another daemon may work in a new one. */
   isInPlace(): boolean {
     return statSync(this.#path, { throwIfNoEntry: false })?.ino === this.#inode;

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-device.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { DaemonLock, daemonLockPath } from "./lock.ts";
+import { DaemonLock } from "./lock.ts";
 
 /** The daemon finishes what it has under way for some seconds. */
 const STOP_MS = 30_000;
@@ -16,9 +16,7 @@ export async function stopDaemon(env: Environment): Promise<void> {
   const tooLate = AbortSignal.timeout(STOP_MS);
   while (!tooLate.aborted) {
     await ask(env, tooLate);
-    const lock = DaemonLock.take(daemonLockPath(env));
-    lock?.release();
-    if (lock) return;
+    if (DaemonLock.isFree(env)) return;
     await sleep(PAUSE_MS);
   }
   throw new Error("The running copy of Quillmere Local could not be stopped.");
