@@ -54,3 +54,11 @@ test("a place stays in its line when others write above and below it at once", (
   };
   expect(change.mapping.map(placeOf("here", doc))).toBe(placeOf("here", change.doc));
 });
+
+test("a row that somebody adds while they write in the one above brings no column along", () => {
+  const table = "| a | b |\n|---|---|\n| c | tide";
+  const theirs = parseDoc(`${table}s |\n| d |  |`);
+  const change = new Transform(parseDoc(`${table} |`));
+  replaceChanged(change, theirs);
+  expect(change.doc.toString()).toBe(theirs.toString());
+});

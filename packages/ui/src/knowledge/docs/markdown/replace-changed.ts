@@ -1,6 +1,6 @@
 import { lcsSteps } from "@quillmere/changes/lcs.ts";
 import { Fragment, type Node as RichNode, type Slice } from "@tiptap/pm/model";
-import type { Transform } from "@tiptap/pm/transform";
+import { ReplaceStep, type Transform } from "@tiptap/pm/transform";
 import { isTableCell } from "./table-cells.ts";
 import { blockMarkdown } from "./writer.ts";
 
@@ -18,7 +18,9 @@ interface Replacement {
 export function replaceChanged(change: Transform, next: RichNode, keepsBlanks = true): void {
   // From the end, so that the places of the others stay.
   for (const { from, to, slice } of replacementsIn(change.doc, next, 0, keepsBlanks).reverse()) {
-    change.replace(from, to, slice);
+    // Both were cut at the same depths. `replace` would look for a place of its own, as in a new column.
+    const exact = change.maybeStep(new ReplaceStep(from, to, slice));
+    if (exact.failed) change.replace(from, to, slice);
   }
 }
 
