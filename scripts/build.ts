@@ -29,6 +29,9 @@ const app: Work = {
 };
 const kit: Work = { stamp: path.join(dist, "kit-built"), parts: { kit: "kit" } };
 
+/** Where `buildApp` puts the scripts and pages. */
+export const appFolders = Object.values(app.parts).map((folder) => path.join(dist, folder));
+
 /** Builds what the app runs from when a source is newer than the last build. */
 export const buildApp = () => buildOnce(app);
 

@@ -31,14 +31,15 @@ if (process.execPath === realpathSync(ownNode)) {
 async function install() {
   console.log("Installing the project's packages.");
   if (existsSync(modules)) return npm("install");
-  if (process.platform === "win32") return npm("ci");
-  // The project's Node is a package that fetches another one at its end, and that takes as long as half
-  // of the rest: it comes at the same time, in a folder of its own.
+  const { "node_modules/node": node, ...others } = packagesOf("package-lock.json");
+  const doOthersRunScripts = Object.values(others).some(({ hasInstallScript }) => hasInstallScript);
+  if (doOthersRunScripts || process.platform === "win32") return npm("ci");
+  // Only the project's Node has a script: it fetches another package at its end, and that takes as long
+  // as half of the rest. So it comes at the same time, in a folder of its own.
   const apart = path.join(root, "dist/node");
-  const { version } = packagesOf("package-lock.json")["node_modules/node"];
   const all = await Promise.all([
     npm("ci", "--ignore-scripts"),
-    npm("install", "--no-save", `--prefix=${apart}`, `node@${version}`),
+    npm("install", "--no-save", `--prefix=${apart}`, `node@${node.version}`),
   ]);
   if (all.includes(false)) return false;
   rmSync(path.join(modules, "node"), { recursive: true });

@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { localPaths } from "@quillmere/api-client/local-device.ts";
 import { expect, test } from "vitest";
-import { buildApp, isAppBuilt } from "./build.ts";
+import { appFolders, buildApp, isAppBuilt } from "./build.ts";
 
 test("a build that a test starts has the fast React, as every other one", async () => {
   await buildApp();
@@ -26,12 +26,13 @@ test("a build that a test starts has the fast React, as every other one", async 
 
 test("no letter of a built script doubles the memory that the script takes", async () => {
   await buildApp();
-  const dist = path.join(import.meta.dirname, "../dist");
-  const scripts = readdirSync(dist, { recursive: true, encoding: "utf8" }).filter((name) =>
-    name.endsWith(".js"),
+  // Other builds in `dist` may be old.
+  const scripts = appFolders.flatMap((folder) =>
+    readdirSync(folder, { recursive: true, encoding: "utf8" })
+      .filter((name) => name.endsWith(".js"))
+      .map((name) => path.join(folder, name)),
   );
-  const isWide = (name: string) =>
-    /[\u0100-\uffff]/.test(readFileSync(path.join(dist, name), "utf8"));
+  const isWide = (file: string) => /[\u0100-\uffff]/.test(readFileSync(file, "utf8"));
   expect(scripts.length).toBeGreaterThan(100);
   expect(scripts.filter(isWide)).toEqual([]);
 });

@@ -44,6 +44,16 @@ export async function startTestBrowser(env: NodeJS.ProcessEnv) {
   return {
     openPage: (html: string, prepare: (page: PageSession) => void) =>
       openPage(browser, targets, html, prepare),
+    /** The browser goes on drawing each page that stays open. */
+    async closePages() {
+      const { targetInfos } = await browser.devtools.browser.send("Target.getTargets");
+      const pages = targetInfos.filter(({ type }) => type === "page");
+      await Promise.all(
+        pages.map(({ targetId }) =>
+          browser.devtools.browser.send("Target.closeTarget", { targetId }),
+        ),
+      );
+    },
     async stop() {
       await browser.devtools.browser.send("Browser.close").catch(() => {});
       await browser.ended;

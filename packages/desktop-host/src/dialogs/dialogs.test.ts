@@ -1,6 +1,6 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import path from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { FakeWindows } from "../fake-windows.ts";
 import type { Dialogs } from "../host.ts";
 import { startTestBrowser, type TestPage } from "../test-page.ts";
@@ -15,6 +15,7 @@ beforeAll(async () => {
   folder = await mkdtemp("/tmp/qm-dialogs-");
   browser = await startTestBrowser(process.env);
 });
+afterEach(() => browser.closePages());
 afterAll(async () => {
   await browser?.stop();
   await rm(folder, { recursive: true, maxRetries: 10 });

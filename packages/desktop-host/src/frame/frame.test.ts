@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { ScriptedDialogs } from "../dialogs/scripted-dialogs.ts";
 import { FakeWindows } from "../fake-windows.ts";
 import type { MenuItem, RightClick } from "../host.ts";
@@ -14,6 +14,7 @@ let browser: Awaited<ReturnType<typeof startTestBrowser>>;
 beforeAll(async () => {
   browser = await startTestBrowser(process.env);
 });
+afterEach(() => browser.closePages());
 afterAll(() => browser?.stop());
 
 const TITLE_ROW = { height: 40, background: "#f5f6f7", symbols: "#4a4c52" };
