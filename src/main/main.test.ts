@@ -49,14 +49,16 @@ async function open(env?: Record<string, string>): Promise<TestApp> {
 }
 
 /** What runs for this person: "watch" and other verbs of our tool, or another program. */
-function programs(): string[] {
+const programs = () => processes().map(({ name }) => name);
+
+function processes(): { pid: string; name: string }[] {
   return readdirSync("/proc").flatMap((pid) => {
     const environment = readProcess(pid, "environ");
     if (!environment.includes(`HOME=${home.path}`)) return [];
     const [program = "", ...args] = readProcess(pid, "cmdline");
     // Node's own flags may stand before the script.
     const [script, verb] = args.slice(args.findIndex((arg) => !arg.startsWith("--")));
-    return [script === home.tool.args[0] && verb ? verb : program];
+    return [{ pid, name: script === home.tool.args[0] && verb ? verb : program }];
   });
 }
 
@@ -68,7 +70,18 @@ function readProcess(pid: string, file: "environ" | "cmdline"): string[] {
   }
 }
 
-const daemonPid = () => Number(/pid (\d+)/.exec(home.run(["local", "status"]))?.[1]);
+/** Waits until another daemon than this one answers. The tool takes long to start, so it is asked last. */
+async function nextDaemon(last: number): Promise<number> {
+  const isNext = ({ pid, name }: { pid: string; name: string }) =>
+    name === DAEMON && Number(pid) !== last;
+  await eventually(() => expect(processes().some(isNext)).toBe(true));
+  return eventually(() => {
+    const pid = Number(/pid (\d+)/.exec(home.run(["local", "status"]))?.[1]);
+    expect(pid).toBeGreaterThan(0);
+    expect(pid).not.toBe(last);
+    return pid;
+  });
+}
 
 test("a smoke run tells how the app stands, and ends", async () => {
   const app = launch({ args: ["--smoke"] });
@@ -123,14 +136,11 @@ test("a new person's computer saves two repositories, and goes on through crashe
     for (const { sessionId } of saved) expect(answer).toContain(sessionId);
   });
 
-  const killed = daemonPid();
-  process.kill(killed, "SIGKILL");
-  await eventually(() => {
-    expect(daemonPid()).toBeGreaterThan(0);
-    expect(daemonPid()).not.toBe(killed);
-  });
+  const first = await nextDaemon(0);
+  process.kill(first, "SIGKILL");
+  const second = await nextDaemon(first);
   home.run(["local", "stop"]);
-  await eventually(() => expect(daemonPid()).toBeGreaterThan(0));
+  await nextDaemon(second);
   await eventually(async () => {
     const state = await app.inPage("() => quillmere.shell.getState()");
     expect(state).toMatchObject({ backend: "local", localDaemon: "up" });
