@@ -39,6 +39,8 @@ export default defineConfig({
     env: { LC_ALL: "C.UTF-8" },
     // Most files take less time than a process and all modules anew for each.
     isolate: false,
+    // Tests leave much garbage: Node would begin with so little room that it collects all the time.
+    execArgv: ["--min-semi-space-size=16"],
     setupFiles: "scripts/test-leftovers.ts",
     sequence: { sequencer: LongestFirst },
     projects: [
