@@ -66,7 +66,7 @@ test("a deleted block leaves no empty paragraph, however many blank lines stood 
 test.each([
   ["the last letter of an item goes", "- one\n\n- two\n", "- on\n- two", "- on\n\n- two\n"],
   ["text comes in front of a heading", "One\n# Two", "One\n\nnew\n\n# Two", "One\n\nnew\n\n# Two"],
-  ["a heading turns into text", "One\n# Two\n", "One\n\nTwo", "One\n\nTwo"],
+  ["a heading turns into text", "One\n# Two\n", "One\n\nTwo", "One\n\nTwo\n"],
   [
     "a paragraph is cut below code that goes over a line's end",
     "# One\n`a\nb` c\nd\ne",

@@ -219,24 +219,42 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 
 test.each([
   { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low\n", behind: ["Low", "Low"] },
   { text: "# Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "> Low\n\nEnd\n", behind: ["Low", "Low"], typed: ["\nabc", "\nFGH"] },
   { text: "- Low\n- End\n", behind: ["Low", "Low"] },
   { text: "- [ ] Low\n- [ ] End\n", behind: ["Low", "Low"] },
   { text: "1. Low\n2. two\n3. three\n4. End\n", behind: ["Low", "three"] },
-])("two who add lines to $text behind $behind have each their own", async ({ text, behind }) => {
-  for (const seed of [1, 2, 3, 4]) {
-    const { server, writers, settle } = await open(text, "one");
-    for (const [index, { editor }] of writers.entries()) {
+])("two who add lines to $text behind $behind have each their own", async (row) => {
+  const { text, behind, typed = ["\nabc\ndef", "\nFGH\nIJK"] } = row;
+  const begin = async () => {
+    const { writers, ...others } = await open(text, "one");
+    const goTo = (index: 0 | 1) => {
       const words = behind[index] ?? "";
-      editor.commands.setTextSelection(writers[0].find(words) + words.length);
+      const { editor } = writers[index];
+      editor.commands.setTextSelection(writers[index].find(words) + words.length);
+    };
+    return { writers, goTo, ...others };
+  };
+  const inTurn: string[] = [];
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ] as const) {
+    const { server, writers, type, goTo } = await begin();
+    for (const index of order) {
+      goTo(index);
+      await type(writers[index], typed[index] ?? "");
     }
-    await typeAtOnce(chance(seed * 7919), writers, ["\nabc\ndef", "\nFGH\nIJK"]);
+    inTurn.push(server.text);
+  }
+  for (const seed of [1, 2, 3, 4]) {
+    const { server, writers, settle, goTo } = await begin();
+    goTo(0);
+    goTo(1);
+    await typeAtOnce(chance(seed * 7919), writers, typed);
     await settle();
-    const lines = server.text.split("\n").filter(Boolean);
-    const words = lines.map((line) => line.replace(/^\W*(\d+\. )?/, ""));
-    expect(words.join(" ")).toMatch(/^Low (abc def .*FGH IJK|FGH IJK abc def) End$/);
-    const numbers = lines.flatMap((line) => /^\d+/.exec(line)?.map(Number) ?? []);
-    expect(numbers).toEqual(numbers.map((_, index) => index + 1));
+    expect(inTurn).toContain(server.text);
   }
 });
 

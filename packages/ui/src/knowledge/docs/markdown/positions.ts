@@ -132,8 +132,9 @@ function placeIn(base: readonly Piece[], source: readonly Piece[], offset: numbe
   const [starts, startsInSource] = [startsOf(base), startsOf(source)];
   const borders = bordersOf(base, source);
   // Right behind the last words is still their place, whatever blank lines the other text has below them.
-  const inside = base.at(-1)?.gap ? borders : borders.slice(0, -1);
-  const index = inside.findLastIndex((border) => (starts[border.base] ?? offset + 1) <= offset);
+  const index = borders
+    .slice(0, -1)
+    .findLastIndex((border) => (starts[border.base] ?? offset + 1) <= offset);
   const [from, to] = borders.slice(index);
   if (!from || !to) return startsInSource.at(-1) ?? 0;
   const piece = joined(base.slice(from.base, to.base));
