@@ -144,11 +144,14 @@ test("what was erased in one go comes back at once", () => {
   expect(steps).toEqual(["e ", "one ", "one two"]);
 });
 
-test("a session goes on with what an earlier one had not got through", () => {
+test.each([
+  { by: "this version", lacks: {} },
+  { by: "an older one", lacks: { back: undefined, inHand: undefined } },
+])("a session goes on with what an earlier one had not got through, kept by $by", ({ lacks }) => {
   const { session, sent } = open();
   session.edit("The high tide");
   session.edit("The high tide comes");
-  const { unsent } = session;
+  const unsent = session.unsent && { ...session.unsent, ...lacks };
   const [first] = sent;
   const late: DocEdit[] = [];
   const next = new DocSession({

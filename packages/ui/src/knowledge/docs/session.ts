@@ -3,6 +3,7 @@ import {
   compose,
   fromDiff,
   fromWordDiff,
+  invert,
   isTextOp,
   OtClient,
   OtError,
@@ -14,7 +15,7 @@ import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures
 import type { DocEdit } from "./api.ts";
 import { clashingMarks, countOn, isRecount, withoutMine, withTheirs } from "./line-marks.ts";
 import { UndoSteps } from "./undo-steps.ts";
-import { editId, WholeWords } from "./whole-words.ts";
+import { editId, type InHand, WholeWords } from "./whole-words.ts";
 
 /** Landed edits that are remembered: a caret that was reported before them is not placed. */
 export const LANDED_MAX = 500;
@@ -49,6 +50,9 @@ export interface UnsentEdits {
   nextId: string;
   /** The server's text at `revision` with these is `text`: what is on its way, then what waits. */
   ops: readonly TextOp[];
+  /** Makes the server's text of `text` again. Older versions of the app kept neither this nor `inHand`. */
+  back?: TextOp;
+  inHand?: InHand;
 }
 
 export interface DocSessionOptions {
@@ -88,7 +92,7 @@ export class DocSession {
    * heard it: it lands once.
    */
   inflight: DocEdit | undefined;
-  /** The server's text at `revision`; not known where an earlier session's edits are on top. */
+  /** The server's text at `revision`; not known when an earlier session left no way back to it. */
   #landedText: string | undefined;
   text: string;
   selection: TextSelection = { anchor: 0, head: 0 };
@@ -96,7 +100,7 @@ export class DocSession {
   constructor({ me, send, makeId = newClientOpId, unsent, before, ...start }: DocSessionOptions) {
     const { text, revision } = unsent ?? start;
     this.text = text;
-    this.#landedText = unsent ? undefined : text;
+    this.#landedText = unsent ? unsent.back && apply(text, unsent.back) : text;
     this.#me = me;
     this.inflight = unsent?.inflight;
     this.#nextId = unsent?.nextId ?? makeId();
@@ -107,7 +111,7 @@ export class DocSession {
       send(this.inflight);
     };
     this.#client = new OtClient(revision, sendOp, unsent?.ops);
-    this.#words = new WholeWords(this.#client);
+    this.#words = new WholeWords(this.#client, unsent?.inHand);
     this.#steps = before ? before.#steps : new UndoSteps();
     if (!before) return;
     const since = fromDiff(before.text, text);
@@ -123,10 +127,19 @@ export class DocSession {
     return this.#client.pending;
   }
 
+  /** Everything has landed, and nothing that the person cut is about to come back. */
+  get isSettled(): boolean {
+    return !this.pending && this.#words.inHand.cut.length === 0;
+  }
+
   get unsent(): UnsentEdits | undefined {
     const { text, revision, inflight } = this;
+    if (!inflight) return undefined;
     const ops = this.#client.unacknowledged;
-    return inflight && { text, revision, inflight, ops, nextId: this.#nextId };
+    const landed = this.#landedText;
+    const back = landed === undefined ? undefined : invert(landed, ops.reduce(compose, []));
+    const { inHand } = this.#words;
+    return { text, revision, inflight, ops, nextId: this.#nextId, back, inHand };
   }
 
   get carets(): DocCaret[] {

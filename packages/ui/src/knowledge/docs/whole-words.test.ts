@@ -6,18 +6,33 @@ import { TestServer } from "./test-server.ts";
 
 /** Somebody who has the doc open. Their edits and the news are on their way until the test moves them. */
 class Writer {
-  readonly #sent: DocEdit[] = [];
+  #sent: DocEdit[] = [];
   readonly #server: TestServer;
   readonly #me: string;
-  readonly session: DocSession;
+  session: DocSession;
   clipboard = "";
 
   constructor(me: string, server: TestServer) {
-    const { text } = server;
     this.#me = me;
     this.#server = server;
-    this.session = new DocSession({ me, text, revision: 0, send: (edit) => this.#sent.push(edit) });
+    this.session = this.#open();
     this.session.selection = { anchor: 3, head: 3 };
+  }
+
+  #open(before?: DocSession): DocSession {
+    const { text, landed } = this.#server;
+    const unsent = before?.unsent && JSON.parse(JSON.stringify(before.unsent));
+    this.#sent = unsent ? [unsent.inflight] : [];
+    return new DocSession({
+      ...{ me: this.#me, text, revision: landed.length, before, unsent },
+      send: (edit) => this.#sent.push(edit),
+    });
+  }
+
+  /** Closes the window. The next one goes on with what it left; without that it reads the doc. */
+  reopen(): void {
+    const { pending, isSettled } = this.session;
+    if (pending || isSettled) this.session = this.#open(this.session);
   }
 
   get isDone(): boolean {
@@ -55,8 +70,14 @@ class Writer {
 const LOW = "abcdefghijklmnopqrstuvwxyz";
 const HIGH = LOW.toUpperCase();
 
+interface Harshness {
+  cutChance: number;
+  pace: number;
+  closeChance?: number;
+}
+
 /** Two type at one place while a third one cuts and pastes; answers the text that all end with. */
-function writeTogether(seed: number, { cutChance, pace }: { cutChance: number; pace: number }) {
+function writeTogether(seed: number, { cutChance, pace, closeChance = 0 }: Harshness) {
   const random = chance(seed * 7919);
   const server = new TestServer("123456");
   const [ann, ben, cat] = [
@@ -74,6 +95,7 @@ function writeTogether(seed: number, { cutChance, pace }: { cutChance: number; p
     writer.write(letters.shift() ?? "");
     if (letters.length === 0) left.delete(writer);
     if (random() < cutChance) cat.cutOrPaste(random);
+    if (random() < closeChance) pick(random, everybody).reopen();
     for (let times = 0; times < pace; times++) {
       const mover = pick(random, everybody);
       if (random() < 0.5) mover.send(random() < 0.9);
@@ -105,6 +127,8 @@ test.each([
   { cutChance: 0.1, pace: 3 },
   { cutChance: 1, pace: 3 },
   { cutChance: 1, pace: 8 },
+  { cutChance: 1, pace: 3, closeChance: 0.2 },
+  { cutChance: 1, pace: 8, closeChance: 0.5 },
 ])("what is cut out of it meanwhile and pasted again stands there once (%o)", (harshness) => {
   const wrong = seeds.flatMap((seed) => {
     const texts = new Set(writeTogether(seed, harshness));

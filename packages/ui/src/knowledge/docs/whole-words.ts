@@ -26,6 +26,14 @@ interface Taken {
   left: string;
 }
 
+/** Letters that are taken out and not back yet: a later session goes on with them. */
+export interface InHand {
+  /** What the person takes out, to put it back. */
+  out: string;
+  /** What others took out while the person was cutting it, by the id of the edit that brings it back. */
+  cut: readonly (readonly [string, Taken])[];
+}
+
 /**
  * Keeps a word whole where two people type at one place. Whoever is first there has their text first: an
  * "x" can land between my "a" and the "b" that was on its way. Then my "b" goes back to its "a". On my
@@ -37,13 +45,17 @@ export class WholeWords {
   /** What is being typed in one go, in the text on screen. */
   #start = 0;
   #end = 0;
-  /** What the person takes out, to put it back. */
-  #out = "";
-  /** What others took out while the person was cutting it, by the id of the edit that brings it back. */
-  readonly #cut = new Map<string, Taken>();
+  #out: string;
+  readonly #cut: Map<string, Taken>;
 
-  constructor(client: OtClient) {
+  constructor(client: OtClient, { out, cut }: InHand = { out: "", cut: [] }) {
     this.#client = client;
+    this.#out = out;
+    this.#cut = new Map(cut);
+  }
+
+  get inHand(): InHand {
+    return { out: this.#out, cut: [...this.#cut] };
   }
 
   /** Notes an edit of the person. */

@@ -53,14 +53,14 @@ export function deliverEdits(options: DeliveryOptions): Promise<Delivery> {
           } catch {
             return finish("refused");
           }
-          if (!session.pending) finish("delivered");
+          if (session.isSettled) finish("delivered");
         },
         onSaved: () => undefined,
         onReload: () => finish("refused"),
       },
       onView: () => undefined,
     });
-    const limit = setTimeout(() => finish("unreachable"), withinMs);
+    const limit = setTimeout(() => finish(session.pending ? "unreachable" : "delivered"), withinMs);
     void send(unsent.inflight);
   });
 }
