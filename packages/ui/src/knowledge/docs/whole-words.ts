@@ -120,17 +120,20 @@ export class WholeWords {
     const end = screen.slice(from, this.#end);
     const [sent = [], ...waiting] = mine;
     const places = insertsIn(op).map((theirs) => theirs.from);
+    // The end begins with letters that are on their way: they will land behind what came in.
     const late =
       waiting.length < 2 &&
       insertsIn(sent).find(
         (own) => places.includes(own.from) && end.startsWith(own.text) && !NEW_ITEM.test(own.text),
       );
+    // None of the end has gone out yet: it can still go out at its place.
     const isWaiting = insertsIn(waiting.at(-1) ?? []).some(
       (own) => own.at === from && own.text.startsWith(end),
     );
     const after = apply(screen, drawn);
     if ((!late && !isWaiting) || !after.startsWith(end, at + text.length)) return drawn;
     const move = [at, end, text.length, { d: end.length }];
+    // The word is whole when all looks as if the person had been there first.
     const [, mineFirst] = transform(mine.reduce(compose, []), op);
     if (apply(after, move) !== apply(screen, mineFirst)) return drawn;
     this.#client.applyLocal(move);
