@@ -109,6 +109,11 @@ test("a new item of a numbered list is one line that comes in, and the others co
   expect(fromWordDiff("1. \n2. c", "1. \n2. \n3. c", 6)).toEqual([3, "\n2. ", 1, "3", { d: 1 }]);
 });
 
+test("an item of a numbered list that becomes text keeps its words", () => {
+  const op = [5, "\n", { d: 3 }, 1, "\n", 1, "1", { d: 1 }];
+  expect(fromWordDiff("1. a\n2. b\n3. c", "1. a\n\nb\n\n1. c")).toEqual(op);
+});
+
 test("a new row of a table comes in behind the last one, not inside its last cell", () => {
   const table = "| a | b |\n| - | - |\n| c | d |\n";
   const caret = table.length + 2;

@@ -168,13 +168,19 @@ export function fromWordDiff(before: string, after: string, caret?: number): Tex
   const list = listDiff(
     before.slice(lineStart, before.length - tail),
     after.slice(lineStart, after.length - tail),
-    (old, fresh) =>
-      fromDiff(old, fresh, caret && numberedIn(after.slice(lineStart, caret)).text.length),
+    (old, fresh) => {
+      const at = caret && numberedIn(after.slice(lineStart, caret)).text.length;
+      return keepWords(fromDiff(old, fresh, at), old);
+    },
   );
-  if (list) return compose([], [lineStart, ...list]);
-  if (!come || !gone) return whole;
-  const words = wordDiff(before.slice(start, start + gone), come);
-  return compose([], [start, ...words]);
+  return list ? compose([], [lineStart, ...list]) : keepWords(whole, before);
+}
+
+/** The same operation, but words stay that are in the stretch before and after it. */
+function keepWords(op: TextOp, text: string): TextOp {
+  const { start, come, gone } = stretchOf(op);
+  if (!come || !gone) return op;
+  return compose([], [start, ...wordDiff(text.slice(start, start + gone), come)]);
 }
 
 /** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */

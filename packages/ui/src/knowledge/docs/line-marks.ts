@@ -66,17 +66,23 @@ export function isRecount({ mine, theirs }: MarkClash): boolean {
 /** Numbers the lists in `text` that two people have numbered anew at once, down to the last such item. */
 export function countOn(recounts: readonly MarkClash[], { op: own, text }: Edited): TextOp {
   const counted = new Map<number, { from: number; to: number; op: TextOp }>();
-  for (const { theirs } of recounts.toReversed()) {
-    const line = lineStart(text, transformPosition(theirs.to, own));
+  const lines = recounts.map(({ theirs }) => lineStart(text, transformPosition(theirs.to, own)));
+  for (const line of lines.toReversed()) {
     const items = counted.has(line) ? [] : itemsUpTo(text, line);
+    const [top] = items;
+    const clash = recounts[lines.indexOf(top?.start ?? -1)];
+    // Of two numbers for the first item, the lower one knows of more items that are gone.
+    const first = clash ? Math.min(numberOf(clash.mine), numberOf(clash.theirs)) : top?.number;
     for (const [index, { start, from, number }] of items.entries()) {
-      const right = String(Number(items[0]?.number) + index);
+      const right = String(Number(first) + index);
       const op = number === right ? [] : [right, { d: number.length }];
       counted.set(start, { from, to: from + number.length, op });
     }
   }
   return inPlaces([...counted.values()].sort((one, other) => one.from - other.from));
 }
+
+const numberOf = ({ mark }: LineMark) => Number(NUMBER.exec(mark)?.[2]);
 
 /** The items of a numbered list, from its first one to that in this line. */
 function itemsUpTo(text: string, line: number) {
@@ -111,9 +117,12 @@ export function withTheirs(clashes: readonly MarkClash[], { op: own, text }: Edi
     clashes.flatMap(({ theirs }) => {
       const to = transformPosition(theirs.to, own);
       const from = Math.min(transformPosition(theirs.from, own, true), to);
-      const op = fromLetterDiff(text.slice(from, to), theirs.mark);
-      // What the person has typed in there stays.
-      return op.some((part) => typeof part === "object") ? [] : { from, to, op };
+      const left = text.slice(from, to);
+      const breaks = left.replaceAll(/[^\n]/g, "");
+      const missing = fromLetterDiff(left.replaceAll("\n", ""), theirs.mark);
+      // What the person has typed in there stays, and line breaks come before the mark.
+      const isTyped = missing.some((part) => typeof part === "object");
+      return isTyped ? [] : { from, to, op: fromLetterDiff(left, breaks + theirs.mark) };
     }),
   );
 }

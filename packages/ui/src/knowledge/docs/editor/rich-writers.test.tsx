@@ -259,6 +259,22 @@ test.each([
 });
 
 test.each([
+  { at: ["two", "two"], is: "1. one\n\n\ntwo\n\n\n1. three\n2. four" },
+  { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n1. four" },
+  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\n1. three\n\n2. four" },
+  { at: ["four", "two"], is: "1. one\n\ntwo\n\n1. three\n\nfour" },
+])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
+  const { server, writers, settle } = await open("1. one\n2. two\n3. three\n4. four", "one");
+  for (const [index, writer] of writers.entries()) {
+    writer.editor.commands.setTextSelection(writer.find(row.at[index] ?? ""));
+    writer.press("<Backspace>");
+  }
+  await settle();
+  expect(server.text).toBe(row.is);
+  for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
+});
+
+test.each([
   { what: "the same letter", first: ["L", "L"], next: ["ast", "ow"], is: "## Last Low" },
   { what: "a blank alone", first: [" ", "L"], next: ["A", "ow"], is: "## ALow" },
   { what: "a letter and a blank", first: ["A ", "L"], next: ["line", "ow"], is: "## A line Low" },
