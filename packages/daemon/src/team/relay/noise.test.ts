@@ -15,7 +15,9 @@ test("two devices agree on a key that nobody else has, and each knows whom it ta
   const sealed = seal(key, 7, Buffer.from("words"));
   expect(unseal(key, 7, sealed).toString()).toBe("words");
   expect(() => unseal(key, 8, sealed)).toThrow();
-  expect(() => unseal(key, 7, Buffer.from(sealed).fill(0, 2, 3))).toThrow();
+  const changed = Buffer.from(sealed);
+  changed[2] = (changed[2] ?? 0) ^ 1;
+  expect(() => unseal(key, 7, changed)).toThrow();
   expect(() => unseal(key, 7, sealed.subarray(0, 5))).toThrow();
 });
 
