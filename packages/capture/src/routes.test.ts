@@ -11,11 +11,13 @@ import {
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
+import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { MadeComputer } from "./made-computer.ts";
 import { CaptureRoutes } from "./routes.ts";
 import type { LaunchedSession } from "./run-place.ts";
 
+const since = "2026-11-04T09:00:00.000Z";
 const PERSON = {
   tenantId: "0b1f9c1e-3a52-4c8e-9d6f-000000000001",
   workspaceId: "0b1f9c1e-3a52-4c8e-9d6f-000000000002",
@@ -38,7 +40,6 @@ test("work goes to Personal, and to each team that the repository joined", async
     { orgId: "org_1", name: "Harbor", userId: "user_1" },
     computer.env,
   );
-  const since = "2026-11-04T09:00:00.000Z";
   mutateLocalWorkspaces(computer.env, (file) => {
     const added = { org_1: since };
     file.repositories[computer.repository] = {
@@ -56,7 +57,6 @@ test("work goes to Personal, and to each team that the repository joined", async
 });
 
 test("a run goes to the workspace that sent it, its copy only where the repository saved then", async () => {
-  const since = "2026-11-04T09:00:00.000Z";
   for (const orgId of ["org_1", "org_2", "org_3"]) {
     ensureLocalTeamWorkspace({ orgId, name: orgId, userId: "user_1" }, computer.env);
   }
@@ -84,7 +84,6 @@ test("a run goes to the workspace that sent it, its copy only where the reposito
 });
 
 test("what a run says always reaches its sender, a copy only while everybody may read it", async () => {
-  const since = "2026-11-04T09:00:00.000Z";
   const { workspaceId } = ensureLocalTeamWorkspace(
     { orgId: "org_1", name: "Harbor" },
     computer.env,
@@ -139,6 +138,34 @@ test("what a run says always reaches its sender, a copy only while everybody may
   isOpen = true;
   writeFileSync(localWorkspacesPath(computer.env), "no list");
   expect(await hear("Three")).toEqual(["Personal: Three"]);
+});
+
+test("a copy gets everything in its order, however long the look at who may read it takes", async () => {
+  ensureLocalTeamWorkspace({ orgId: "org_1", name: "Harbor" }, computer.env);
+  mutateLocalWorkspaces(computer.env, (file) => {
+    const joined = { orgId: "org_1", workspaces: [null, "org_1"], since };
+    file.repositories[computer.repository] = joined;
+    return { write: true, result: undefined };
+  });
+  const heard: string[] = [];
+  const waits = [40, 0, 0];
+  const take = async (path: string, input: unknown) => {
+    if (path === "capture.isOpenToAll") {
+      await sleep(waits.shift());
+      return true;
+    }
+    heard.push(...Object(input).events.map((event: { id: string }) => event.id));
+    return { inserted: 1, duplicate: 0, refused: [] };
+  };
+  const local = () => ({ query: take, mutate: take });
+  const routes = new CaptureRoutes({ env: computer.env, local });
+  const launched: LaunchedSession = { backend: "local", workspace: null, ...PERSON, since };
+  const copies = async (id: string) => {
+    const [, copy] = await routes.logsOf(computer.repository, launched);
+    return copy?.append([{ id, securable: { id: "run" } } as NewEvent]);
+  };
+  await Promise.all(["one", "two", "three"].map(copies));
+  expect(heard).toEqual(["one", "two", "three"]);
 });
 
 /** The person saves this repository to the hosted service. */

@@ -41,6 +41,8 @@ export class CaptureRoutes {
   readonly #principals = new Map<string, string>();
   /** Workspaces that the person is no member of any more. */
   readonly #lost = new Set<string>();
+  /** The last question before a copy. An answer that came early would bring an answer before its words. */
+  #asked: Promise<unknown> = Promise.resolve();
 
   constructor({ env, local }: RoutesOptions) {
     this.#env = env;
@@ -87,8 +89,10 @@ export class CaptureRoutes {
       firstWords,
       append: async (events) => {
         const sessionId = events[0]?.securable.id ?? "";
-        const isOpen = await this.#local(workspace).query("capture.isOpenToAll", { sessionId });
-        return isOpen ? log.append(events) : { inserted: 0, duplicate: 0, refused: [] };
+        const ask = () => this.#local(workspace).query("capture.isOpenToAll", { sessionId });
+        const isOpen = this.#asked.then(ask, ask);
+        this.#asked = isOpen;
+        return (await isOpen) ? log.append(events) : { inserted: 0, duplicate: 0, refused: [] };
       },
     };
   }
