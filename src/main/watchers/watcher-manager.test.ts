@@ -3,6 +3,8 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { childOf } from "./child.ts";
 import { WatcherManager, type WatcherManagerOptions } from "./watcher-manager.ts";
 
+const HOUR_MS = 3_600_000;
+
 /** A child that ends when the test says so, and not at a signal. */
 class FakeChild {
   readonly signals: string[] = [];
@@ -73,7 +75,9 @@ describe("with a clock of its own", () => {
     }
     await last().end();
     expect(stateOf("a")).toBe("failed");
-    expect(vi.getTimerCount()).toBe(0);
+    const started = children.length;
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(children).toHaveLength(started);
 
     manager.setRepos(["a"]);
     expect(stateOf("a")).toBe("running");
@@ -122,7 +126,8 @@ describe("with a clock of its own", () => {
 
     manager.setRepos([]);
     expect(children[0]?.signals).toEqual(["SIGTERM"]);
-    expect(vi.getTimerCount()).toBe(0);
+    await vi.advanceTimersByTimeAsync(HOUR_MS);
+    expect(children).toHaveLength(2);
   });
 
   test("the late end of a removed child does not touch the one that took its place", async () => {
