@@ -19,15 +19,17 @@ export interface ReleaseLock {
 
 /**
  * Takes a lock for work that may last: a folder that names its holder. When the holder dies, the
- * next one takes over at once. Answers nothing while somebody else holds it.
+ * next one takes over at once, or after `unnamedMs` where it was killed while it made or removed the
+ * folder, which then names nobody. Answers nothing while somebody else holds it.
  */
 export function takeLockFolder(
   lock: string,
   now: () => number = Date.now,
+  unnamedMs = STALE_LOCK_MS,
 ): ReleaseLock | undefined {
   mkdirSync(dirname(lock), { recursive: true, mode: 0o700 });
   if (makeLock(lock)) return hold(lock, now);
-  const isStale = () => isAbandoned(lock, now());
+  const isStale = () => isAbandoned(lock, now(), unnamedMs);
   if (!isStale()) return undefined;
   removeStaleLock(lock, isStale, now());
   return makeLock(lock) ? hold(lock, now) : undefined;
@@ -86,11 +88,12 @@ function markOf(lock: string): string | undefined {
   return pid && `${pid.ino}-${pid.mtimeNs}`;
 }
 
-function isAbandoned(lock: string, now: number): boolean {
+function isAbandoned(lock: string, now: number, unnamedMs: number): boolean {
   const touchedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
   if (touchedAt === undefined) return false;
   const holder = holderOf(lock);
-  return (holder !== undefined && !isRunning(holder)) || now - touchedAt > STALE_LOCK_MS;
+  if (holder !== undefined && !isRunning(holder)) return true;
+  return now - touchedAt > (holder === undefined ? unnamedMs : STALE_LOCK_MS);
 }
 
 function holderOf(lock: string): number | undefined {

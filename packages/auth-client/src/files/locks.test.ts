@@ -85,7 +85,7 @@ test("work that lasts longer than a lock may stay untouched keeps its lock", () 
   }
 });
 
-test("a lock whose holder was killed is free at once; one of unknown holder after two minutes", async () => {
+test("a lock whose holder was killed is free at once; one of unknown holder after two minutes, or sooner", async () => {
   const lock = join(scratch(), ".flush.lock");
   const killed = startScript(
     `import { takeLockFolder } from "@quillmere/auth-client/files/lock-folder.ts";
@@ -99,6 +99,11 @@ test("a lock whose holder was killed is free at once; one of unknown holder afte
   expect(existsSync(lock)).toBe(false);
   mkdirSync(lock);
   expect(takeLockFolder(lock)).toBeUndefined();
+  age(lock, 11);
+  expect(takeLockFolder(lock)).toBeUndefined();
+  takeLockFolder(lock, Date.now, 10_000)?.();
+  expect(existsSync(lock)).toBe(false);
+  mkdirSync(lock);
   age(lock, 121);
   expect(takeLockFolder(lock)).toBeDefined();
 });
