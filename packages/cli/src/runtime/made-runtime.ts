@@ -56,15 +56,16 @@ export class MadeRuntime extends MadePerson {
     return super.leave();
   }
 
-  async send(prompt: string): Promise<SentSession> {
-    const { sessionId } = await this.client.mutate("sessions.dispatch", {
+  /** Sends a run from Personal, or from the workspace that the client names. */
+  async send(prompt: string, client = this.client): Promise<SentSession> {
+    const { sessionId } = await client.mutate("sessions.dispatch", {
       prompt,
       harness: "claude-code",
       target: { kind: "runtime", runtimeId: this.runtimeId },
       permissionMode: "default",
       idempotencyKey: prompt,
     });
-    return new SentSession(sessionId, this.client);
+    return new SentSession(sessionId, client);
   }
 }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import {
   ensureLocalTeamWorkspace,
@@ -68,18 +67,9 @@ test("what a run says goes to the workspace that sent it, wherever its repositor
   await vi.waitFor(async () => {
     expect(await team.query("runtimes.mine")).toHaveLength(1);
   }, PATIENCE);
-  const { sessionId } = await team.mutate("sessions.dispatch", {
-    prompt: "Good evening",
-    harness: "claude-code",
-    target: { kind: "runtime", runtimeId: ana.runtimeId },
-    permissionMode: "default",
-    idempotencyKey: "from a team",
-  });
-  await vi.waitFor(async () => {
-    const { messages } = await team.query("terminal.tail", { sessionId });
-    expect(messages.map(({ text }) => text)).toContain("You said: Good evening");
-  }, PATIENCE);
-  await team.mutate("sessions.stop", { sessionId, idempotencyKey: randomUUID() });
+  const session = await ana.send("Good evening", team);
+  await session.hears("You said: Good evening");
+  await session.stop();
 });
 
 test("a run of Personal starts, though nobody can read which teams have a workspace here", async () => {

@@ -129,13 +129,7 @@ test("while a run stops, nobody who may steer it is told otherwise", async () =>
   await ana.beginWithAgent();
   await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
   const client = localCalls(ana.env).client(orgId);
-  const { sessionId } = await client.mutate("sessions.dispatch", {
-    prompt: "watch the tides",
-    harness: "claude-code",
-    target: { kind: "runtime", runtimeId: ana.runtimeId },
-    permissionMode: "default",
-    idempotencyKey: "watch",
-  });
+  const { sessionId } = await ana.send("watch the tides", client);
   await vi.waitFor(async () => {
     const [row] = (await ben.team("live", {})).sessions;
     const joined = await ben.team("join", { to: row?.person.id ?? "", sessionId });
