@@ -1,6 +1,7 @@
 import { type AuthState, resolveAuthState } from "./auth-state.ts";
 import { readClientConfig, withoutTrailing } from "./client-config.ts";
 import { type Credential, credentialsPath, readCredentials } from "./credential.ts";
+import { earlyRefreshMs } from "./early-refresh.ts";
 import type { Environment } from "./environment.ts";
 import type { Fetch } from "./oauth.ts";
 
@@ -25,11 +26,6 @@ export interface CredentialTokenOptions {
   /** Refuses a sign-in that was made for another API. */
   apiUrl?: string;
   fetchImpl?: Fetch;
-  /**
-   * 0 for a program that ends soon: nobody waits long for a refresh that comes early, and the new
-   * tokens would be lost with a program that ended before their answer.
-   */
-  refreshWithinMs?: number;
 }
 
 /** The bearer of the cached sign-in, refreshed in time. Requests of one moment share one refresh. */
@@ -48,17 +44,12 @@ export function createCredentialTokenSource(options: CredentialTokenOptions): To
 }
 
 async function resolveToken(
-  {
-    env,
-    path = credentialsPath(env),
-    apiUrl,
-    fetchImpl,
-    refreshWithinMs = 120_000,
-  }: CredentialTokenOptions,
+  { env, path = credentialsPath(env), apiUrl, fetchImpl }: CredentialTokenOptions,
   forceRefresh: boolean,
 ): Promise<TokenAnswer> {
   const held = bearerFor(apiUrl, readCredentials(path), env);
   if (held.status !== "ok") return held;
+  const refreshWithinMs = earlyRefreshMs();
   const state = await resolveAuthState({ env, path, fetchImpl, refreshWithinMs, forceRefresh });
   if (state.status !== "verified") return withoutToken(state);
   // Read anew: a refresh replaced the token, or the person signed in elsewhere meanwhile.

@@ -1,5 +1,6 @@
 import { text } from "node:stream/consumers";
 import { printable, printableJson } from "@quillmere/api-client/printable.ts";
+import { refreshOnlyExpired } from "@quillmere/auth-client/early-refresh.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
@@ -66,6 +67,8 @@ export async function runVerb(
   // Whoever reads may leave early, as "head" does: the work is finished all the same.
   for (const stream of [stdout, stderr]) stream.on("error", () => undefined);
   let unwritten: Error | null | undefined;
+  // The daemon's threads, which ask the service by themselves, still refresh early.
+  refreshOnlyExpired();
   try {
     const command = Object.hasOwn(VERBS, verb) ? await VERBS[verb]?.() : undefined;
     if (!command) throw new Error(`Unknown command ${verb}. Run quillmere help.`);

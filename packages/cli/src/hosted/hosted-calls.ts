@@ -31,7 +31,7 @@ export function openHosted(env: Environment): Hosted {
   if (!url) throw new Error(NO_SERVICE);
   const deadline = AbortSignal.timeout(ALL_CALLS_MS);
   const options = {
-    tokens: createCredentialTokenSource({ env, apiUrl: url, refreshWithinMs: 0 }),
+    tokens: createCredentialTokenSource({ env, apiUrl: url }),
     timeoutMs: CALL_MS,
     fetch: (input: string | URL | Request, init?: RequestInit) =>
       fetch(input, {

@@ -54,16 +54,21 @@ test.concurrent("a command spends no refresh token while its sign-in still serve
   context.onTestFinished(() => ending.stop());
   const ana = ending.directory.addPerson("Ana");
   const harbor = ending.directory.addWorkspace("Harbor", [ana]);
-  const refreshesWith = async (tokenSeconds: number) => {
+  const refreshesWith = async (tokenSeconds: number, ...command: string[]) => {
     ending.issuer.tokenSeconds = tokenSeconds;
     signIn(ending, person.env, ana, harbor);
     ending.issuer.tokenSeconds = 3_600;
-    expect(await person.run(["team", "teams"])).toMatchObject({ status: 0 });
+    expect(await person.run(command)).toMatchObject({ status: 0 });
     return ending.issuer.refreshCount;
   };
+  signIn(ending, person.env, ana, harbor);
+  await person.run(["enable", "--hosted"]);
+  // The daemon refreshes in time.
+  await person.run(["local", "stop"]);
   // Its answer may come after the command's end, and the old refresh token is good for nothing then.
-  expect(await refreshesWith(100)).toBe(0);
-  expect(await refreshesWith(-1)).toBe(1);
+  expect(await refreshesWith(100, "team", "teams")).toBe(0);
+  expect(await refreshesWith(100, "import", "--here")).toBe(0);
+  expect(await refreshesWith(-1, "team", "teams")).toBe(1);
 });
 
 test.concurrent("a Local computer sends new work of one repository, and the earlier only when told to", async (context) => {
