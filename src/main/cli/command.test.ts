@@ -1,9 +1,10 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterEach, expect, test } from "vitest";
 import { type AppFacts, bundledCliPath, cliCommand, localCli } from "./command.ts";
 
-const folder = mkdtempSync("/tmp/qm-cli-");
+const folder = mkdtempSync(path.join(tmpdir(), "qm-cli-"));
 const at = (name: string) => path.join(folder, name);
 const facts: AppFacts = {
   platform: "linux",

@@ -1,4 +1,5 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CliCommand } from "./command.ts";
 
@@ -7,7 +8,7 @@ const UNIT = "\u001f";
 
 /** For tests: a program in place of the command-line tool, whose answers are made up. */
 export class MadeTool {
-  readonly #folder = mkdtempSync("/tmp/qm-tool-");
+  readonly #folder = mkdtempSync(join(tmpdir(), "qm-tool-"));
   readonly command: CliCommand;
 
   constructor(env: CliCommand["env"]) {

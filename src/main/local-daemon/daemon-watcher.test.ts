@@ -1,6 +1,8 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import { createServer as createSocketServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { LocalDaemonWatcher } from "./daemon-watcher.ts";
 import { daemonHealthy, socketAnswers } from "./probes.ts";
@@ -76,7 +78,7 @@ test("nothing is started while nobody watches, and watching again starts afresh"
   expect(statuses()).toEqual(["is down", "is null", "is down"]);
 });
 
-const folder = mkdtempSync("/tmp/qm-daemon-");
+const folder = mkdtempSync(join(tmpdir(), "qm-daemon-"));
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 10 }));
 
 test.each([

@@ -1,4 +1,6 @@
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import {
   clearCredentials,
@@ -8,7 +10,7 @@ import {
 import { expect, test } from "vitest";
 import { parkedWrites } from "./parked-writes.ts";
 
-const env = { HOME: mkdtempSync("/tmp/qm-parked-") };
+const env = { HOME: mkdtempSync(join(tmpdir(), "qm-parked-")) };
 
 test("another account's writes can be sent as one's own or discarded", async () => {
   const credential = { v: 1, issuer: "i", clientId: "c", accessToken: "t", jwks: {} } as const;
@@ -43,7 +45,7 @@ test("another account's writes can be sent as one's own or discarded", async () 
 });
 
 test("what the service refused is sent again or dropped, with its reason told", async () => {
-  const home = { HOME: mkdtempSync("/tmp/qm-refused-") };
+  const home = { HOME: mkdtempSync(join(tmpdir(), "qm-refused-")) };
   const outbox = createOutbox({ dir: defaultOutboxDir(home) });
   const writes = parkedWrites(home);
   const refuse = () => outbox.flush(async () => ({ status: "reject", reason: "no such doc" }));

@@ -1,10 +1,12 @@
 import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import { expect, test } from "vitest";
 import { ConfigFile } from "../shell/config-file.ts";
 import { PreferencesWindow } from "./preferences-window.ts";
 
-const folder = mkdtempSync("/tmp/qm-prefs-");
+const folder = mkdtempSync(join(tmpdir(), "qm-prefs-"));
 
 function openPreferences() {
   const host = new FakeDesktopHost();

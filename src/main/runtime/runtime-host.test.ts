@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
@@ -7,7 +8,7 @@ import { RuntimeHost } from "./runtime-host.ts";
 
 const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 100_000, interval: 5 });
 
-const home = mkdtempSync("/tmp/qm-runtime-");
+const home = mkdtempSync(path.join(tmpdir(), "qm-runtime-"));
 const at = (file: string) => path.join(home, file);
 const env = { HOME: home, PATH: "/usr/bin:/bin" };
 let runtime: RuntimeHost | undefined;

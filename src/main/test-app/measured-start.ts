@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
@@ -85,7 +86,7 @@ async function firstWords({ stdout }: ChildProcess): Promise<void> {
 }
 
 function newFolder(): string {
-  const folder = mkdtempSync("/tmp/qm-bench-");
+  const folder = mkdtempSync(path.join(tmpdir(), "qm-bench-"));
   folders.push(folder);
   return folder;
 }

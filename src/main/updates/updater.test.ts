@@ -1,5 +1,7 @@
 import { EventEmitter } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { UpdateClient, UpdateEvents } from "./update-client.ts";
@@ -151,7 +153,7 @@ const POLICIES: Policy[] = [
 test.each(POLICIES)(
   "updates with $what: $reason",
   ({ canUpdate = true, env = {}, packageType, platform = "linux", reason }) => {
-    const resourcesFolder = mkdtempSync("/tmp/qm-policy-");
+    const resourcesFolder = mkdtempSync(join(tmpdir(), "qm-policy-"));
     if (packageType) writeFileSync(`${resourcesFolder}/package-type`, packageType);
     const policy = updatePolicy(canUpdate, { platform, resourcesFolder }, env);
     const expected = typeof reason === "object" ? expect.stringMatching(reason) : reason;

@@ -1,4 +1,6 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SavedBounds } from "../../shared/app-config.ts";
@@ -12,7 +14,7 @@ import { Navigation } from "./navigation.ts";
 let folder: string;
 beforeEach(() => {
   vi.useFakeTimers();
-  folder = mkdtempSync("/tmp/qm-windows-");
+  folder = mkdtempSync(join(tmpdir(), "qm-windows-"));
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -62,7 +64,9 @@ test("the main window opens where it was, and says where it stands once it has s
   main.place({ x: 130 });
   main.close();
   expect(readConfig().current.window).toEqual({ ...PLACE, x: 130 });
-  expect(vi.getTimerCount()).toBe(0);
+  rmSync(`${folder}/config.json`);
+  vi.advanceTimersByTime(60_000);
+  expect(existsSync(`${folder}/config.json`)).toBe(false);
 });
 
 test("a maximized window comes back maximized, over the place that it goes back to", () => {
