@@ -55,7 +55,6 @@ export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
   };
   return (
     <parts.Content
-      ref={panel}
       className={`${styles.popup} ${styles.list}`}
       collisionPadding={8}
       onCloseAutoFocus={(event) => {
@@ -64,6 +63,7 @@ export function MenuPanel({ parts, entries, ...rest }: MenuPanelProps) {
         chosen.current?.();
       }}
       {...rest}
+      ref={panel} // last, for the portal hands one down too
     >
       <OpenMenuContext value={{ parts, choose }}>
         <Entries entries={entries} />

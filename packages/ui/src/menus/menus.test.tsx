@@ -60,6 +60,7 @@ test("what is chosen may take the focus, for a name to edit", async () => {
   fireEvent.keyDown(more, { key: "Enter" });
   const rename = await screen.findByRole("menuitem", { name: "Rename..." });
   expect(more.closest("[inert]")).toBeTruthy();
+  expect(rename.closest("[inert]")).toBeNull();
   fireEvent.click(rename);
   await expect.poll(() => document.activeElement?.tagName).toBe("INPUT");
   expect(screen.queryByRole("menu")).toBeNull();
