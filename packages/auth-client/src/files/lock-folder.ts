@@ -1,9 +1,9 @@
-import { mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRunning } from "../is-running.ts";
 import { errorCode } from "./error-code.ts";
-import { removeStaleLock } from "./takeover.ts";
+import { holderIn, removeStaleLock } from "./takeover.ts";
 
 /** A lock older than this is taken over, whatever its holder does. A live holder keeps it young. */
 const STALE_LOCK_MS = 120_000;
@@ -91,16 +91,7 @@ function markOf(lock: string): string | undefined {
 function isAbandoned(lock: string, now: number, unnamedMs: number): boolean {
   const touchedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
   if (touchedAt === undefined) return false;
-  const holder = holderOf(lock);
+  const holder = holderIn(join(lock, "pid"));
   if (holder !== undefined && !isRunning(holder)) return true;
   return now - touchedAt > (holder === undefined ? unnamedMs : STALE_LOCK_MS);
-}
-
-function holderOf(lock: string): number | undefined {
-  try {
-    const pid = Number(readFileSync(join(lock, "pid"), "utf8"));
-    return Number.isInteger(pid) && pid > 0 ? pid : undefined;
-  } catch {
-    return undefined;
-  }
 }

@@ -1,7 +1,8 @@
-import { closeSync, openSync, rmSync, statSync } from "node:fs";
+import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { isRunning } from "../is-running.ts";
 import { errorCode } from "./error-code.ts";
 
-/** A guard older than this was left behind by a process that died. */
+/** A guard older than this was left behind, whoever its holder was. */
 const GUARD_STALE_MS = 15_000;
 
 /**
@@ -20,12 +21,26 @@ export function removeStaleLock(lock: string, isStale: () => boolean, now: numbe
 
 function makeGuard(guard: string, now: number): boolean {
   try {
-    closeSync(openSync(guard, "wx", 0o600));
+    writeFileSync(guard, String(process.pid), { flag: "wx", mode: 0o600 });
     return true;
   } catch (error) {
     if (errorCode(error) !== "EEXIST") throw error;
   }
   const madeAt = statSync(guard, { throwIfNoEntry: false })?.mtimeMs;
-  if (madeAt !== undefined && now - madeAt > GUARD_STALE_MS) rmSync(guard, { force: true });
+  const holder = holderIn(guard);
+  const isLeft = holder !== undefined && !isRunning(holder);
+  if (isLeft || (madeAt !== undefined && now - madeAt > GUARD_STALE_MS)) {
+    rmSync(guard, { force: true });
+  }
   return false;
+}
+
+/** The process that a file names, if it names one. */
+export function holderIn(file: string): number | undefined {
+  try {
+    const pid = Number(readFileSync(file, "utf8"));
+    return Number.isInteger(pid) && pid > 0 ? pid : undefined;
+  } catch {
+    return undefined;
+  }
 }
