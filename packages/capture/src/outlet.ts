@@ -7,13 +7,14 @@ import type { Positions } from "./positions.ts";
 
 const MOST_EVENTS = 200;
 const MOST_CHARACTERS = 4 * 1024 * 1024;
-const LONGEST_WAIT_MS = 60_000;
+/** The store is on this computer: it costs little to ask, and is back soon. */
+const LONGEST_WAIT_MS = 5_000;
 /** For a copy, which must not hold up the log that sent the run. */
 const COPY_MS = 5_000;
 
 export interface OutletOptions {
   logsOf(repository: string, session: string): Promise<CaptureLog[]>;
-  positions: Positions;
+  positions: Pick<Positions, "notes">;
   log(line: string): void;
   signal: AbortSignal;
 }
