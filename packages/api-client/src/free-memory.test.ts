@@ -1,3 +1,4 @@
+import { performance } from "node:perf_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { freeMemoryAtRest } from "./free-memory.ts";
@@ -8,13 +9,17 @@ afterEach(() => {
 
 test("what a busy time leaves is freed at rest, though nothing more happens", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
+  const begun = performance.eventLoopUtilization();
   freeMemoryAtRest();
-  const left = new WeakRef({ words: "of an import" });
-  await sleep(0); // until then nothing that was looked at is collected
-  const workedUntil = performance.now() + 100;
-  while (performance.now() < workedUntil);
-  vi.advanceTimersByTime(30_000);
-  expect(left.deref()).toBeDefined();
+  // Node may collect it by itself in the meantime: then the next one shows it.
+  const left = await vi.waitFor(async () => {
+    const left = new WeakRef({ words: "of an import" });
+    await sleep(0); // until then nothing that was looked at is collected
+    while (performance.eventLoopUtilization(begun).utilization < 0.5);
+    vi.advanceTimersByTime(30_000);
+    expect(left.deref()).toBeDefined();
+    return left;
+  });
   const looksAgain = () => {
     vi.advanceTimersByTime(30_000);
     expect(left.deref() === undefined).toBe(true); // a failure would hold what it names
