@@ -70,6 +70,7 @@ export function TitleBar({ platform, actions }: TitleBarProps) {
         <PrimaryButton
           className={styles.new}
           testId="new-session"
+          aria-description={keys("newSession")}
           title={`New session (${keys("newSession")})`}
           disabled={!ready}
           onClick={() => navigate({ kind: "new" })}

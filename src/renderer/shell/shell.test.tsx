@@ -274,6 +274,16 @@ test("where a key or the palette leads has the focus, not the button pressed bef
   expect(hasFocus("screen-home")).toBe(true);
 });
 
+test("a key that leads from one place to the next gives the focus anew, so that it is read out", async () => {
+  openWindow({ features: [palette], tabs: tabSet("home* inbox") });
+  press("Digit2");
+  const inbox = document.activeElement;
+  const told: (string | null | undefined)[] = [];
+  inbox?.addEventListener("focus", () => told.push(inbox.getAttribute("aria-label")));
+  press("Digit1");
+  await expect.poll(() => told).toEqual(["Home"]);
+});
+
 test("a screen that tidies its own address takes the focus from nobody", () => {
   const Session = () => {
     const navigate = useNavigate();

@@ -10,15 +10,26 @@ export function useScreenFocus(place: string | undefined): RefObject<HTMLDivElem
   const shown = useRef(place);
   const isPressed = useLastWasPress();
   useLayoutEffect(() => {
-    if (shown.current === place) return;
+    if (shown.current === place) return undefined;
     shown.current = place;
     const focused = document.activeElement;
+    if (focused instanceof HTMLElement && focused === screen.current) return focusAnew(focused);
     const isKept = isPressed.current && focused !== document.body;
     if (!isKept && !screen.current?.contains(focused)) {
       screen.current?.focus({ preventScroll: true });
     }
+    return undefined;
   }, [place, isPressed]);
   return screen;
+}
+
+/** A screen reader tells only of what had no focus, and needs a moment to see that. */
+function focusAnew(element: HTMLElement): () => void {
+  element.blur();
+  const timer = setTimeout(() => {
+    if (document.activeElement === document.body) element.focus({ preventScroll: true });
+  }, 100);
+  return () => clearTimeout(timer);
 }
 
 /** Whether the last thing that happened here was a press on something, by pointer or Enter. */

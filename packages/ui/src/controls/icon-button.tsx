@@ -22,6 +22,7 @@ export function IconButton(props: IconButtonProps) {
       aria-pressed={pressed}
       aria-expanded={open}
       data-open={open || undefined}
+      aria-description={shortcut} // the title would say the name again
       title={shortcut ? `${label} (${shortcut})` : label}
       className={`${styles.button} ${className ?? ""}`}
       data-size={size}

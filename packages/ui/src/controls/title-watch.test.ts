@@ -47,6 +47,18 @@ test("the browser has no title to draw meanwhile, only to read out, and gets it 
   expect(element("button").getAttribute("title")).toBe("Back");
 });
 
+test("what has a description of its own, or the title as its name, is not described by the title", () => {
+  element("button").setAttribute("aria-description", "Alt+Left");
+  element("p").setAttribute("aria-label", "Name");
+  rest("button", 0);
+  expect(element("button").getAttribute("aria-description")).toBe("Alt+Left");
+  rest("p", 0);
+  expect(element("p").getAttribute("aria-description")).toBe("");
+  rest("i", 0);
+  expect(element("button").getAttribute("aria-description")).toBe("Alt+Left");
+  expect(element("p").hasAttribute("aria-description")).toBe(false);
+});
+
 test("a title that changes under the pointer changes on screen; one taken away stays away", async () => {
   rest("button", 600);
   element("button").setAttribute("title", "Copied");

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { Card } from "../controls/card.tsx";
 import styles from "./ask-card.module.css";
 import type { Send } from "./use-send.ts";
@@ -32,10 +32,17 @@ export function AskCard({
 }: AskCardProps) {
   // An answer that seemed to fail may stand on the card meanwhile.
   const error = isOpen || sending.isRefused ? sending.error : undefined;
+  const titleId = useId();
   return (
-    <Card waits={isOpen} role="group" aria-label={label} className={styles.card}>
+    <Card
+      waits={isOpen}
+      role="group"
+      aria-label={label}
+      aria-describedby={titleId}
+      className={styles.card}
+    >
       <Icon size={14} aria-hidden />
-      <h2 className={styles.title}>
+      <h2 id={titleId} className={styles.title}>
         {title}
         {!isOpen && <span className={styles.ending}>{ending}</span>}
       </h2>

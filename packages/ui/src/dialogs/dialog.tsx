@@ -29,7 +29,7 @@ export function Dialog({ title, detail, foot, children, ...modal }: DialogProps)
 /** Stands in the upper right corner of a dialog, as its last element. */
 export function CloseButton({ onClose }: { onClose: () => void }) {
   return (
-    <IconButton label="Close" title="Close (Esc)" className={styles.close} onClick={onClose}>
+    <IconButton label="Close" shortcut="Esc" className={styles.close} onClick={onClose}>
       <X />
     </IconButton>
   );

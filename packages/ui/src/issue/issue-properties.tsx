@@ -1,7 +1,7 @@
 import { PRIORITY_LABEL } from "@quillmere/schema/issues.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { ArrowUpRight, ChevronRight } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useId } from "react";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { LabelPill, Tag } from "../controls/pill.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -36,46 +36,58 @@ export function IssueProperties(props: IssuePropertiesProps) {
   return (
     <div className={styles.properties}>
       <Owner issue={issue} tracker={tracker} />
-      <Property field="status" shortcut="S" onOpen={onOpen}>
-        <StatusIcon category={issue.statusCategory} label={issue.status} />
-        <span>{issue.status}</span>
+      <Property
+        field="status"
+        shortcut="S"
+        onOpen={onOpen}
+        mark={<StatusIcon category={issue.statusCategory} label={issue.status} />}
+      >
+        {issue.status}
       </Property>
-      <Property field="priority" shortcut="P" onOpen={onOpen}>
-        <PriorityIcon priority={issue.priority} />
-        <span>{issue.priorityLabel ?? PRIORITY_LABEL[issue.priority]}</span>
+      <Property
+        field="priority"
+        shortcut="P"
+        onOpen={onOpen}
+        mark={<PriorityIcon priority={issue.priority} />}
+      >
+        {issue.priorityLabel ?? PRIORITY_LABEL[issue.priority]}
       </Property>
-      <Property field="assignee" shortcut="A" onOpen={onOpen}>
-        {assignee ? (
-          <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
-        ) : (
-          <NobodyMark />
-        )}
-        <span>{assignee ? assignee.name : "Unassigned"}</span>
+      <Property
+        field="assignee"
+        shortcut="A"
+        onOpen={onOpen}
+        mark={
+          assignee ? (
+            <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
+          ) : (
+            <NobodyMark />
+          )
+        }
+      >
+        {assignee ? assignee.name : "Unassigned"}
       </Property>
       <Property
         field="project"
         shortcut="M"
         onOpen={onOpen}
         page={project && { href: projectHref(project), name: project.name }}
+        mark={projectEntityId ? <ProjectSquare hue={project?.hue} /> : <NoProjectSquare />}
       >
-        {projectEntityId ? <ProjectSquare hue={project?.hue} /> : <NoProjectSquare />}
-        <span>{project?.name ?? (projectEntityId ? "Archived project" : "No project")}</span>
+        {project?.name ?? (projectEntityId ? "Archived project" : "No project")}
       </Property>
       <Property
         field="team"
         onOpen={onOpen}
         page={team && { href: teamHref(team), name: team.name }}
+        mark={<TeamMark name={team?.name} />}
       >
-        <TeamMark name={team?.name} />
-        <span>{team?.name ?? (teamEntityId ? "Archived team" : "No team")}</span>
+        {team?.name ?? (teamEntityId ? "Archived team" : "No team")}
       </Property>
       {labels.length > 0 ? (
         <Property field="label" shortcut="L" onOpen={onOpen}>
-          <span className={styles.labels}>
-            {labels.map((label) => (
-              <LabelPill key={label} label={label} />
-            ))}
-          </span>
+          {labels.map((label) => (
+            <LabelPill key={label} label={label} />
+          ))}
         </Property>
       ) : (
         <Row name={FIELD_TITLE.label}>
@@ -131,22 +143,28 @@ interface PropertyProps extends Pick<IssuePropertiesProps, "onOpen"> {
   shortcut?: string;
   /** Of the value itself. */
   page?: { href: string; name: string };
+  mark?: ReactNode;
   children: ReactNode;
 }
 
-function Property({ field, shortcut, onOpen, page, children }: PropertyProps) {
+function Property({ field, shortcut, onOpen, page, mark, children }: PropertyProps) {
   const name = FIELD_TITLE[field];
+  const valueId = useId();
   return (
     <Row name={name}>
       <PlainButton
         className={styles.value}
         aria-label={shortcut ? `${name} (${shortcut})` : name}
+        aria-describedby={valueId}
         onClick={({ currentTarget }) => {
           const { left, bottom } = currentTarget.getBoundingClientRect();
           onOpen(field, { x: left, y: bottom });
         }}
       >
-        {children}
+        {mark}
+        <span id={valueId} className={field === "label" ? styles.labels : styles.words}>
+          {children}
+        </span>
         {shortcut && <KeyCap combo={shortcut} />}
       </PlainButton>
       {page && (

@@ -21,7 +21,9 @@ export function BulkBar({ count, onDispatch, onAssignToMe, onDelete, onClear }: 
         className={styles.bar}
         title="S status · A assignee · P priority · M project · L labels: each applies to the whole selection"
       >
-        <span className={styles.count}>{count} selected</span>
+        <span role="status" className={styles.count}>
+          {count} selected
+        </span>
         <QuietButton keys="D" onClick={onDispatch}>
           Dispatch to agent
         </QuietButton>

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useId, useRef } from "react";
+import { Spoken } from "../controls/spoken.tsx";
 import { CheckBox, RadioButton } from "../controls/tick.tsx";
 import styles from "./setup-frame.module.css";
 import { type FirstRunStep, STOPS } from "./steps.ts";
@@ -33,7 +34,9 @@ export function SetupFrame({ step, title, lead, wide, footer, children }: SetupF
                 key={bar}
                 data-reached={bar <= STOPS[step] || undefined}
                 aria-current={bar === STOPS[step] ? "step" : undefined}
-              />
+              >
+                <Spoken>Step {bar}</Spoken>
+              </li>
             ))}
           </ol>
           <h1 ref={heading} tabIndex={-1}>

@@ -51,6 +51,7 @@ export function TabBar({ onNewTab }: { onNewTab: () => void }) {
         <IconButton
           ref={newTab}
           label="Open a new tab"
+          aria-description={keyLabel("newTab", "desktop", platform)}
           title={`New tab (${keyLabel("newTab", "desktop", platform)})`}
           onClick={onNewTab}
         >
