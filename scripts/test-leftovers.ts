@@ -1,6 +1,6 @@
 import { afterAll, vi } from "vitest";
 
-/** On a busy machine a page takes its time: only what never comes fails. */
+/** On a busy machine everything takes its time: only what never comes fails. */
 const PATIENCE_MS = 60_000;
 
 /** What pages need and jsdom lacks: each file that needs one brings its own. */
@@ -9,11 +9,18 @@ const STAND_INS = [
   { of: globalThis.Element?.prototype, names: ["scrollIntoView", "scrollTo"] },
 ];
 
+const { waitFor, waitUntil } = vi;
+const patient = (options: number | { timeout?: number; interval?: number } = {}) =>
+  typeof options === "number" ? options : { timeout: PATIENCE_MS, ...options };
+vi.waitFor = (check, options) => waitFor(check, patient(options));
+vi.waitUntil = (check, options) => waitUntil(check, patient(options));
+
 const library = "document" in globalThis ? await import("@testing-library/react") : undefined;
 library?.configure({ asyncUtilTimeout: PATIENCE_MS });
 
 // The files of a process share its window, clock and environment: each leaves them as it found them.
 afterAll(() => {
+  Object.assign(vi, { waitFor, waitUntil });
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();

@@ -24,5 +24,5 @@ test("what a busy time leaves is freed at rest, though nothing more happens", as
     vi.advanceTimersByTime(30_000);
     expect(left.deref() === undefined).toBe(true); // a failure would hold what it names
   };
-  await vi.waitFor(looksAgain, { timeout: 60_000, interval: 500 });
+  await vi.waitFor(looksAgain, { interval: 500 });
 });

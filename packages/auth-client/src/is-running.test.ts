@@ -13,7 +13,7 @@ test.runIf(process.platform === "linux")(
     parent.stdin.write("ready");
     await once(parent.stdout, "data");
     process.kill(pid);
-    await vi.waitFor(() => expect(isRunning(pid)).toBe(false), { timeout: 60_000 });
+    await vi.waitFor(() => expect(isRunning(pid)).toBe(false));
     expect(() => process.kill(pid, 0)).not.toThrow();
     expect(isRunning(parent.pid ?? 0)).toBe(true);
     parent.kill();

@@ -16,8 +16,7 @@ import {
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import { afterEach, beforeEach, expect, test } from "vitest";
-import { eventually } from "./eventually.ts";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MadeComputer } from "./made-computer.ts";
 import { MemoryLog } from "./memory-log.ts";
 
@@ -344,21 +343,21 @@ test("new messages are found by themselves, in old and in new folders", async ()
   const engine = computer.engine({ now: Date.now });
   engine.start();
   try {
-    await eventually(() => expect(texts()).toEqual(["One"]));
+    await vi.waitFor(() => expect(texts()).toEqual(["One"]));
     appendFileSync(claudeFile(), line("Two"));
-    await eventually(() => expect(texts()).toEqual(["One", "Two"]));
+    await vi.waitFor(() => expect(texts()).toEqual(["One", "Two"]));
     const sessionId = "955f8ceb-7809-4d0d-99b4-18a0293a8fb5";
     const folder = join(computer.home, ".claude/projects/new");
     mkdirSync(folder);
     // Long enough for a look at the folder while it is empty.
     await sleep(300);
     writeFileSync(join(folder, `${sessionId}.jsonl`), line("Three", { sessionId }));
-    await eventually(() => expect(texts()).toEqual(["One", "Two", "Three"]));
+    await vi.waitFor(() => expect(texts()).toEqual(["One", "Two", "Three"]));
     rmSync(folder, { recursive: true });
     mkdirSync(folder);
     await sleep(300);
     writeFileSync(join(folder, `${sessionId}.jsonl`), line("Four", { sessionId }));
-    await eventually(() => expect(texts()).toEqual(["One", "Two", "Three", "Four"]));
+    await vi.waitFor(() => expect(texts()).toEqual(["One", "Two", "Three", "Four"]));
   } finally {
     await engine.stop();
   }
@@ -373,7 +372,7 @@ test("the sessions of a repository come in as soon as it is enabled", async () =
   // By then its first look is over.
   await sleep(500);
   changeEnabledRepositories(env, () => [{ root: repository }]);
-  await eventually(() => expect(texts()).toEqual(["One"]));
+  await vi.waitFor(() => expect(texts()).toEqual(["One"]));
   await engine.stop();
 });
 
@@ -383,12 +382,12 @@ test("events wait while the store is away", async () => {
   computer.log.isAway = true;
   const engine = computer.engine({ now: Date.now });
   engine.start();
-  await eventually(() => expect(computer.lines.join()).toContain("The store does not answer."));
+  await vi.waitFor(() => expect(computer.lines.join()).toContain("The store does not answer."));
   computer.log.isAway = false;
-  await eventually(() => expect(texts()).toEqual(["One"]));
+  await vi.waitFor(() => expect(texts()).toEqual(["One"]));
   computer.log.isAway = true;
   appendFileSync(claudeFile(), line("Two"));
-  await eventually(() => expect(computer.lines).toHaveLength(2));
+  await vi.waitFor(() => expect(computer.lines).toHaveLength(2));
   await engine.stop();
   computer.log.isAway = false;
   await computer.capture();

@@ -5,10 +5,8 @@ import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { happens, inPage, startTestHost, TEST_PAGES } from "./test-host.ts";
 import { processesWith } from "./test-processes.ts";
-import { eventually, PATIENCE_MS } from "./test-wait.ts";
+import { eventually } from "./test-wait.ts";
 import type { AppWindow } from "./windows/app-window.ts";
-
-vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 /** What a program started by a test needs of ours. */
 const HOME = mkdtempSync(join(tmpdir(), "qm-home-"));

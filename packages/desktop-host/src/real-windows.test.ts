@@ -6,11 +6,9 @@ import type { Rect } from "./host.ts";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { happens, inPage, startTestHost } from "./test-host.ts";
 import { browserOf, processesWith } from "./test-processes.ts";
-import { eventually, PATIENCE_MS } from "./test-wait.ts";
+import { eventually } from "./test-wait.ts";
 import type { AppWindow } from "./windows/app-window.ts";
 import { XServer } from "./x11/x11.ts";
-
-vi.setConfig({ testTimeout: 3 * PATIENCE_MS, hookTimeout: 3 * PATIENCE_MS });
 
 const HOME = mkdtempSync(join(tmpdir(), "qm-home-"));
 // A browser that is killed leaves its own folder behind.

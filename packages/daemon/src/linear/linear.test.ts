@@ -41,7 +41,7 @@ test("whoever disconnects Linear during a long sync can connect again at once", 
 
   const connect = { provider: "linear", credential: "lin_api_1" } as const;
   await localIntegrationsCall("connect", connect, { env });
-  await vi.waitFor(() => expect(pages).toBeGreaterThan(1), { timeout: 60_000 });
+  await vi.waitFor(() => expect(pages).toBeGreaterThan(1));
   await localIntegrationsCall("disconnect", { id: "linear" }, { env });
   await localIntegrationsCall("connect", connect, { env });
   expect(await localIntegrationsCall("status", {}, { env })).toMatchObject([{ connected: true }]);

@@ -1,9 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { canStartBus, startTestBus } from "../bus/test-bus.ts";
-import { eventually, PATIENCE_MS } from "../test-wait.ts";
+import { eventually } from "../test-wait.ts";
 import { DesktopTheme } from "./theme.ts";
-
-vi.setConfig({ testTimeout: PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 describe.skipIf(!canStartBus)("with a settings portal", () => {
   let bus: Awaited<ReturnType<typeof startTestBus>>;

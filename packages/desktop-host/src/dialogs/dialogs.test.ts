@@ -5,10 +5,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { FakeWindows } from "../fake-windows.ts";
 import type { Dialogs } from "../host.ts";
 import { startTestBrowser, type TestPage } from "../test-page.ts";
-import { eventually, PATIENCE_MS } from "../test-wait.ts";
+import { eventually } from "../test-wait.ts";
 import { type DialogsOptions, desktopDialogs } from "./dialogs.ts";
-
-vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
 
 let browser: Awaited<ReturnType<typeof startTestBrowser>>;
 let folder: string;

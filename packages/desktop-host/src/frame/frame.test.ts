@@ -8,8 +8,6 @@ import { Frames } from "./frame.ts";
 import { MenuActions } from "./menu-actions.ts";
 import { Spelling } from "./spelling.ts";
 
-vi.setConfig({ testTimeout: 2 * PATIENCE_MS, hookTimeout: PATIENCE_MS });
-
 let browser: Awaited<ReturnType<typeof startTestBrowser>>;
 beforeAll(async () => {
   browser = await startTestBrowser(process.env);

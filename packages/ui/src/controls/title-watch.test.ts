@@ -62,9 +62,9 @@ test("what has a description of its own, or the title as its name, is not descri
 test("a title that changes under the pointer changes on screen; one taken away stays away", async () => {
   rest("button", 600);
   element("button").setAttribute("title", "Copied");
-  await vi.waitFor(() => expect(shown).toBe("Copied"), 60_000);
+  await vi.waitFor(() => expect(shown).toBe("Copied"));
   element("button").removeAttribute("title");
-  await vi.waitFor(() => expect(shown).toBeUndefined(), 60_000);
+  await vi.waitFor(() => expect(shown).toBeUndefined());
   rest("i", 0);
   expect(element("button").hasAttribute("title")).toBe(false);
 });

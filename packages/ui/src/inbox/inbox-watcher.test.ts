@@ -26,7 +26,7 @@ function watch(first: InboxRow[] | Error) {
     people = [...people, ...joined];
     watcher.stop();
     watcher.start();
-    await vi.waitFor(() => expect(readRows.mock.results.at(-1)?.type).toBe("return"), 60_000);
+    await vi.waitFor(() => expect(readRows.mock.results.at(-1)?.type).toBe("return"));
     await new Promise((resolve) => setTimeout(resolve));
     return told.splice(0).map(({ title }) => title);
   };
@@ -75,7 +75,7 @@ test("who comes back hears of news at once, also while looks fail", async () => 
   await settled();
   answer = [mention("new")];
   comeBack();
-  await vi.waitFor(() => expect(told).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(told).toHaveLength(1));
   watcher.stop();
 });
 

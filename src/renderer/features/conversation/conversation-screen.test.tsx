@@ -96,7 +96,7 @@ test.each([
     "terminal.page": () => ({ ok: true, data: page }),
   });
   await screen.findByText("Begin");
-  await screen.findAllByText("Running", {}, { timeout: 15_000 });
+  await screen.findAllByText("Running");
   const found = screen.queryAllByRole("button", { name: "Interrupt the turn" });
   expect(found).toHaveLength(row.buttons);
 });

@@ -240,7 +240,7 @@ test("a tracker is connected with a key, and its first sync counts along until i
   fireEvent.change(field, { target: { value: " right " } });
   connect();
   expect(await screen.findByText(/^Syncing, 1 issue so far/)).toBeTruthy();
-  expect(await screen.findByText(/^Synced/, {}, { timeout: 10_000 })).toBeTruthy();
+  expect(await screen.findByText(/^Synced/)).toBeTruthy();
   // GitHub's part was not blanked by its failure, and is read once more with the end of the sync.
   expect(screen.getByText(/^GitHub's connection could not be read just now/)).toBeTruthy();
   await expect.poll(() => calls.filter((path) => path === "github.status").length).toBe(3);

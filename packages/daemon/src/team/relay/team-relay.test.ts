@@ -39,10 +39,10 @@ test("a change of the team is learned although the service failed at that moment
   });
   undo.push(() => relay.stop());
   const names = () => relay.people.map(({ name }) => name);
-  await vi.waitFor(() => expect(relay.isOnline).toBe(true), 20_000);
+  await vi.waitFor(() => expect(relay.isOnline).toBe(true));
   expect(names()).toEqual(["Ana"]);
 
   service.faults.add({ on: "/v1/relay/team", status: 500, times: 2 });
   service.directory.join(team, service.directory.addPerson("Ben").userId);
-  await vi.waitFor(() => expect(names()).toEqual(["Ana", "Ben"]), 20_000);
+  await vi.waitFor(() => expect(names()).toEqual(["Ana", "Ben"]));
 });

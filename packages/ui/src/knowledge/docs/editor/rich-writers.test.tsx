@@ -143,7 +143,7 @@ const rest = () => new Promise((done) => setTimeout(done, 0));
 async function open(text: string, where: "one" | "own") {
   const server = new TestServer(text);
   const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
-  await vi.waitUntil(() => writers.every(({ editor }) => editor), { timeout: 10_000 });
+  await vi.waitUntil(() => writers.every(({ editor }) => editor));
   for (let times = 0; times < 3; times++) await rest();
   for (const [index, { editor }] of writers.entries()) {
     const places: number[] = [];
