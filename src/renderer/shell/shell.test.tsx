@@ -7,6 +7,7 @@ import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { useEffect, useState } from "react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import nav from "../features/nav/index.tsx";
 import palette from "../features/palette/index.tsx";
 import { useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { TestBridge, type TestBridgeOptions } from "../test-bridge.ts";
@@ -114,6 +115,13 @@ test.each([
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
   expect(screen.getByText("Here again")).toBeTruthy();
   expect(screen.getByTestId("new-session")).toBeTruthy();
+});
+
+test("the way to every screen stays when a count beside it fails", async () => {
+  const told = vi.spyOn(console, "error").mockImplementation(() => {});
+  openWindow({ features: [nav], answer: () => ({ ok: true, data: {} }) });
+  await vi.waitFor(() => expect(told).toHaveBeenCalled());
+  expect(screen.getByRole("button", { name: "Issues" })).toBeTruthy();
 });
 
 test("a screen loads when it is opened; one that does not load says so until it does", async () => {

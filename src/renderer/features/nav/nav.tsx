@@ -8,6 +8,7 @@ import { type MouseEvent, useState } from "react";
 import type { Destination } from "../../../shared/destinations.ts";
 import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
 import { useNeedsYouCount } from "../../lib/needs-you.ts";
+import { Contained } from "../../shell/contained.tsx";
 import { useOverlays } from "../../shell/overlays.tsx";
 import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./nav.module.css";
@@ -74,7 +75,11 @@ function PlaceRow({ place, onPin, isPinned, indented }: PlaceRowProps) {
     <NavRow
       icon={place}
       label={placeOf(place).title}
-      hint={<Hint place={place} />}
+      hint={
+        <Contained>
+          <Hint place={place} />
+        </Contained>
+      }
       active={active}
       indented={indented}
       onClick={open}
