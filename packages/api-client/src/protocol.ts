@@ -20,6 +20,7 @@ import {
 } from "@trpc/client";
 import { createTRPCRecursiveProxy } from "@trpc/server";
 import { z } from "zod";
+import { inForm } from "./answer-forms.ts";
 import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
 import { LOCAL_API_URL } from "./local-device.ts";
 import type {
@@ -83,7 +84,9 @@ export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<
   ): Promise<PathAnswer<C, Path>>;
   function query(path: string, input?: unknown, options?: QueryOptions): Promise<unknown>;
   function query(path: string, input?: unknown, { signal }: QueryOptions = {}): Promise<unknown> {
-    return protocol.query(path, input, { signal }).catch(failCall(silence));
+    return protocol
+      .query(path, input, { signal })
+      .then((answer) => inForm(path, answer), failCall(silence));
   }
 
   function mutate<Path extends PathOf<C, "mutation">>(
@@ -97,7 +100,9 @@ export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<
     { signal, requestId }: MutateOptions = {},
   ): Promise<unknown> {
     const context = { requestId };
-    return protocol.mutation(path, input, { signal, context }).catch(failCall(silence));
+    return protocol
+      .mutation(path, input, { signal, context })
+      .then((answer) => inForm(path, answer), failCall(silence));
   }
 
   return { query, mutate };

@@ -47,7 +47,7 @@ export const importSessions: Command = async (surroundings) => {
   const sessions = plural(count, "session");
   const waits = createOutbox({ dir: defaultOutboxDir(env) }).pending() > 0;
   if (kinds.includes("local")) print(`Saved ${sessions}.`);
-  else if (waits) print(`Saved ${sessions}. They are sent once the service answers.`);
+  else if (waits) print(`Saved ${sessions}, to be sent once the service answers.`);
   else print(`Sent ${sessions}.`);
 };
 
