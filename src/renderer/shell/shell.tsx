@@ -1,6 +1,9 @@
 import { placeOf } from "@quillmere/schema/places.ts";
 import { platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { TabBar } from "@quillmere/ui/tabs/tab-bar.tsx";
+import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
+import { tabLabel } from "@quillmere/ui/tabs/tab-words.ts";
+import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { SidebarFooter } from "../frame/sidebar-footer.tsx";
 import { SidebarResizeHandle } from "../frame/sidebar-resize-handle.tsx";
 import { SignInProvider } from "../frame/sign-in.tsx";
@@ -32,6 +35,8 @@ export function Shell({ platform, features }: ShellProps) {
   const route = useRoute();
   const isSetup = route.kind === "setup";
   const screen = useScreenFocus(usePlace());
+  const tabs = useTabs();
+  const tab = tabs && activeTab(tabs.state);
   const sidebar = useSidebar();
   const { openPalette } = useOverlays();
   useDesktopKeys(platform);
@@ -71,7 +76,7 @@ export function Shell({ platform, features }: ShellProps) {
             <div
               ref={screen}
               role="group"
-              aria-label={placeOf(route.kind).title || undefined}
+              aria-label={tab ? tabLabel(tab) : placeOf(route.kind).title}
               className={styles.screen}
               tabIndex={-1}
             >

@@ -44,7 +44,7 @@ export const InboxRowItem = memo(function InboxRowItem(props: InboxRowItemProps)
       >
         <span className={styles.face}>
           <RowFace row={row} roster={roster} muted={!isCurrent} />
-          {isNew && <i className={styles.dot} />}
+          {isNew && <i role="img" aria-label="New" className={styles.dot} />}
         </span>
         <span className={styles.words}>
           <span className={styles.top}>

@@ -48,7 +48,7 @@ export function ScreenFailure({ testId, what, failure, onRetry, onBack }: Screen
   }
   return (
     <div className={styles.state} data-testid={id("error")}>
-      <div className={styles.failure}>
+      <div role="alert" className={styles.failure}>
         <p className={styles.what}>{what}</p>
         <p className={styles.reason}>{failure.message}</p>
       </div>

@@ -89,7 +89,7 @@ function TitleMarks({ session }: { session: SidebarSession }) {
           <Lock size={12} />
         </Mark>
       )}
-      {unread && <i className={styles.unread} />}
+      {unread && <i role="img" aria-label="Unread" className={styles.unread} />}
       {issueRef && <span className={styles.issue}>{issueRef}</span>}
       {pr && <span className={styles.pr}>{pr}</span>}
       {runsOn && (
