@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { expect, test } from "vitest";
 import { appFolders, buildApp, isAppBuilt } from "./build.ts";
 

@@ -1,6 +1,7 @@
 import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { LOCAL_API_URL, localModeActive } from "./local-device.ts";
+import { localModeActive } from "./local-device.ts";
+import { LOCAL_API_URL } from "./local-paths.ts";
 import { RELEASE, type ReleaseRecord } from "./release.ts";
 
 /** The API that this computer's clients talk to for work. */

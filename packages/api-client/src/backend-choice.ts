@@ -16,10 +16,10 @@ import {
 import {
   type BackendKind,
   localModeActive,
-  localPaths,
   localUnavailableReason,
   pinnedBackend,
 } from "./local-device.ts";
+import { localPaths } from "./local-paths.ts";
 import { closestRoot, realPath } from "./path-within.ts";
 import type { RootFinder } from "./workspace-route.ts";
 

@@ -1,18 +1,5 @@
 import type { TokenAnswer } from "@quillmere/auth-client/token-source.ts";
-import { z } from "zod";
-
-/** Why a backend turned the person away for a workspace's sake. */
-const AccessRefusal = z.enum(["not_invited", "access_ended", "not_member"]);
-type AccessRefusal = z.infer<typeof AccessRefusal>;
-
-/** The data of an error answer. */
-export const ProcedureErrorData = z.object({
-  /** The protocol's name, such as NOT_FOUND. */
-  code: z.string().optional().catch(undefined),
-  httpStatus: z.number().optional().catch(undefined),
-  access: AccessRefusal.optional().catch(undefined),
-});
-export type ProcedureErrorData = z.infer<typeof ProcedureErrorData>;
+import type { ProcedureErrorData } from "./procedure-error-data.ts";
 
 /** What a failed call rejects with. Without `data` no answer of the backend was read. */
 export class ProcedureCallError extends Error {
@@ -89,6 +76,6 @@ export function apiErrorCode(error: unknown): string | undefined {
   return error instanceof ProcedureCallError ? error.data?.code : undefined;
 }
 
-function accessOf(error: unknown): AccessRefusal | undefined {
+function accessOf(error: unknown): ProcedureErrorData["access"] {
   return error instanceof ProcedureCallError ? error.data?.access : undefined;
 }

@@ -14,7 +14,7 @@ import {
   isNotWorkspaceMember,
   signInFailure,
 } from "./client-errors.ts";
-import { LOCAL_API_URL } from "./local-device.ts";
+import { LOCAL_API_URL } from "./local-paths.ts";
 
 interface SeenRequest {
   method: string | undefined;

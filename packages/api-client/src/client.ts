@@ -7,7 +7,7 @@ import {
   type RequestOptions,
   type RetryPolicy,
 } from "./authed-fetch.ts";
-import { LOCAL_API_URL, localPaths, localToken } from "./local-device.ts";
+import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
 import type { ProcedureCalls, ProcedureRouter } from "./procedure-calls.ts";
 import { procedureCalls, procedureRouter } from "./protocol.ts";
 import { socketFetch } from "./socket-fetch.ts";

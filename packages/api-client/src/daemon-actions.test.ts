@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterEach, expect, test } from "vitest";
 import { localIntegrationsCall, localTeamCall, recheckTeamLayer } from "./daemon-actions.ts";
-import { localPaths, localToken } from "./local-device.ts";
+import { localPaths, localToken } from "./local-paths.ts";
 import { readTeamMembersCache, teamMembersCachePath } from "./team-members.ts";
 
 let server: Server | undefined;

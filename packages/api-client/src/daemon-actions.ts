@@ -4,9 +4,9 @@ import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activ
 import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { postToDaemon } from "./ask-daemon.ts";
 import { WORKSPACE_HEADER } from "./authed-fetch.ts";
-import { LOCAL_API_URL, localPaths, localToken, readDeviceConfig } from "./local-device.ts";
-import { socketFetch } from "./socket-fetch.ts";
+import { readDeviceConfig } from "./local-device.ts";
 
 interface Action<Body, Result> {
   body: Body;
@@ -89,10 +89,6 @@ export interface IntegrationActions {
   appOpen: Action<{ idle: boolean; onBattery: boolean }, null>;
 }
 
-/** The answer on the wire. Its status says only whether it worked. */
-export type DaemonAnswer<Result> =
-  { result: Result; error?: undefined } | { error: { code: string; message: string } };
-
 /** The message is the sentence to show. */
 class DaemonError extends Error {
   /** "off", "not_found" and "unavailable" are the daemon's; "unreachable" when it did not answer. */
@@ -125,16 +121,17 @@ export async function localTeamCall<Name extends keyof TeamActions>(
   body: TeamActions[Name]["body"],
   { env, timeoutMs = 15_000, workspace }: DaemonCallOptions & { workspace?: string | null },
 ): Promise<TeamActions[Name]["result"]> {
-  const path = `team/${encodeURIComponent(action)}`;
   const headers = workspace ? { [WORKSPACE_HEADER]: workspace } : undefined;
-  const response = await post(path, body, { env, timeoutMs, headers }).catch((cause: unknown) => {
+  const { status, answer } = await post<TeamActions[Name]["result"]>(
+    `team/${encodeURIComponent(action)}`,
+    body,
+    { env, timeoutMs, headers },
+  ).catch((cause: unknown) => {
     const message = `The Quillmere Local daemon did not answer (${silenceOf(cause)}).`;
     throw new LocalTeamError("unreachable", message, { cause });
   });
-  const answer = await readAnswer<TeamActions[Name]["result"]>(response);
-  if (response.ok && answer && !answer.error) return answer.result;
-  const { code = "internal", message = `The daemon answered ${response.status}.` } =
-    answer?.error ?? {};
+  if (status === 200 && answer && !answer.error) return answer.result;
+  const { code = "internal", message = `The daemon answered ${status}.` } = answer?.error ?? {};
   throw new LocalTeamError(code, message);
 }
 
@@ -150,14 +147,16 @@ export async function localIntegrationsCall<Name extends keyof IntegrationAction
       "This laptop is not set up for Quillmere Local. Run `quillmere enable --local` first.",
     );
   }
-  const path = `integrations/${encodeURIComponent(action)}`;
-  const response = await post(path, body, { env, timeoutMs }).catch((cause: unknown) => {
+  const { status, answer } = await post<IntegrationActions[Name]["result"]>(
+    `integrations/${encodeURIComponent(action)}`,
+    body,
+    { env, timeoutMs },
+  ).catch((cause: unknown) => {
     const message = `The Quillmere Local daemon did not answer (${silenceOf(cause)}). Run \`quillmere local start\`.`;
     throw new LocalIntegrationsError("unreachable", message, { cause });
   });
-  const answer = await readAnswer<IntegrationActions[Name]["result"]>(response);
-  if (response.ok && answer && !answer.error) return answer.result;
-  const { code = "internal", message = `The Quillmere Local daemon answered ${response.status}.` } =
+  if (status === 200 && answer && !answer.error) return answer.result;
+  const { code = "internal", message = `The Quillmere Local daemon answered ${status}.` } =
     answer?.error ?? {};
   throw new LocalIntegrationsError(code, message);
 }
@@ -180,30 +179,17 @@ export async function recheckTeamLayer({
 /** What the system says of a socket that nobody listens on is nothing for a person. */
 const silenceOf = (cause: unknown) => (isNoAnswer(cause) ? "it is not running" : messageOf(cause));
 
-async function post(
-  path: string,
+async function post<Result>(
+  action: string,
   body: object,
   options: { env: Environment; timeoutMs: number; headers?: Record<string, string> },
-): Promise<Response> {
+) {
   const { env, timeoutMs, headers } = options;
   const deadline = new AbortController();
   const timer = setTimeout(() => deadline.abort(new Error("timed out")), timeoutMs);
   try {
-    return await socketFetch(localPaths(env).socket)(`${LOCAL_API_URL}/local/${path}`, {
-      method: "POST",
-      headers: {
-        ...headers,
-        authorization: `Bearer ${localToken(env)}`,
-        "content-type": "application/json",
-      },
-      body: JSON.stringify(body),
-      signal: deadline.signal,
-    });
+    return await postToDaemon<Result>(action, body, { env, headers, signal: deadline.signal });
   } finally {
     clearTimeout(timer);
   }
-}
-
-async function readAnswer<Result>(response: Response): Promise<DaemonAnswer<Result> | undefined> {
-  return response.json().catch(() => undefined);
 }

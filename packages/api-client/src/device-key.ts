@@ -18,7 +18,8 @@ import {
   storeSecret,
 } from "./device-keystore.ts";
 import { type HostedApi, openHostedApi } from "./hosted-api.ts";
-import { localPaths, readDeviceConfig } from "./local-device.ts";
+import { readDeviceConfig } from "./local-device.ts";
+import { localPaths } from "./local-paths.ts";
 
 const KEY_BYTES = 32;
 

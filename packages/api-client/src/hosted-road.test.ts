@@ -24,7 +24,8 @@ import {
 import { MINIMUM_HEADER, onClientNotice, VERDICT_HEADER } from "./client-verdict.ts";
 import { registerDeviceAtLogin, revokeDeviceAtLogout } from "./device-key.ts";
 import { fetchCliAuthConfig, openHostedApi } from "./hosted-api.ts";
-import { ensureDeviceConfig, LOCAL_API_URL, localPaths, localToken } from "./local-device.ts";
+import { ensureDeviceConfig } from "./local-device.ts";
+import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
 import { machineClient } from "./machine-client.ts";
 import type { Send } from "./outbox/flush.ts";
 import { createOutbox, defaultOutboxDir } from "./outbox.ts";

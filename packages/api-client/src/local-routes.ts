@@ -4,7 +4,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { gitCheckoutRoot } from "./git-checkout.ts";
 import { type LocalTeam, localTeamOf } from "./hosted-workspaces.ts";
-import { localPaths } from "./local-device.ts";
+import { localPaths } from "./local-paths.ts";
 import {
   memberKey,
   readLocalWorkspaces,

@@ -8,7 +8,7 @@ import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { withLockFile } from "@quillmere/auth-client/files/lock-file.ts";
 import { ORG_ID, UUID } from "@quillmere/schema/ids.ts";
 import { z } from "zod";
-import { localPaths } from "./local-device.ts";
+import { localPaths } from "./local-paths.ts";
 import { teamPrincipalId } from "./team-principal.ts";
 
 /** The key of Personal where a workspace is named by a text. */

@@ -6,7 +6,8 @@ import {
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { hostedApiUrl } from "./api-url.ts";
 import { type ApiClient, createApiClient } from "./client.ts";
-import { LOCAL_API_URL, localModeActive, localPaths, localToken } from "./local-device.ts";
+import { localModeActive } from "./local-device.ts";
+import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
 import { socketFetch } from "./socket-fetch.ts";
 
 /**

@@ -21,15 +21,17 @@ import {
 import { createTRPCRecursiveProxy } from "@trpc/server";
 import { z } from "zod";
 import { inForm } from "./answer-forms.ts";
-import { ProcedureCallError, ProcedureErrorData } from "./client-errors.ts";
-import { LOCAL_API_URL } from "./local-device.ts";
+import { REQUEST_ID_HEADER } from "./ask-daemon.ts";
+import { ProcedureCallError } from "./client-errors.ts";
+import { LOCAL_API_URL } from "./local-paths.ts";
 import type {
   MutateOptions,
   ProcedureCalls,
   ProcedureRouter,
   QueryOptions,
 } from "./procedure-calls.ts";
-import { type Fetch, REQUEST_ID_HEADER } from "./socket-fetch.ts";
+import { ProcedureErrorData } from "./procedure-error-data.ts";
+import type { Fetch } from "./socket-fetch.ts";
 
 /**
  * What the contract says never to batch: without one of these this does not compile. The contract

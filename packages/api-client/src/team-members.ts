@@ -3,7 +3,7 @@ import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
 import { TeamMembersCache } from "@quillmere/schema/bridge/teams.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
-import { localPaths } from "./local-device.ts";
+import { localPaths } from "./local-paths.ts";
 
 /** Where the daemon keeps the members of a Local team. */
 export function teamMembersCachePath(orgId: string, env: Environment): string {

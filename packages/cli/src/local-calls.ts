@@ -1,5 +1,6 @@
 import { type ApiClient, openBackend } from "@quillmere/api-client/client.ts";
-import { localPaths, localToken, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";

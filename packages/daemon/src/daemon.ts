@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Backend } from "@quillmere/backend/backend.ts";

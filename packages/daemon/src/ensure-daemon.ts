@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
-import { LOCAL_API_URL, localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
-import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { askSocket } from "@quillmere/api-client/ask-daemon.ts";
+import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/api-client/thread-memory.ts";
 import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
 import { DaemonLock } from "./lock.ts";
@@ -38,10 +38,9 @@ export async function ensureDaemon(env: Environment, tool: ToolCommand): Promise
 }
 
 export async function daemonAnswers(env: Environment, withinMs = PROBE_MS): Promise<boolean> {
-  const ask = socketFetch(localPaths(env).socket);
+  const health = { path: "/trpc/health.ping", signal: AbortSignal.timeout(withinMs) };
   try {
-    const signal = AbortSignal.timeout(withinMs);
-    return (await ask(`${LOCAL_API_URL}/trpc/health.ping`, { signal })).ok;
+    return (await askSocket(localPaths(env).socket, health)).status === 200;
   } catch {
     return false;
   }

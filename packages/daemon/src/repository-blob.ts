@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { git } from "@quillmere/api-client/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { redacted } from "@quillmere/capture/redact.ts";
 import { Worktrees } from "@quillmere/capture/worktree.ts";

@@ -1,8 +1,9 @@
 import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
-import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { clientSocketPath, socketHurdle } from "@quillmere/api-client/local-device.ts";
+import { clientSocketPath, socketHurdle } from "@quillmere/api-client/local-paths.ts";
+import { http } from "@quillmere/auth-client/node-http.ts";
 import type { BackendHandler } from "@quillmere/backend/http/handler.ts";
 import { type ServeActionsOptions, serveAction } from "./actions/serve-actions.ts";
 
@@ -27,7 +28,7 @@ export interface SocketServerOptions {
 /** The daemon's socket, which only this computer's person can open. */
 export class SocketServer {
   readonly #options: SocketServerOptions;
-  readonly #server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) =>
+  readonly #server = http.createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) =>
     this.#take(request, response),
   );
   readonly #opened = Promise.withResolvers<void>();

@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-device.ts";
-import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { postToDaemon } from "@quillmere/api-client/ask-daemon.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { DaemonLock } from "./lock.ts";
 
@@ -15,17 +14,10 @@ const PAUSE_MS = 50;
 export async function stopDaemon(env: Environment): Promise<void> {
   const tooLate = AbortSignal.timeout(STOP_MS);
   while (!tooLate.aborted) {
-    await ask(env, tooLate);
+    // It holds its lock before its socket is there, and still when that is gone.
+    await postToDaemon("daemon/stop", {}, { env, signal: tooLate }).catch(() => undefined);
     if (DaemonLock.isFree(env)) return;
     await sleep(PAUSE_MS);
   }
   throw new Error("The running copy of Quillmere Local could not be stopped.");
-}
-
-/** It holds its lock before its socket is there, and still when that is gone. */
-async function ask(env: Environment, signal: AbortSignal): Promise<void> {
-  const headers = { authorization: `Bearer ${localToken(env)}` };
-  const request = { method: "POST", headers, signal };
-  const socket = socketFetch(localPaths(env).socket);
-  await socket(`${LOCAL_API_URL}/local/daemon/stop`, request).catch(() => undefined);
 }

@@ -2,7 +2,8 @@ import { mkdirSync } from "node:fs";
 import { createServer } from "node:http";
 import { dirname } from "node:path";
 import { json } from "node:stream/consumers";
-import { ensureDeviceConfig, localPaths } from "@quillmere/api-client/local-device.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { TestHome } from "./test-home.ts";
 
 type Answer = (body: Record<string, unknown>) => unknown;

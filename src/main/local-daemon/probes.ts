@@ -1,5 +1,5 @@
 import { connect } from "node:net";
-import { clientSocketPath, LOCAL_API_URL } from "@quillmere/api-client/local-device.ts";
+import { clientSocketPath, LOCAL_API_URL } from "@quillmere/api-client/local-paths.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 
 /** Whether anything accepts a connection there. */

@@ -1,4 +1,4 @@
-import { localPaths, socketHurdle } from "@quillmere/api-client/local-device.ts";
+import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { desktopFailure } from "@quillmere/api-client/usage/desktop.ts";
 import { homeFolder } from "@quillmere/auth-client/environment.ts";
 import type { App } from "../app.ts";

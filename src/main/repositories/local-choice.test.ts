@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
-import { ensureDeviceConfig, localPaths } from "@quillmere/api-client/local-device.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { localWorkspacesPath } from "@quillmere/api-client/local-workspaces.ts";
 import { beforeEach, expect, test } from "vitest";
 import { TestHome } from "../cli/test-home.ts";

@@ -1,10 +1,8 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import {
-  ProcedureCallError,
-  type ProcedureErrorData,
-} from "@quillmere/api-client/client-errors.ts";
+import { ProcedureCallError } from "@quillmere/api-client/client-errors.ts";
+import type { ProcedureErrorData } from "@quillmere/api-client/procedure-error-data.ts";
 import type { Backend, LocalTeamOption, ShellState, ShellUser } from "../../shared/shell-state.ts";
 import { ConfigFile } from "./config-file.ts";
 import { ShellController } from "./shell-controller.ts";

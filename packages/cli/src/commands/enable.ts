@@ -6,12 +6,8 @@ import {
   repositoryBackend,
 } from "@quillmere/api-client/backend-choice.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import {
-  type BackendKind,
-  ensureDeviceConfig,
-  localPaths,
-  localToken,
-} from "@quillmere/api-client/local-device.ts";
+import { type BackendKind, ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";

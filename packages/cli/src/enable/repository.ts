@@ -5,7 +5,8 @@ import {
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
-import { type BackendKind, localPaths } from "@quillmere/api-client/local-device.ts";
+import type { BackendKind } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
 import type { Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";

@@ -1,5 +1,5 @@
 import type { ChildProcess } from "node:child_process";
-import { localPaths, localToken } from "@quillmere/api-client/local-device.ts";
+import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { assistantFor } from "@quillmere/hosted/model/assistant-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "@quillmere/hosted/model/scripted-model.ts";

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { createInterface, type Interface } from "node:readline";
 import type { Writable } from "node:stream";
 import { changeEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
 import { expect, vi } from "vitest";
 import type { Surroundings } from "../command.ts";

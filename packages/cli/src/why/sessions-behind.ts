@@ -6,7 +6,7 @@ import {
   newContent,
 } from "@quillmere/api-client/git/file-marks.ts";
 import { gitText } from "@quillmere/api-client/git/git.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { changesOfCommit } from "@quillmere/capture/commits.ts";

@@ -1,4 +1,4 @@
-import type { DaemonAnswer } from "@quillmere/api-client/daemon-actions.ts";
+import type { DaemonAnswer } from "@quillmere/api-client/ask-daemon.ts";
 import { z } from "zod";
 import { ActionError, type ActionRequest, type Actions } from "./action.ts";
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync } from "node:fs";
-import { ensureDeviceConfig, localPaths } from "@quillmere/api-client/local-device.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import {
   ensureLocalTeamWorkspace,
   mutateLocalWorkspaces,

@@ -6,12 +6,8 @@ import { createApiClient } from "@quillmere/api-client/client.ts";
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
-import {
-  ensureDeviceConfig,
-  LOCAL_API_URL,
-  localPaths,
-  localToken,
-} from "@quillmere/api-client/local-device.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import {
   ensureLocalTeamWorkspace,
   mutateLocalWorkspaces,

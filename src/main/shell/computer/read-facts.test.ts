@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
-import { localPaths } from "@quillmere/api-client/local-device.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { markLocalPerTeam } from "@quillmere/api-client/local-routes.ts";
 import {
   ensureLocalTeamWorkspace,

@@ -3,7 +3,7 @@ import { createApiClient, openBackend } from "@quillmere/api-client/client.ts";
 import { isSignedOutError } from "@quillmere/api-client/client-errors.ts";
 import { recheckTeamLayer } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin, revokeDeviceAtLogout } from "@quillmere/api-client/device-key.ts";
-import { localPaths, localToken } from "@quillmere/api-client/local-device.ts";
+import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
 import { countedCall, desktopFeature } from "@quillmere/api-client/usage/desktop.ts";
 import {

@@ -1,6 +1,6 @@
 import http, { type IncomingMessage } from "node:http";
 import https from "node:https";
-import { clientSocketPath, LOCAL_HOST } from "@quillmere/api-client/local-device.ts";
+import { clientSocketPath, LOCAL_HOST } from "@quillmere/api-client/local-paths.ts";
 import type { StreamFrame, StreamPath } from "../../../shared/channels.ts";
 import type { Splitter } from "./splitters.ts";
 import type { StreamTarget } from "./stream-target.ts";

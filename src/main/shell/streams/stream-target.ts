@@ -1,4 +1,4 @@
-import { localPaths, localToken } from "@quillmere/api-client/local-device.ts";
+import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import {

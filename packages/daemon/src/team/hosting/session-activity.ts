@@ -1,6 +1,7 @@
-import { type IncomingMessage, request } from "node:http";
-import { clientSocketPath, localPaths } from "@quillmere/api-client/local-device.ts";
+import type { IncomingMessage } from "node:http";
+import { clientSocketPath, localPaths } from "@quillmere/api-client/local-paths.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import { http } from "@quillmere/auth-client/node-http.ts";
 import { type ActivityFrame, parseActivityFrame } from "@quillmere/schema/activity.ts";
 
 export interface ActivityStreamOptions {
@@ -31,6 +32,6 @@ function openStream({ env, ticket, signal }: ActivityStreamOptions): Promise<Inc
   const socketPath = clientSocketPath(localPaths(env).socket);
   const path = `/realtime/stream?ticket=${encodeURIComponent(ticket)}`;
   return new Promise((resolve, reject) => {
-    request({ socketPath, path, signal }, resolve).on("error", reject).end();
+    http.request({ socketPath, path, signal }, resolve).on("error", reject).end();
   });
 }
