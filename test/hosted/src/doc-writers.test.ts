@@ -1,8 +1,10 @@
-import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
+import { connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pipeline } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { procedureCalls } from "@quillmere/api-client/protocol.ts";
 import type { Contract } from "@quillmere/schema/procedures/contract.ts";
@@ -13,19 +15,19 @@ import type { UnsentPlace } from "@quillmere/ui/knowledge/docs/editor/unsent-pla
 import type { UnsentEdits } from "@quillmere/ui/knowledge/docs/session.ts";
 import { desktopDocStreamConnect } from "@quillmere/ui/knowledge/docs/stream.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { startScript } from "./processes.ts";
+import { type ScriptRun, startScript } from "./processes.ts";
 
 /** Serves one workspace of two people; a bearer is a person's place in the list. */
 const SERVER = `
   import { createServer } from "node:http";
   import { Backend } from "@quillmere/backend/backend.ts";
   import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
-  const { file, port, workspace } = JSON.parse(process.env.SETUP);
+  const { file, socket, workspace } = JSON.parse(process.env.SETUP);
   const backend = new Backend({ ports: { clock: Date.now } });
   const admit = async ({ bearer }) =>
     ({ file, workspace, caller: { ...workspace.members[bearer], isAdmin: true } });
   const handler = createBackendHandler(backend, { admit, onFault: console.error });
-  createServer(handler).listen(port, "127.0.0.1");
+  createServer(handler).listen(socket);
 `;
 
 const PEOPLE = ["Dana", "Lee"].map((name) => ({ principalId: randomUUID(), name }));
@@ -38,30 +40,44 @@ const workspace = {
   members: PEOPLE,
 };
 
-/** A backend in a process of its own, so that it can be killed at any moment. */
+/** A backend in a process of its own, so that it can be killed at any moment. Its address stays. */
 class Server {
-  readonly #port = 20_000 + (process.pid % 12_000);
-  readonly url = `http://127.0.0.1:${this.#port}`;
-  #child: ChildProcess | undefined;
+  readonly #socket = join(folder, "socket");
+  readonly #front = createServer((client) => {
+    pipeline(client, connect(this.#socket), client, () => undefined);
+  });
+  #run: ScriptRun | undefined;
+
+  get url(): string {
+    return `http://127.0.0.1:${Object(this.#front.address()).port}`;
+  }
 
   async start(): Promise<void> {
-    const setup = { file: join(folder, "store.db"), port: this.#port, workspace };
+    if (!this.#front.listening) await once(this.#front.listen(0, "127.0.0.1"), "listening");
+    await this.#run?.output.catch(() => undefined); // one that was killed may still be there
+    rmSync(this.#socket, { force: true });
+    const setup = { file: join(folder, "store.db"), socket: this.#socket, workspace };
     const env = { PATH: process.env.PATH ?? "", SETUP: JSON.stringify(setup) };
-    this.#child = startScript(SERVER, env).child;
+    this.#run = startScript(SERVER, env);
     while (!(await fetch(`${this.url}/trpc/health.ping`).catch(() => undefined))?.ok) {
       await sleep(20);
     }
   }
 
   kill(): void {
-    this.#child?.kill("SIGKILL");
+    this.#run?.child.kill("SIGKILL");
+  }
+
+  close(): void {
+    this.kill();
+    this.#front.close();
   }
 }
 
 const server = new Server();
 beforeAll(() => server.start());
 afterAll(() => {
-  server.kill();
+  server.close();
   rmSync(folder, { recursive: true, maxRetries: 10 });
 });
 
