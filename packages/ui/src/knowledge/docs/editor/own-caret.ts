@@ -1,9 +1,14 @@
 import type { Editor } from "@tiptap/core";
-import type { ResolvedPos } from "@tiptap/pm/model";
-import { TextSelection as RichSelection, Selection, type Transaction } from "@tiptap/pm/state";
+import type { ResolvedPos, Node as RichNode } from "@tiptap/pm/model";
+import {
+  type EditorState,
+  TextSelection as RichSelection,
+  Selection,
+  type Transaction,
+} from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { isTableCell } from "../markdown/table-cells.ts";
-import { serializeDoc } from "../markdown-bridge.ts";
+import { endsInEmptyLine, isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
 import type { TextSelection } from "../session.ts";
 
 const BLANK_END = /[^\S\n]+$/;
@@ -13,7 +18,29 @@ export function selectionIn({ state }: Editor, source: string): TextSelection {
   const { anchor, head } = state.selection;
   const canonical = serializeDoc(state.doc);
   const [from = 0, to = 0] = offsetsOf(state.doc, [anchor, head]);
-  return { anchor: mapOffset(canonical, source, from), head: mapOffset(canonical, source, to) };
+  // The editor's spelling never has a line for its paragraph at the end, but the doc's own may.
+  const end = isEditorsTrailer(state.doc) ? state.doc.content.size - 2 : state.doc.content.size;
+  const place = (position: number, offset: number) =>
+    position > end ? source.length : mapOffset(canonical, source, offset);
+  return { anchor: place(anchor, from), head: place(head, to) };
+}
+
+/** Whether the caret is in an empty paragraph at the end for which the doc's Markdown has no line. */
+export function isBelowText({ doc, selection }: EditorState, source: string): boolean {
+  const { $head, empty } = selection;
+  return empty && $head.parent === doc.lastChild && hasUnwrittenEnd(doc, source);
+}
+
+const hasUnwrittenEnd = ({ childCount, lastChild }: RichNode, source: string) =>
+  childCount > 1 && lastChild?.childCount === 0 && !endsInEmptyLine(source);
+
+/** Keeps the caret there, in a paragraph of its own below what others have written at the end. */
+export function stayBelowText(transaction: Transaction, source: string): void {
+  const { doc } = transaction;
+  if (!hasUnwrittenEnd(doc, source)) {
+    transaction.insert(doc.content.size, doc.type.schema.node("paragraph"));
+  }
+  transaction.setSelection(Selection.atEnd(transaction.doc));
 }
 
 /**
@@ -28,12 +55,11 @@ export function keepCaret(
   const { head, empty, $head, $from, $to } = selection;
   if (!transaction.docChanged || !(selection instanceof RichSelection)) return;
   // Of several empty lines, nothing on screen tells which one came in.
-  const beside = $head.parent.childCount === 0 ? $head.depth : 0;
-  let isAnew = false;
+  let isAnew = $head.parent.childCount === 0;
   // They were made from the end on, so each tells places of the doc before all of them.
   for (const map of transaction.mapping.maps) {
     map.forEach((from, to) => {
-      isAnew ||= from <= $to.end() + beside && to >= $from.start() - beside;
+      isAnew ||= from <= $to.end() && to >= $from.start();
     });
   }
   const [anchor, found] = isAnew ? find() : [];

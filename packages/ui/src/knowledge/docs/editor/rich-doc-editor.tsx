@@ -28,7 +28,7 @@ import { AllSelected } from "./all-selected.ts";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
-import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
+import { isBelowText, keepCaret, selectionIn, showLastChange, stayBelowText } from "./own-caret.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import { REMOTE } from "./remote.ts";
@@ -115,7 +115,7 @@ export function RichDocEditor({
       CaretBlock,
       AllSelected,
       TableEdges,
-      TrailingParagraph,
+      TrailingParagraph.configure({ source: () => source.current }),
       RichCarets,
       issueRefs((path) => open(path)),
       linkShortcut(() => setLinkOpen(true)),
@@ -167,10 +167,13 @@ export function RichDocEditor({
     replaceChanged(tr, parseDoc(text, schema), !isStep.current);
     if (isStep.current) showLastChange(tr);
     else {
-      keepCaret(tr, editor.state.selection, () => {
-        const { anchor, head } = followed(selectionIn(editor, last), last);
-        return placesOf(text, [anchor, head], tr.doc);
-      });
+      if (isBelowText(editor.state, last)) stayBelowText(tr, text);
+      else {
+        keepCaret(tr, editor.state.selection, () => {
+          const { anchor, head } = followed(selectionIn(editor, last), last);
+          return placesOf(text, [anchor, head], tr.doc);
+        });
+      }
       // Whoever has just pressed Ctrl+B still writes in bold.
       tr.setStoredMarks(storedMarks);
     }
@@ -253,10 +256,13 @@ function readSelection({ view }: Editor): void {
   view.dom.ownerDocument.dispatchEvent(new Event("selectionchange"));
 }
 
-/** Whether only one place of the text can have changed so: not with an "a" typed beside another one. */
+/**
+ * Whether only one place of the text can have changed so: not with an "a" typed beside another one, nor with
+ * an item that comes to a list.
+ */
 function isPlaceClear(before: string, after: string): boolean {
   const { from, to, text } = editBetween(before, after);
-  return before[from - 1] !== (text || before.slice(from, to)).at(-1);
+  return !text.includes("\n") && before[from - 1] !== (text || before.slice(from, to)).at(-1);
 }
 
 /**

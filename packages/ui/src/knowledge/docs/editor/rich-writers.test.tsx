@@ -9,6 +9,7 @@ import { chance, pick } from "../../../../../changes/test/chance.ts";
 import { testDoc } from "../../test-docs.ts";
 import type { DocEdit, DocEditResult } from "../api.ts";
 import { type DocsHost, DocsHostProvider } from "../host.tsx";
+import { parseDoc } from "../markdown-bridge.ts";
 import type { DocStreamConnect } from "../stream.ts";
 import { TestServer } from "../test-server.ts";
 import { DocEngine } from "./doc-engine.ts";
@@ -220,6 +221,9 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 test.each([
   { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
   { text: "Low\n", behind: ["Low", "Low"] },
+  { text: "Low\n\n\n\n", behind: ["Low", "Low"] },
+  { text: "# Low\n", behind: ["Low", "Low"] },
+  { text: "# Low\n\n", behind: ["Low", "Low"] },
   { text: "# Low\n\nEnd\n", behind: ["Low", "Low"] },
   { text: "> Low\n\nEnd\n", behind: ["Low", "Low"], typed: ["\nabc", "\nFGH"] },
   { text: "- Low\n- End\n", behind: ["Low", "Low"] },
@@ -460,8 +464,7 @@ test.each([
   expect(server.text).toBe(text);
   await type(writers[0], keysIn("<Ctrl+Shift+z>".repeat(20)));
   expect(server.text).toBe(is);
-  const [mine, others] = writers.map(({ editor }) => editor.state.doc.toString());
-  expect(mine).toBe(others);
+  expect(writers[0].editor.state.doc.toString()).toBe(parseDoc(is).toString());
 });
 
 test("an empty line that a person made below a list outlives the list", async () => {

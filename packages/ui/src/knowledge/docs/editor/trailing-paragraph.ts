@@ -8,19 +8,25 @@ import {
   TextSelection,
   type Transaction,
 } from "@tiptap/pm/state";
-import { isEditorsTrailer } from "../markdown-bridge.ts";
+import { endsInEmptyLine, isEditorsTrailer } from "../markdown-bridge.ts";
 import { REMOTE } from "./remote.ts";
 
 /** Whether the doc ends in a paragraph that the editor has put there, and nobody else. */
 const isOwnKey = new PluginKey<boolean>("docTrailingParagraph");
+
+interface TrailingParagraphOptions {
+  /** The doc's own Markdown. */
+  source(): string;
+}
 
 /**
  * Behind a list, a table or code there is always a paragraph to write on. The editor takes it away again
  * when something else has come before it, or when it was formatted along with everything: it would get
  * into the doc.
  */
-export const TrailingParagraph = Extension.create({
+export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
   name: "docTrailingParagraph",
+  addOptions: () => ({ source: () => "" }),
   addCommands: () => ({
     toggleList:
       (...list) =>
@@ -36,21 +42,24 @@ export const TrailingParagraph = Extension.create({
           .command(makeAlike)
           .run(),
   }),
-  addProseMirrorPlugins: () => [
-    new Plugin<boolean>({
-      key: isOwnKey,
-      state: { init: (_, { doc }) => isEditorsTrailer(doc), apply: endsInOwn },
-      appendTransaction(transactions, before, { doc, selection, schema, tr }) {
-        const place = leftOver(transactions, before, doc);
-        const isCaretIn = selection.empty && selection.from - 1 === place;
-        if (place !== undefined && !isCaretIn) tr.deleteRange(place, place + 2);
-        if (tr.doc.lastChild?.type.name !== "paragraph") {
-          tr.insert(tr.doc.content.size, schema.node("paragraph")).setMeta(isOwnKey, true);
-        }
-        return tr.docChanged ? tr : null;
-      },
-    }),
-  ],
+  addProseMirrorPlugins() {
+    const { source } = this.options;
+    return [
+      new Plugin<boolean>({
+        key: isOwnKey,
+        state: { init: (_, { doc }) => isEditorsTrailer(doc), apply: endsInOwn },
+        appendTransaction(transactions, before, { doc, selection, schema, tr }) {
+          const place = endsInEmptyLine(source()) ? undefined : leftOver(transactions, before, doc);
+          const isCaretIn = selection.empty && selection.from - 1 === place;
+          if (place !== undefined && !isCaretIn) tr.deleteRange(place, place + 2);
+          if (tr.doc.lastChild?.type.name !== "paragraph") {
+            tr.insert(tr.doc.content.size, schema.node("paragraph")).setMeta(isOwnKey, true);
+          }
+          return tr.docChanged ? tr : null;
+        },
+      }),
+    ];
+  },
 });
 
 /** An empty paragraph has two tokens. */
