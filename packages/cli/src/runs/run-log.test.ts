@@ -28,9 +28,8 @@ const daemon = createServer(async (request, response) => {
   }
   const fault = { message: "The store is damaged.", code: -32603, data: { httpStatus: 500 } };
   response.statusCode = isBroken ? 500 : 200;
-  response.end(
-    JSON.stringify([isBroken ? { error: fault } : { result: { data: isAsked ? isOpen : null } }]),
-  );
+  const data = isAsked ? isOpen : { inserted: 1, duplicate: 0, refused: [] };
+  response.end(JSON.stringify([isBroken ? { error: fault } : { result: { data } }]));
 });
 
 beforeEach(async () => {

@@ -40,6 +40,7 @@ test.skipIf(process.platform === "win32")(
         return { result: { data: { ...work, messages: polls++ === 0 ? messages : [] } } };
       },
       "capture.isOpenToAll": () => ({ result: { data: true } }),
+      "log.append": () => ({ result: { data: { inserted: 1, duplicate: 0, refused: [] } } }),
       "runtimes.docs": () =>
         reads++ === 0
           ? { error: { message: "The disk is busy.", code: -32603 } }
