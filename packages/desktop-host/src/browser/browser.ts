@@ -114,6 +114,7 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--disable-component-update",
     "--disable-domain-reliability",
     "--no-pings",
+    "--disable-crashpad-for-testing", // no processes that wait for crashes: nobody reads their reports
     "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
     // The one wakes every process for reports that nobody gets; the other keeps a process in reserve.
     "--disable-features=EnableHangWatcher,SpareRendererForSitePerProcess",
@@ -126,15 +127,13 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
   ];
 }
 
-function browserEnvironment({ env, profile }: BrowserOptions): NodeJS.ProcessEnv {
+function browserEnvironment({ env }: BrowserOptions): NodeJS.ProcessEnv {
   const userBus = path.join(env.XDG_RUNTIME_DIR || "/nonexistent", "bus");
   const bus = existsSync(userBus) ? `unix:path=${userBus}` : "disabled:";
   return {
     ...env,
     // With a display but no address the browser would start a bus that stays behind.
     DBUS_SESSION_BUS_ADDRESS: env.DBUS_SESSION_BUS_ADDRESS || bus,
-    // Reports of crashes would else go to the person's own browser profile.
-    BREAKPAD_DUMP_LOCATION: path.join(profile, "Crash Reports"),
   };
 }
 
