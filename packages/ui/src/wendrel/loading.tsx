@@ -15,19 +15,18 @@ export function WendrelLoading({ error, onTyped, onRetry, ...header }: WendrelLo
   return (
     <div className={styles.surface} aria-busy={!error}>
       <WendrelHeader {...header} />
-      {error ? (
+      <textarea
+        // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
+        autoFocus
+        aria-label="Question"
+        className={styles.early}
+        onChange={(event) => onTyped(event.target.value)}
+      />
+      {error && (
         <div className={styles.failed}>
           <p role="alert">{error}</p>
           <SecondaryButton onClick={onRetry}>Try again</SecondaryButton>
         </div>
-      ) : (
-        <textarea
-          // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
-          autoFocus
-          aria-label="Question"
-          className={styles.early}
-          onChange={(event) => onTyped(event.target.value)}
-        />
       )}
     </div>
   );

@@ -15,7 +15,10 @@ const features = [wendrel, conversation];
 
 beforeAll(() => Promise.all(features.map(({ Component }) => Component.preload?.())));
 beforeEach(() => localStorage.clear());
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 pretendLayout();
 
 const AT = "2026-05-04T12:00:00.000Z";
@@ -118,10 +121,14 @@ test("a question from elsewhere is asked once, and an answer ends when it is sto
   expect(stream).toHaveBeenCalledTimes(1);
 });
 
-test("who types at once finds the words in the box for questions", async () => {
+test("a long silence is told, and who types meanwhile finds the words in the box for questions", async () => {
+  vi.useFakeTimers();
   const { promise: isKnown, resolve: answerAll } = Promise.withResolvers<void>();
   openScreen({ isKnown });
-  const early = await screen.findByRole("textbox", { name: "Question" });
+  await act(() => vi.advanceTimersByTimeAsync(11_000));
+  vi.useRealTimers();
+  const early = screen.getByRole("textbox", { name: "Question" });
+  expect(screen.getByRole("alert").textContent).toBe("Quillmere has not answered yet.");
   expect(document.activeElement).toBe(early);
   fireEvent.change(early, { target: { value: "What is" } });
   answerAll();

@@ -2,6 +2,7 @@ import { type Failure, isOutdated } from "@quillmere/ui/errors/failure.ts";
 import { usePlatform } from "@quillmere/ui/keyboard/shortcut.tsx";
 import { keyLabel } from "@quillmere/ui/keyboard/shortcuts.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { SILENT, useSilence } from "@quillmere/ui/live/use-silence.ts";
 import { WendrelLoading } from "@quillmere/ui/wendrel/loading.tsx";
 import { WendrelSurface } from "@quillmere/ui/wendrel/surface.tsx";
 import { useEffect, useEffectEvent } from "react";
@@ -37,6 +38,7 @@ export default function WendrelScreen() {
     `wendrel.suggestions:${hasCloud}`,
   );
   const nameOf = useDeciders(api, conversation);
+  const silence = useSilence(!isKnown && !capabilities.failure);
 
   const question = route.kind === "wendrel" ? route.question : undefined;
   const arrive = useEffectEvent((asked: string) => {
@@ -52,12 +54,16 @@ export default function WendrelScreen() {
   const header = { hint: keys ? `Wendrel, ${keys}` : "Wendrel", detail: DETAIL };
   if (!isKnown) {
     const { failure, reading, reload } = capabilities;
+    const silent = silence.isLong ? SILENT : undefined;
     return (
       <WendrelLoading
         {...header}
-        error={failure && loadSentence(failure, desktopApiErrorCode(reading.error))}
+        error={failure ? loadSentence(failure, desktopApiErrorCode(reading.error)) : silent}
         onTyped={conversation.keep}
-        onRetry={() => void reload()}
+        onRetry={() => {
+          silence.startOver();
+          void reload();
+        }}
       />
     );
   }
