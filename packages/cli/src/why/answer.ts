@@ -15,7 +15,13 @@ import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { assertGit } from "../repository-here.ts";
 import { NOTHING_SAVED } from "../words.ts";
-import { type Commit, commitsAtHost, commitsOf, type TargetCommits } from "./commits.ts";
+import {
+  type Commit,
+  commitNamed,
+  commitsAtHost,
+  commitsOf,
+  type TargetCommits,
+} from "./commits.ts";
 import { notFoundSentence } from "./not-found.ts";
 import { sessionsBehind } from "./sessions-behind.ts";
 import { namedRepository, whyTarget } from "./target.ts";
@@ -64,12 +70,15 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
 }
 
 /** The repository around the folder, when it is saved; else the first saved one that knows the target. */
-async function findRepository(text: string, { env, cwd }: Surroundings) {
+async function findRepository(asked: string, { env, cwd }: Surroundings) {
   const enabled = readEnabledRepositories(env);
   if (enabled.length === 0) throw new Error(NOTHING_SAVED);
   const here = await findGitCheckoutRoot(cwd);
   const around = enabled.filter(({ root }) => root === here);
-  const address = namedRepository(text);
+  const address = namedRepository(asked);
+  // In a repository that is not saved HEAD is its own, and never that of a saved one.
+  const own = around.length === 0 && (await commitNamed(asked.trim(), { folder: cwd, env }));
+  const text = own || asked;
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
   // A linked worktree has commits and files of its own.
   const top = await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel");

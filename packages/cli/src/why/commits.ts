@@ -37,15 +37,7 @@ export async function commitsOf(
 ): Promise<TargetCommits | undefined> {
   switch (target.kind) {
     case "commit": {
-      const rev = `${target.rev}^{commit}`;
-      const sha = await gitText(
-        options,
-        "rev-parse",
-        "--verify",
-        "--quiet",
-        "--end-of-options",
-        rev,
-      );
+      const sha = await commitNamed(target.rev, options);
       return sha ? { commits: await described([sha], options), lineText: null } : undefined;
     }
     case "line":
@@ -53,6 +45,12 @@ export async function commitsOf(
     case "pr":
       return mergedRequest(target.number, options);
   }
+}
+
+/** The sha behind "HEAD", a branch or a part of a sha. */
+export function commitNamed(name: string, options: GitOptions): Promise<string | undefined> {
+  const commit = `${name}^{commit}`;
+  return gitText(options, "rev-parse", "--verify", "--quiet", "--end-of-options", commit);
 }
 
 async function lineCommit(
