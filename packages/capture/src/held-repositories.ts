@@ -4,9 +4,6 @@ import { join } from "node:path";
 import { type ReleaseLock, takeLockFolder } from "@quillmere/auth-client/files/lock-folder.ts";
 import type { CaptureLog } from "./capture-log.ts";
 
-/** Nobody reads a repository's sessions until its lock is free again. */
-const UNNAMED_LOCK_MS = 10_000;
-
 export interface HeldRepositoriesOptions {
   folder: string;
   roots(): readonly string[];
@@ -83,8 +80,7 @@ export class HeldRepositories {
     const { folder, now } = this.#options;
     // It was there at the start. Whoever removed it does not want it back.
     if (!existsSync(folder)) return false;
-    const place = join(folder, "locks", hash("sha256", root).slice(0, 16));
-    const lock = takeLockFolder(place, now, UNNAMED_LOCK_MS);
+    const lock = takeLockFolder(join(folder, "locks", hash("sha256", root).slice(0, 16)), now);
     if (lock) this.#locks.set(root, lock);
     return lock !== undefined;
   }

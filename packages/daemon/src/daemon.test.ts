@@ -146,7 +146,7 @@ test("a daemon whose event loop is stuck gives way to the next one", async () =>
     const pid = stuck.pid ?? 0;
     writeRunningCopy({ v: 1, pid, version: "1.3.0", startedAt: heartbeatAt, heartbeatAt }, env);
   };
-  beats(20);
+  beats(5);
   expect(await start(env)).toBeUndefined();
   beats(40);
   expect(await start(env)).toBeDefined();

@@ -1,14 +1,18 @@
-import { mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isRunning } from "../is-running.ts";
+import { renameOver } from "./atomic-replace.ts";
 import { errorCode } from "./error-code.ts";
-import { holderIn, removeStaleLock } from "./takeover.ts";
+import { besideLock, dropLock, holderIn, removeStaleLock } from "./takeover.ts";
 
 /** A lock older than this is taken over, whatever its holder does. A live holder keeps it young. */
 const STALE_LOCK_MS = 120_000;
 
 const TOUCH_EVERY_MS = 30_000;
+
+/** What a folder that is moved to the place of another one meets. */
+const TAKEN: ReadonlySet<string> = new Set(["EEXIST", "ENOTEMPTY"]);
 
 /** Lets go of the lock, if it is still one's own. */
 export interface ReleaseLock {
@@ -19,17 +23,15 @@ export interface ReleaseLock {
 
 /**
  * Takes a lock for work that may last: a folder that names its holder. When the holder dies, the
- * next one takes over at once, or after `unnamedMs` where it was killed while it made or removed the
- * folder, which then names nobody. Answers nothing while somebody else holds it.
+ * next one takes over at once. Answers nothing while somebody else holds it.
  */
 export function takeLockFolder(
   lock: string,
   now: () => number = Date.now,
-  unnamedMs = STALE_LOCK_MS,
 ): ReleaseLock | undefined {
   mkdirSync(dirname(lock), { recursive: true, mode: 0o700 });
   if (makeLock(lock)) return hold(lock, now);
-  const isStale = () => isAbandoned(lock, now(), unnamedMs);
+  const isStale = () => isAbandoned(lock, now());
   if (!isStale()) return undefined;
   removeStaleLock(lock, isStale, now());
   return makeLock(lock) ? hold(lock, now) : undefined;
@@ -47,21 +49,20 @@ export async function waitForLockFolder(
   }
 }
 
+/** In one step: whoever is killed on the way leaves no lock of an unknown holder. */
 function makeLock(lock: string): boolean {
+  if (existsSync(lock)) return false;
+  const made = besideLock(lock);
   try {
-    mkdirSync(lock, { mode: 0o700 });
+    mkdirSync(made, { recursive: true, mode: 0o700 });
+    writeFileSync(join(made, "pid"), String(process.pid), { mode: 0o600 });
+    renameOver(made, lock);
+    return true;
   } catch (error) {
-    if (errorCode(error) === "EEXIST") return false;
+    rmSync(made, { recursive: true, force: true });
+    if (TAKEN.has(errorCode(error) ?? "") || existsSync(lock)) return false;
     throw error;
   }
-  try {
-    writeFileSync(join(lock, "pid"), String(process.pid), { mode: 0o600 });
-  } catch (error) {
-    // Without a holder it would keep everybody out until it is stale.
-    rmSync(lock, { recursive: true, force: true });
-    throw error;
-  }
-  return true;
 }
 
 function hold(lock: string, now: () => number): ReleaseLock {
@@ -77,7 +78,7 @@ function hold(lock: string, now: () => number): ReleaseLock {
   keepYoung.unref();
   const release = () => {
     clearInterval(keepYoung);
-    if (isHeld()) rmSync(lock, { recursive: true, force: true });
+    if (isHeld()) dropLock(lock);
   };
   return Object.assign(release, { isHeld });
 }
@@ -88,10 +89,9 @@ function markOf(lock: string): string | undefined {
   return pid && `${pid.ino}-${pid.mtimeNs}`;
 }
 
-function isAbandoned(lock: string, now: number, unnamedMs: number): boolean {
+function isAbandoned(lock: string, now: number): boolean {
   const touchedAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
   if (touchedAt === undefined) return false;
   const holder = holderIn(join(lock, "pid"));
-  if (holder !== undefined && !isRunning(holder)) return true;
-  return now - touchedAt > (holder === undefined ? unnamedMs : STALE_LOCK_MS);
+  return (holder !== undefined && !isRunning(holder)) || now - touchedAt > STALE_LOCK_MS;
 }

@@ -86,7 +86,7 @@ test("work that lasts longer than a lock may stay untouched keeps its lock", () 
   }
 });
 
-test("a lock whose holder was killed is free at once; one of unknown holder after two minutes, or sooner", async () => {
+test("a lock whose holder was killed is free at once; one of unknown holder after two minutes", async () => {
   const lock = join(scratch(), ".flush.lock");
   const killed = startScript(
     `import { takeLockFolder } from "@quillmere/auth-client/files/lock-folder.ts";
@@ -100,11 +100,6 @@ test("a lock whose holder was killed is free at once; one of unknown holder afte
   expect(existsSync(lock)).toBe(false);
   mkdirSync(lock);
   expect(takeLockFolder(lock)).toBeUndefined();
-  age(lock, 11);
-  expect(takeLockFolder(lock)).toBeUndefined();
-  takeLockFolder(lock, Date.now, 10_000)?.();
-  expect(existsSync(lock)).toBe(false);
-  mkdirSync(lock);
   age(lock, 121);
   expect(takeLockFolder(lock)).toBeDefined();
 });
@@ -116,4 +111,24 @@ test("who is killed while it takes over a lock holds nobody up", () => {
   writeFileSync(join(lock, "pid"), dead);
   writeFileSync(`${lock}.takeover`, dead);
   expect([takeLockFolder(lock), takeLockFolder(lock)]).toEqual([undefined, expect.any(Function)]);
+});
+
+test("who is killed while it takes a lock or lets go of it keeps nobody out", async () => {
+  const lock = join(scratch(), ".flush.lock");
+  for (let kill = 0; kill < 12; kill += 1) {
+    const begun = join(scratch(), "begun");
+    const busy = startScript(
+      `import { writeFileSync } from "node:fs";
+       import { takeLockFolder } from "@quillmere/auth-client/files/lock-folder.ts";
+       writeFileSync(${JSON.stringify(begun)}, "");
+       for (;;) takeLockFolder(${JSON.stringify(lock)})?.();`,
+      {},
+    );
+    await expect.poll(() => existsSync(begun)).toBe(true);
+    busy.child.kill("SIGKILL");
+    await expect(busy.output).rejects.toThrow();
+    const release = takeLockFolder(lock);
+    expect(release).toBeDefined();
+    release?.();
+  }
 });

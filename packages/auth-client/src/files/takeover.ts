@@ -1,5 +1,7 @@
 import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { threadId } from "node:worker_threads";
 import { isRunning } from "../is-running.ts";
+import { renameOver } from "./atomic-replace.ts";
 import { errorCode } from "./error-code.ts";
 
 /** A guard older than this was left behind, whoever its holder was. */
@@ -13,10 +15,25 @@ export function removeStaleLock(lock: string, isStale: () => boolean, now: numbe
   const guard = `${lock}.takeover`;
   if (!makeGuard(guard, now)) return;
   try {
-    if (isStale()) rmSync(lock, { recursive: true, force: true });
+    if (isStale()) dropLock(lock);
   } finally {
     rmSync(guard, { force: true });
   }
+}
+
+/** A name that nobody else uses now. What a killed process left there is in nobody's way. */
+export const besideLock = (lock: string) => `${lock}.${process.pid}-${threadId}`;
+
+/** In one step: one that lost its holder's name only would keep everybody out. */
+export function dropLock(lock: string): void {
+  const dropped = besideLock(lock);
+  rmSync(dropped, { recursive: true, force: true });
+  try {
+    renameOver(lock, dropped);
+  } catch (error) {
+    if (errorCode(error) !== "ENOENT") throw error;
+  }
+  rmSync(dropped, { recursive: true, force: true });
 }
 
 function makeGuard(guard: string, now: number): boolean {
