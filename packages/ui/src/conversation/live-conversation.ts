@@ -1,4 +1,5 @@
 import { sentenceOf } from "@quillmere/schema/words.ts";
+import { hurdleOf } from "../errors/failure.ts";
 import { LiveRead, type Reading } from "../live/live-read.ts";
 import {
   evictConversation,
@@ -32,6 +33,8 @@ export interface ConversationFeed {
   /** Nothing has been read yet, and no failure is to be shown. */
   loading: boolean;
   error?: string;
+  /** What the person has to mend before the conversation can be read on. */
+  hurdle?: string;
   /** Whether something runs the session; undefined when the backend can't tell. */
   live?: boolean;
   deliversAt?: DeliversAt;
@@ -192,7 +195,7 @@ export class LiveConversation {
     this.#isOpen = true;
     clearTimeout(this.#outage);
     this.#held = { ...this.#held, cursor: batch.cursor ?? this.#held.cursor };
-    this.#change({ ...this.#standing(batch), error: undefined, loading: false });
+    this.#change({ ...this.#standing(batch), error: undefined, hurdle: undefined, loading: false });
     holdConversation(this.#options.key, this.#held);
     if (isOpening && source.readState) void this.#readState(source.readState);
     return true;
@@ -255,10 +258,11 @@ export class LiveConversation {
       evictConversation(this.#options.key);
       this.#resumed = undefined;
     }
-    const show = () => this.#change({ error: sentenceOf(error), loading: false });
+    const hurdle = hurdleOf(error);
+    const show = () => this.#change({ error: sentenceOf(error), hurdle, loading: false });
     clearTimeout(this.#outage);
     const waitMs = OUTAGE_MS - (this.#now() - failingSince);
-    if (isRefusal(error) || waitMs <= 0) show();
+    if (hurdle || isRefusal(error) || waitMs <= 0) show();
     else this.#outage = setTimeout(show, waitMs);
   }
 

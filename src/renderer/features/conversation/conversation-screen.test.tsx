@@ -63,6 +63,15 @@ test("a session opens by itself once its backend answers", async () => {
   expect(await screen.findByRole("heading", { name: /Show the tides/ })).toBeTruthy();
 });
 
+test.each(["terminal.resolveSession", "terminal.page"])(
+  "what the person has to mend before %s answers stands on the page",
+  async (path) => {
+    const message = "Quillmere could not read workspaces.json. Fix that file, then try again.";
+    openSession({ [path]: () => ({ ok: false, error: { code: "PRECONDITION_FAILED", message } }) });
+    expect(await screen.findByText(message)).toBeTruthy();
+  },
+);
+
 test("a key shows the changes, and goes back to the conversation", async () => {
   openSession({});
   const press = () =>

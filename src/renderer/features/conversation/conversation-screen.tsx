@@ -9,6 +9,7 @@ import { ConversationView } from "@quillmere/ui/conversation/conversation-view.t
 import { isRefusal } from "@quillmere/ui/conversation/source.ts";
 import { useConversation } from "@quillmere/ui/conversation/use-conversation.ts";
 import type { ConversationStatus, ConversationViewModel } from "@quillmere/ui/conversation/view.ts";
+import { hurdleOf } from "@quillmere/ui/errors/failure.ts";
 import { duration, useNow } from "@quillmere/ui/format/time.tsx";
 import { RUN_LABEL, type RunState } from "@quillmere/ui/live/run-state.ts";
 import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
@@ -81,7 +82,7 @@ export default function ConversationScreen() {
   const { error, failures } = head.reading;
   const isShown = error && (isRefusal(error) || failures > QUIET_FAILURES);
   const line = isShown ? steerError(error, "open") : "Opening the session";
-  return <OpeningLine>{line}</OpeningLine>;
+  return <OpeningLine>{hurdleOf(error) ?? line}</OpeningLine>;
 }
 
 interface OpenSessionProps {
@@ -287,8 +288,13 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 />
               </ChangesClientProvider>
             ),
-            notes: (goal || mode || stopped || invites.note || waitsForYes) && (
+            notes: (goal || mode || stopped || invites.note || waitsForYes || thread.hurdle) && (
               <>
+                {thread.hurdle && (
+                  <p role="status" className={styles.failed}>
+                    {thread.hurdle}
+                  </p>
+                )}
                 {waitsForYes && (
                   <p role="status" className={styles.note}>
                     This run waits for your approval on this machine.{" "}

@@ -250,12 +250,14 @@ test("Home says that Local stopped, and starts it again", async () => {
   expect(setUpLocal).toHaveBeenCalledTimes(1);
 });
 
-test("whom the service no longer serves reads how to update, not to look at the connection", async () => {
+test.each([
+  { backend: "hosted", code: "", message: "This copy of Quillmere is too old." },
+  { backend: "local", code: "PRECONDITION_FAILED", message: "Fix workspaces.json." },
+] as const)("on $backend, whoever has to mend something reads what: $message", async (row) => {
   const backend = new Backend();
-  const tooOld = { code: "", message: "This copy of Quillmere is too old." };
   for (const path of ["sessions.list", "inbox.view", "issues.list", "memory.recap"]) {
-    backend.refusals.set(path, tooOld);
+    backend.refusals.set(path, row);
   }
-  openHome(backend, { backend: "hosted" });
-  expect(await main().findByText(tooOld.message)).toBeTruthy();
+  openHome(backend, { backend: row.backend });
+  expect(await main().findByText(row.message)).toBeTruthy();
 });
