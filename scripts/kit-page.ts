@@ -1,3 +1,4 @@
+import { tmpdir } from "node:os";
 import path from "node:path";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import { type Browser, chromium, type Page } from "playwright-core";
@@ -10,7 +11,8 @@ const ORIGIN = "http://kit.test";
 export async function openKit(): Promise<{ browser: Browser; page: Page }> {
   await buildKit();
   const executablePath = findBrowser(process.env, process.platform);
-  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+  const env = { ...process.env, HOME: tmpdir() };
+  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"], env });
   const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
   await page.route(`${ORIGIN}/**`, (route) =>
     route.fulfill({ path: path.join(FILES, new URL(route.request().url()).pathname) }),

@@ -73,7 +73,8 @@ test("a person signs in through their browser and reaches their workspace", asyn
       input: null,
       openBrowser: async (url) => {
         const executablePath = findBrowser(process.env, process.platform);
-        browser = await chromium.launch({ executablePath, args: ["--no-sandbox"] });
+        const own = { ...process.env, ...env };
+        browser = await chromium.launch({ executablePath, args: ["--no-sandbox"], env: own });
         const page = await browser.newPage();
         await page.goto(url);
         await page.getByLabel("Ana", { exact: true }).check();

@@ -37,7 +37,7 @@ export async function startTestBrowser(env: NodeJS.ProcessEnv) {
     name: "Test",
     ownSchemes: [],
     unseen: true,
-    env,
+    env: { ...env, HOME: profile },
     isRoot,
   });
   const targets = new Targets(browser.devtools);
