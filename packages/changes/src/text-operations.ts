@@ -361,6 +361,7 @@ export class OtClient {
   #inflight: TextOp | undefined;
   /** What was typed meanwhile, as one operation; before it at most one that has to land alone. */
   #waiting: readonly TextOp[];
+  #isHeld = false;
 
   /** `unacknowledged`: what an earlier client had not got through. It goes out with `resend`. */
   constructor(
@@ -375,19 +376,39 @@ export class OtClient {
   }
 
   get pending(): boolean {
-    return this.#inflight !== undefined;
+    return this.unacknowledged.length > 0;
   }
 
   /** The screen's text is the server's with these applied in their order. */
   get unacknowledged(): TextOp[] {
-    return this.#inflight ? [this.#inflight, ...this.#waiting] : [];
+    return [...(this.#inflight ? [this.#inflight] : []), ...this.#waiting];
+  }
+
+  get inflight(): TextOp | undefined {
+    return this.#inflight;
+  }
+
+  get waiting(): readonly TextOp[] {
+    return this.#waiting;
   }
 
   applyLocal(op: TextOp): void {
     if (op.length === 0) return;
-    const last = this.#waiting.at(-1);
-    if (!this.#inflight) this.#submit(op);
-    else this.#waiting = [...this.#waiting.slice(0, -1), last ? compose(last, op) : op];
+    const ahead = this.#waiting.slice(0, -1);
+    const last = compose(this.#waiting.at(-1) ?? [], op);
+    // Whoever takes back what nobody has seen has nothing to tell.
+    this.#waiting = last.length > 0 || this.#inflight ? [...ahead, last] : ahead;
+    this.#sendNext();
+  }
+
+  /** What is typed from here on stays here until it is let go. */
+  hold(): void {
+    this.#isHeld = true;
+  }
+
+  letGo(): void {
+    this.#isHeld = false;
+    this.#sendNext();
   }
 
   /**
@@ -396,20 +417,23 @@ export class OtClient {
    */
   sendAhead(part: TextOp, back: TextOp): void {
     this.#waiting = [part, this.#waiting.reduce(compose, back)];
+    this.#isHeld = false;
   }
 
-  /** Takes the server's next operation; answers the one to apply to the text on screen. */
-  applyRemote(op: TextOp): TextOp {
+  /**
+   * Takes the server's next operation; answers the one to apply to the text on screen. Where both insert at
+   * one place, its text goes first. What nobody has seen yet can still go before it (`isWaitingFirst`).
+   */
+  applyRemote(op: TextOp, isWaitingFirst = false): TextOp {
     this.revision += 1;
-    if (!this.#inflight) return op;
     let onScreen = op;
-    const carry = (mine: TextOp) => {
-      const [after, carried] = transform(onScreen, mine);
-      onScreen = after;
-      return carried;
-    };
-    this.#inflight = carry(this.#inflight);
-    this.#waiting = this.#waiting.map(carry);
+    if (this.#inflight) [onScreen, this.#inflight] = transform(op, this.#inflight);
+    this.#waiting = this.#waiting.map((mine) => {
+      const theirs = onScreen;
+      const [first, second] = isWaitingFirst ? transform(mine, theirs) : transform(theirs, mine);
+      onScreen = isWaitingFirst ? second : first;
+      return isWaitingFirst ? first : second;
+    });
     return onScreen;
   }
 
@@ -417,10 +441,8 @@ export class OtClient {
   acknowledge(): void {
     if (!this.#inflight) throw new OtError("an acknowledgement with nothing in flight");
     this.revision += 1;
-    const [next, ...later] = this.#waiting;
     this.#inflight = undefined;
-    this.#waiting = later;
-    if (next) this.#submit(next);
+    this.#sendNext();
   }
 
   /** After a lost connection. The server knows a repeated operation by its own id. */
@@ -428,8 +450,11 @@ export class OtClient {
     if (this.#inflight) this.#send(this.revision, this.#inflight);
   }
 
-  #submit(op: TextOp): void {
-    this.#inflight = op;
-    this.#send(this.revision, op);
+  #sendNext(): void {
+    const [next, ...later] = this.#waiting;
+    if (this.#inflight || this.#isHeld || !next) return;
+    this.#inflight = next;
+    this.#waiting = later;
+    this.#send(this.revision, next);
   }
 }

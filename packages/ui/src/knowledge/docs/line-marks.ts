@@ -51,10 +51,26 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
     // An empty line between items goes when they become a list.
     const isLine = clash.mine.from !== last?.mine.from && clash.theirs.from !== last?.theirs.from;
     const isChanged = ({ mark: next }: LineMark) => next.trimEnd() !== mark.trimEnd();
-    const isBoth = isChanged(clash.theirs) && (isChanged(clash.mine) || isRecount(clash));
+    // Marks that one has taken away at the end, and others behind them, don't get in each other's way.
+    const takes = ({ mark: left }: LineMark) => mark.startsWith(left);
+    const adds = ({ mark: next }: LineMark) => next.startsWith(mark);
+    const isApart = takes(clash.mine)
+      ? takes(clash.theirs) || adds(clash.theirs)
+      : takes(clash.theirs) && adds(clash.mine);
+    const isBoth =
+      isChanged(clash.theirs) && ((isChanged(clash.mine) && !isApart) || isRecount(clash));
     if (isLine && isBoth) clashes.push(clash);
   }
   return clashes;
+}
+
+/** Whether an edit of `text` makes any line of it something else. */
+export function changesMarks(text: string, { op, text: after }: Edited): boolean {
+  return changedLines(text, op).some((line) => {
+    const { to, mark } = markAt(text, line);
+    const isEmpty = to === text.length || text[to] === "\n";
+    return markAt(after, lineStart(after, transformPosition(to, op, !isEmpty))).mark !== mark;
+  });
 }
 
 /** Whether both have only numbered the item anew. */
@@ -142,7 +158,17 @@ function inPlaces(places: readonly { from: number; to: number; op: TextOp }[]): 
   return compose([], parts);
 }
 
-const lineStart = (text: string, at: number) => (at === 0 ? 0 : text.lastIndexOf("\n", at - 1) + 1);
+export const lineStart = (text: string, at: number) =>
+  at === 0 ? 0 : text.lastIndexOf("\n", at - 1) + 1;
+
+/** Whole marks with the blanks behind them. */
+const WHOLE_MARKS = /(?:[ \t]*(?:[-+*>]|\d+[.)]|\[[ xX]\])[ \t]+)*(?:#{1,6}[ \t]+)?/y;
+
+/** Where the words behind the marks at this place begin. */
+export function marksAt(text: string, from: number): number {
+  WHOLE_MARKS.lastIndex = from;
+  return from + (WHOLE_MARKS.exec(text)?.[0].length ?? 0);
+}
 
 function markAt(text: string, from: number): LineMark {
   MARK.lastIndex = from;

@@ -13,8 +13,16 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
-import { clashingMarks, countOn, isRecount, withoutMine, withTheirs } from "./line-marks.ts";
-import { UndoSteps } from "./undo-steps.ts";
+import { type HalfMark, halfMarkAt, isTaken, withoutMarks } from "./half-mark.ts";
+import {
+  changesMarks,
+  clashingMarks,
+  countOn,
+  isRecount,
+  withoutMine,
+  withTheirs,
+} from "./line-marks.ts";
+import { insertsIn, UndoSteps } from "./undo-steps.ts";
 import { editId, type InHand, WholeWords } from "./whole-words.ts";
 
 /** Landed edits that are remembered: a caret that was reported before them is not placed. */
@@ -76,12 +84,15 @@ export interface DocSessionOptions {
 export class DocSession {
   readonly #me: string;
   readonly #client: OtClient;
+  readonly #makeId: () => string;
   #nextId: string;
   /** The newest edits in the server's order, everybody's. */
   #landed: Pick<DocOpFrame, "revision" | "op">[] = [];
   readonly #others = new Map<string, Other>();
   readonly #steps: UndoSteps;
   readonly #words: WholeWords;
+  /** What the person is typing while it can still become a mark. Until then it is held back. */
+  halfMark: HalfMark | undefined;
   /**
    * The screen is drawn a moment after an edit of others, and the person may type before: these are the
    * edits that it may lack, the oldest first, each with the text before it.
@@ -103,6 +114,7 @@ export class DocSession {
     this.#landedText = unsent ? unsent.back && apply(text, unsent.back) : text;
     this.#me = me;
     this.inflight = unsent?.inflight;
+    this.#makeId = makeId;
     this.#nextId = unsent?.nextId ?? makeId();
     const sendOp = (madeAt: number, op: TextOp) => {
       const isAhead = this.#client.unacknowledged.length > 1;
@@ -133,13 +145,18 @@ export class DocSession {
   }
 
   get unsent(): UnsentEdits | undefined {
-    const { text, revision, inflight } = this;
-    if (!inflight) return undefined;
+    const { text, revision } = this;
     const ops = this.#client.unacknowledged;
+    const [first] = ops;
+    if (!first) return undefined;
+    const isHeld = !this.inflight;
+    const inflight = this.inflight ?? { revision, op: first, clientOpId: this.#nextId };
     const landed = this.#landedText;
     const back = landed === undefined ? undefined : invert(landed, ops.reduce(compose, []));
     const { inHand } = this.#words;
-    return { text, revision, inflight, ops, nextId: this.#nextId, back, inHand };
+    // An edit that is held has not gone out yet; whoever sends it, it lands once.
+    const nextId = isHeld ? this.#makeId() : this.#nextId;
+    return { text, revision, inflight, ops, nextId, back, inHand };
   }
 
   get carets(): DocCaret[] {
@@ -155,13 +172,61 @@ export class DocSession {
   edit(next: string, selection?: TextSelection, from = this.text): void {
     const made = fromWordDiff(from, next.toWellFormed(), selection?.head);
     // Where both are at one place, the person's letter goes on where their caret was: before the news.
-    const [op, since] = transform(made, this.#since(from));
+    let [op, since] = transform(made, this.#since(from));
     if (selection) this.selection = movedBy(since, selection);
     if (op.length === 0) return;
-    this.#steps.note(this.text, op);
-    this.#applyOwn(op);
+    const late = this.#lateMark(op);
+    if (late) [op, since] = [late.op, compose(since, late.since)];
+    else this.#followMark(op);
+    if (op.length > 0) {
+      this.#steps.note(this.text, op);
+      this.#applyOwn(op);
+    }
     // The screen shows `next` until it is drawn again.
     if (since.length > 0) this.#undrawn = [{ from: next, op: since }];
+  }
+
+  #followMark(op: TextOp): void {
+    const { halfMark } = this;
+    const last = halfMark && { ...halfMark, from: transformPosition(halfMark.from, op) };
+    const isTyped = last || insertsIn(op).length > 0;
+    const after = apply(this.text, op);
+    this.halfMark = isTyped ? halfMarkAt(after, caretAfter(op) ?? 0, last) : undefined;
+  }
+
+  /**
+   * When somebody else was first to make the line something, the person's mark goes. Answers what is left
+   * of the edit that goes on behind it, and what leads there from the text after the whole edit.
+   */
+  #lateMark(edit: TextOp): { op: TextOp; since: TextOp } | undefined {
+    const { text, halfMark: mark } = this;
+    const gone = this.#dropMark();
+    if (!mark || !gone) return undefined;
+    const [from = 0, to = 0] = [mark.from, mark.to].map((at) => transformPosition(at, edit));
+    // The editor may have made a mark of what is gone: only words that were typed behind it count.
+    const typed = apply(text, edit).slice(from, Math.max(to, caretAfter(edit) ?? 0));
+    const words = withoutMarks(typed);
+    const op = words ? [mark.from, words] : [];
+    return { op, since: [gone, op].reduce(compose, invert(text, edit)) };
+  }
+
+  /** What the person types stays here while it can still become a mark; this sends it as it is. */
+  letGo(): void {
+    this.#dropMark();
+    this.halfMark = undefined;
+    this.#client.letGo();
+  }
+
+  /** Takes out a mark that is over, if somebody else has made the line something before. */
+  #dropMark(): TextOp | undefined {
+    const half = this.halfMark;
+    if (!half?.isOver || !isTaken(half, this.text)) return undefined;
+    const gone = [half.from, { d: half.to - half.from }];
+    this.#client.applyLocal(gone);
+    this.#words.carry(gone);
+    this.#redraw(gone);
+    this.halfMark = undefined;
+    return gone;
   }
 
   canStep(direction: "back" | "forth"): boolean {
@@ -172,6 +237,7 @@ export class DocSession {
   step(direction: "back" | "forth"): boolean {
     const op = this.#steps.step(direction, this.text);
     if (!op) return false;
+    this.halfMark = undefined;
     this.#applyOwn(op);
     const caret = caretAfter(op) ?? this.selection.head;
     this.selection = { anchor: caret, head: caret };
@@ -193,13 +259,22 @@ export class DocSession {
     const onScreen = hasLanded ? this.#land(frame, before) : this.#takeIn(frame, before);
     this.#remember(revision, op);
     if (hasLanded && onScreen.length === 0) return false;
-    this.#noteUndrawn(onScreen);
-    this.text = apply(this.text, onScreen);
-    this.selection = movedBy(onScreen, this.selection);
-    this.#steps.carry(onScreen);
-    this.#moveOthers(onScreen);
+    this.#redraw(onScreen);
     if (principalId !== this.#me) this.#placeWriter(principalId, onScreen, revision);
     return true;
+  }
+
+  /** Changes the text on screen by something that the person has not typed. */
+  #redraw(op: TextOp): void {
+    this.#noteUndrawn(op);
+    this.text = apply(this.text, op);
+    this.selection = movedBy(op, this.selection);
+    this.#steps.carry(op);
+    this.#moveOthers(op);
+    const half = this.halfMark;
+    if (!half) return;
+    const from = transformPosition(half.from, op, true);
+    this.halfMark = { ...half, from, to: Math.max(from, transformPosition(half.to, op)) };
   }
 
   /** An own edit has landed. Answers what that changes on screen. */
@@ -217,13 +292,20 @@ export class DocSession {
     if (before === undefined) return client.applyRemote(op);
     const own = () => client.unacknowledged.reduce(compose, []);
     const theirs = { op, text: this.#landedText ?? "" };
-    const both = clashingMarks(before, theirs, { op: own(), text: this.text });
+    const half = this.halfMark;
+    const withoutHalf: TextOp = half ? [half.from, { d: half.to - half.from }] : [];
+    const both = clashingMarks(before, theirs, {
+      op: compose(own(), withoutHalf),
+      text: apply(this.text, withoutHalf),
+    }).filter(({ mine }) => !half || mine.to <= half.from);
     const clashes = both.filter((clash) => !isRecount(clash));
     this.#steps.leave(clashes.map(({ mine }) => mine));
     const gone = withoutMine(clashes);
     client.applyLocal(gone);
     this.#words.carry(gone);
-    const come = this.#words.join(frame, before, apply(this.text, gone));
+    // A mark goes before the words of others, but not before their mark.
+    const isMineFirst = half && !isTaken(half, this.text) && !changesMarks(before, theirs);
+    const come = this.#words.join(frame, before, apply(this.text, gone), isMineFirst);
     const drawn = compose(gone, come);
     const whole = withTheirs(clashes, { op: own(), text: apply(this.text, drawn) });
     client.applyLocal(whole);
@@ -293,7 +375,9 @@ export class DocSession {
     this.#undrawn = [];
     this.text = apply(this.text, op);
     this.#moveOthers(op);
+    if (this.halfMark) this.#client.hold();
     this.#client.applyLocal(op);
+    if (!this.halfMark) this.#client.letGo();
   }
 
   #noteUndrawn(op: TextOp): void {

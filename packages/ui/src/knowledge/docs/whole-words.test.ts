@@ -103,6 +103,7 @@ function writeTogether(seed: number, { cutChance, pace, closeChance = 0 }: Harsh
     }
   }
   if (cat.clipboard) cat.cutOrPaste(random);
+  for (const { session } of everybody) session.letGo();
   while (everybody.some(({ isDone }) => !isDone)) {
     for (const writer of everybody) {
       writer.send();

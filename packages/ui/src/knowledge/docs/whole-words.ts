@@ -9,6 +9,7 @@ import {
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
+import { lineStart, marksAt } from "./line-marks.ts";
 import { insertsIn } from "./undo-steps.ts";
 
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
@@ -86,9 +87,10 @@ export class WholeWords {
   }
 
   /** Somebody else's edit has landed in `text`. Answers what that changes on `screen`, with each word whole. */
-  join(frame: DocOpFrame, text: string, screen: string): TextOp {
-    const mine = this.#client.unacknowledged;
-    const drawn = this.#client.applyRemote(frame.op);
+  join(frame: DocOpFrame, text: string, screen: string, isMineFirst = false): TextOp {
+    const { inflight = [], waiting } = this.#client;
+    const mine = [inflight, ...waiting];
+    const drawn = this.#client.applyRemote(frame.op, isMineFirst);
     const whole = this.#rejoin(frame.op, drawn, screen, mine);
     const cut = this.#cutAgain(frame, text, { whole, screen });
     this.#client.applyLocal(cut);
@@ -117,6 +119,12 @@ export class WholeWords {
     const between = insertsIn(drawn).find(({ from }) => from > this.#start && from < this.#end);
     if (!between) return drawn;
     const { from, at, text } = between;
+    const leave = () => {
+      this.#start = from;
+      return drawn;
+    };
+    // What makes the line something stays before all its words.
+    if (marksAt(screen, lineStart(screen, from)) === from && marksAt(text, 0) > 0) return leave();
     const end = screen.slice(from, this.#end);
     const [sent = [], ...waiting] = mine;
     const places = insertsIn(op).map((theirs) => theirs.from);
@@ -131,11 +139,11 @@ export class WholeWords {
       (own) => own.at === from && own.text.startsWith(end),
     );
     const after = apply(screen, drawn);
-    if ((!late && !isWaiting) || !after.startsWith(end, at + text.length)) return drawn;
+    if ((!late && !isWaiting) || !after.startsWith(end, at + text.length)) return leave();
     const move = [at, end, text.length, { d: end.length }];
     // The word is whole when all looks as if the person had been there first.
     const [, mineFirst] = transform(mine.reduce(compose, []), op);
-    if (apply(after, move) !== apply(screen, mineFirst)) return drawn;
+    if (apply(after, move) !== apply(screen, mineFirst)) return leave();
     this.#client.applyLocal(move);
     if (late) this.#takeOut(late.text);
     return mineFirst;
@@ -143,7 +151,7 @@ export class WholeWords {
 
   /** Takes letters out that are on their way. What waits puts them back. */
   #takeOut(letters: string): void {
-    const [sent = []] = this.#client.unacknowledged;
+    const { inflight: sent = [] } = this.#client;
     const { at = 0 } = insertsIn(sent).find(({ text }) => text === letters) ?? {};
     this.#out = letters;
     this.#client.sendAhead([at, { d: letters.length }], [at, letters]);

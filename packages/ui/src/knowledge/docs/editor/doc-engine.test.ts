@@ -209,6 +209,38 @@ test("what was typed in an outage reaches the doc after its person left it, howe
   expect(server.body).toBe("high tide at noon");
 });
 
+test("a mark typed by hand goes out whole, or after a moment, and outlives the window", async () => {
+  const { api, connect, detail } = new Server();
+  const sent: DocEdit[] = [];
+  let kept: UnsentEdits | undefined;
+  const keep = (unsent?: UnsentEdits) => {
+    kept = unsent;
+  };
+  const engine = new DocEngine({
+    api: { ...api, edit: async (_, edit) => ({ ok: sent.push(edit) > 0 }) as DocEditResult },
+    ...{ connect, initial: { ...detail.call(new Server()), body: "" }, me: "ann" },
+    openPlace: async (wanted) =>
+      wanted === "free" ? { read: () => kept, keep, leave: () => undefined } : undefined,
+  });
+  engine.start();
+  await vi.advanceTimersByTimeAsync(1);
+  engine.changed("\\#");
+  await vi.advanceTimersByTimeAsync(500);
+  expect([sent, kept?.inflight.op]).toEqual([[], ["\\#"]]);
+  engine.changed("\\##");
+  engine.changed("## ");
+  expect(sent.map(({ op }) => op)).toEqual([["## "]]);
+  expect(sent[0]?.clientOpId).toBe(kept?.inflight.clientOpId);
+});
+
+test("a sign that becomes no mark goes out after a moment", async () => {
+  const { server, engine } = await open();
+  engine.changed("high tide\n\n\\-");
+  expect(server.body).toBe("high tide");
+  await vi.advanceTimersByTimeAsync(1_500);
+  expect(server.body).toBe("high tide\n\n\\-");
+});
+
 test("a letter on its way back to its word outlives the window", async () => {
   const { api, detail } = new Server();
   const server = new TestServer("");

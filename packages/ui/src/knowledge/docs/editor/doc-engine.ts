@@ -45,6 +45,8 @@ const DEAF_MS = 8_000;
 const LATE_MS = 5_000;
 const DELIVER_MS = 10_000;
 const KEEP_MS = 1_000;
+/** A "#" that has no blank by then is sent as a word. */
+const HOLD_MS = 1_000;
 
 const MOVED_ON = "This doc moved on while you were away. Reload it to keep editing.";
 const REFUSED = "Your last edit could not be applied. Reload the doc to keep editing.";
@@ -78,7 +80,7 @@ export class DocEngine {
   readonly #saver: DocSaver;
   readonly #caret: CaretReports;
   #kept = new UnsentKeeper();
-  readonly #timers: Partial<Record<"note" | "keep", Timer>> = {};
+  readonly #timers: Partial<Record<"note" | "keep" | "hold", Timer>> = {};
   #session: DocSession;
   #view: DocView;
   #leaveStream: (() => void) | undefined;
@@ -152,6 +154,13 @@ export class DocEngine {
   changed(next: string, selection?: TextSelection, from?: string): void {
     this.#session.edit(next, selection, from);
     this.#afterChange();
+    clearTimeout(this.#timers.hold);
+    if (!this.#session.halfMark) return;
+    this.#kept.keep(this.#session.unsent);
+    this.#timers.hold = setTimeout(() => {
+      this.#session.letGo();
+      this.#show();
+    }, HOLD_MS);
   }
 
   canStep(direction: "back" | "forth"): boolean {

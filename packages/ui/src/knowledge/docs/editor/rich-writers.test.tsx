@@ -141,9 +141,10 @@ function Rich({ engine }: { engine: DocEngine }) {
 const rest = () => new Promise((done) => setTimeout(done, 0));
 
 /** Two people who have the text open, each in an empty heading: the first, or one of their own. */
-async function open(text: string, where: "one" | "own") {
+async function open(text: string, where: "one" | "own", people = 2) {
   const server = new TestServer(text);
-  const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
+  const [ann, ben] = [new Writer("ann", server), new Writer("ben", server)];
+  const writers = [ann, ben, ...(people > 2 ? [new Writer("cat", server)] : [])] as const;
   await vi.waitUntil(() => writers.every(({ editor }) => editor));
   for (let times = 0; times < 3; times++) await rest();
   for (const [index, { editor }] of writers.entries()) {
@@ -154,7 +155,10 @@ async function open(text: string, where: "one" | "own") {
     editor.commands.setTextSelection(places[where === "own" ? index : 0] ?? 1);
   }
   const isSettled = () =>
-    writers.every(({ engine, told }) => !engine.session.pending && told === server.landed.length);
+    writers.every(
+      ({ engine: { session }, told }) =>
+        (session.halfMark || !session.pending) && told === server.landed.length,
+    );
   const settle = async () => {
     while (!isSettled()) {
       for (const writer of writers) {
@@ -178,7 +182,7 @@ async function open(text: string, where: "one" | "own") {
 async function typeAtOnce(random: () => number, writers: readonly Writer[], texts: string[]) {
   const left = texts.map((text) => [...text]);
   while (left.some((keys) => keys.length > 0)) {
-    const who = pick(random, [0, 1]);
+    const who = Math.floor(random() * writers.length);
     const writer = writers[who];
     const what = pick(random, ["press", "press", "send", "hear", "hear"]);
     const key = what === "press" && left[who]?.shift();
@@ -482,7 +486,7 @@ test("an empty line that a person made below a list outlives the list", async ()
 });
 
 test.each([
-  { text: "", keys: ["<Ctrl+Alt+1>low", "<Ctrl+Alt+2>TIDE"], is: "# lowTIDE", left: "# low" },
+  { text: "", keys: ["<Ctrl+Alt+1>low", "<Ctrl+Alt+2>TIDE"], is: "# TIDElow", left: "# low" },
   { text: "a\n\nb", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
   { text: "- a\n- b", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
   { text: "- [ ] a\n- [ ] b", keys: ["<Ctrl+Shift+7>", "<Ctrl+Shift+8>"], is: "1. a\n2. b" },
@@ -500,3 +504,25 @@ test.each([
   await type(writers[0], keysIn("<Ctrl+z>".repeat(5)));
   expect(server.text).toBe(text);
 });
+
+test.each([
+  ["# low", "## TIDE"],
+  ["- low", "## TIDE"],
+  ["1. low", "> TIDE"],
+  ["- low", "# TIDE", "1. noon"],
+])(
+  "of the marks in %j, %j typed in one line at once one stays, and all words",
+  async (...typed) => {
+    for (const seed of [1, 2, 3, 4, 5]) {
+      const { server, writers, settle } = await open("", "one", typed.length);
+      const texts = typed.map((text, index) => {
+        writers[index]?.press(text.slice(0, 1));
+        return text.slice(1);
+      });
+      await typeAtOnce(chance(seed * 7919), writers, texts);
+      await settle();
+      expect(server.text).toMatch(/^(?:#+|-|1\.|>) (?=.*low)(?=.*TIDE)\w+$/);
+      expect(server.text.length).toBeLessThan(5 + "lowTIDEnoon".length);
+    }
+  },
+);

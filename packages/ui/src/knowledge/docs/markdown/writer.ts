@@ -40,7 +40,8 @@ function writeBlock(node: RichNode): string {
     case "codeBlock":
       return codeMarkdown(node);
     case "blockquote":
-      return blocksMarkdown(node.children).replaceAll(/^/gm, "> ").replaceAll(/^> $/gm, ">");
+      // The last line has its blank before any words, as a heading does.
+      return blocksMarkdown(node.children).replaceAll(/^/gm, "> ").replaceAll(/^> \n/gm, ">\n");
     case "table":
       return tableMarkdown(node);
     default:
