@@ -18,6 +18,7 @@ import { repositoryBlob } from "./repository-blob.ts";
 import { type RunningCopy, runningCopyPath, writeRunningCopy } from "./running-copy.ts";
 import { SocketServer } from "./socket-server.ts";
 import { type TakeLockOptions, takeLock } from "./take-lock.ts";
+import { moveRandomPrincipals } from "./team/principals.ts";
 import { threadEntry } from "./threads/entries.ts";
 import { ServiceThread } from "./threads/service-thread.ts";
 import { WaitingNote } from "./waiting-note.ts";
@@ -151,7 +152,7 @@ export class Daemon {
     this.#beat();
     await this.#server.listen();
     this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
-    await this.#jobs.call("isReady");
+    this.#giveTeamsOwnIds();
     this.#openStores();
     this.#look = setInterval(() => this.#lookAfterItself(), LOOK_MS);
     this.#captureLook = setInterval(() => this.#lookForRepositories(), CAPTURE_LOOK_MS);
@@ -191,6 +192,15 @@ export class Daemon {
       },
       onPresence: (workspaceId, told) => void this.#teammates.set(workspaceId, told),
     });
+  }
+
+  /** Before their stores are opened. */
+  #giveTeamsOwnIds(): void {
+    try {
+      moveRandomPrincipals(this.#env);
+    } catch (error) {
+      this.#log.fault(error, "people of Local teams");
+    }
   }
 
   /** The first question then finds them open. One that cannot be opened says so when it is asked. */

@@ -1,6 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { contract, machineContract } from "@quillmere/schema/procedures/contract.ts";
-import { nodeHTTPRequestHandler } from "@trpc/server/adapters/node-http";
 import type { Admission, Backend } from "../backend.ts";
 import { isOpen } from "../routers/routers.ts";
 import { protocolError, protocolRouter, type RequestContext } from "./procedures.ts";
@@ -50,6 +49,8 @@ export function createBackendHandler(backend: Backend, options: HandlerOptions):
       res.writeHead(404).end();
       return;
     }
+    // Its first load takes a while, in which the first caller's store is opened.
+    const { nodeHTTPRequestHandler } = await import("@trpc/server/adapters/node-http");
     await nodeHTTPRequestHandler({
       req,
       res,

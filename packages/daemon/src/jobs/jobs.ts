@@ -16,7 +16,6 @@ import type { NoteWriter } from "../model/note-writer.ts";
 import type { OwnModel } from "../model/own-model.ts";
 import { mayUseSubscription } from "../model/subscription.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
-import { moveRandomPrincipals } from "../team/principals.ts";
 import { teamActions } from "../team/team-actions.ts";
 import { TeamLayers } from "../team/team-layers.ts";
 import { readCopyOrders } from "../team-copies/orders.ts";
@@ -83,15 +82,6 @@ export class Jobs {
         appOpen: ({ body }) => this.#presence.heard(AppOpen.parse(body)),
       },
     };
-  }
-
-  /** Before any team's store is opened. */
-  prepare(): void {
-    try {
-      moveRandomPrincipals(this.#options.env);
-    } catch (error) {
-      this.#options.log(`The people of Local teams: ${Object(error).message}`);
-    }
   }
 
   start(): void {

@@ -10,8 +10,6 @@ import { ThreadCalls } from "./thread-calls.ts";
 if (!parentPort) throw new Error("This file is the daemon's thread for its jobs.");
 
 const daemon = new ThreadCalls(parentPort, {
-  /** The thread answers nothing before `prepare` is done: no store may be opened until then. */
-  isReady: () => true,
   action: (name: [string, string], request: ActionRequest) => jobs.answer(name, request),
   modelInUse: async () => (await jobs.model()).inUse(),
   modelAccess: async () => (await jobs.model()).access(),
@@ -29,6 +27,5 @@ const jobs = new Jobs({
   now: Date.now,
   log: (line) => void daemon.call("log", line),
 });
-jobs.prepare();
 jobs.start();
 freeMemoryAtRest();
