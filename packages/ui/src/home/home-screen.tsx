@@ -60,7 +60,7 @@ export function HomeScreen(props: HomeScreenProps) {
       </ScreenHeader>
       {failed && needsYou.length === 0 && issues.length === 0 ? (
         <div className={styles.outage}>
-          <p>{outage.message}</p>
+          <p role="alert">{outage.message}</p>
           <SecondaryButton onClick={onRetry}>{outage.action}</SecondaryButton>
         </div>
       ) : (

@@ -70,7 +70,9 @@ export interface EmptyStateProps {
 export function EmptyState({ testId, sentence, action }: EmptyStateProps) {
   return (
     <div className={styles.state} data-testid={testId}>
-      <p className={styles.sentence}>{sentence}</p>
+      <p role="status" className={styles.sentence}>
+        {sentence}
+      </p>
       {action && <SecondaryButton onClick={action.onClick}>{action.label}</SecondaryButton>}
     </div>
   );
