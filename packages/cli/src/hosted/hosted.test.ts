@@ -136,6 +136,18 @@ test.concurrent("a hosted computer sends what came before a repository was turne
   await seesTitles("Before", "First", "Meanwhile", "Second");
 });
 
+test.concurrent("whose sign-in was ended elsewhere is told so when nothing can be sent", async (context) => {
+  const person = newPerson(context);
+  const dana = service.directory.addPerson("Dana");
+  signIn(service, person.env, dana, service.directory.addWorkspace("Quay", [dana]));
+  await person.run(["enable", "--hosted"]);
+  service.issuer.endSignIns(dana.userId);
+  expect(await person.run(["import", "--here"])).toMatchObject({
+    status: 1,
+    stderr: "You are not signed in. Run quillmere login first.\n",
+  });
+});
+
 test.concurrent("a Local team is made, renamed, invited to and joined from the tool", async (context) => {
   const [person, invitee] = [newPerson(context), newPerson(context)];
   const [dora, ben] = ["Dora", "Ben"].map((name) => service.directory.addPerson(name));
