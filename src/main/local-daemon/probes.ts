@@ -1,6 +1,6 @@
 import { connect } from "node:net";
-import { clientSocketPath, LOCAL_API_URL } from "@quillmere/api-client/local-paths.ts";
-import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { askSocket } from "@quillmere/api-client/ask-daemon.ts";
+import { clientSocketPath } from "@quillmere/api-client/local-paths.ts";
 
 /** Whether anything accepts a connection there. */
 export function socketAnswers(socketPath: string, timeoutMs = 500): Promise<boolean> {
@@ -25,11 +25,9 @@ export async function daemonHealthy(socketPath: string, timeoutMs = 2_000): Prom
   const tooLate = new AbortController();
   const patience = setTimeout(() => tooLate.abort(), timeoutMs);
   try {
-    const answer = await socketFetch(socketPath)(`${LOCAL_API_URL}/trpc/health.ping`, {
-      headers: { accept: "application/json" },
-      signal: tooLate.signal,
-    });
-    return answer.status === 200;
+    const headers = { accept: "application/json" };
+    const health = { path: "/trpc/health.ping", headers, signal: tooLate.signal };
+    return (await askSocket(socketPath, health)).status === 200;
   } catch {
     return false;
   } finally {

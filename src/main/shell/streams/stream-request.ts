@@ -1,6 +1,7 @@
-import http, { type IncomingMessage } from "node:http";
+import type { ClientRequest, IncomingMessage, RequestOptions } from "node:http";
 import https from "node:https";
 import { clientSocketPath, LOCAL_HOST } from "@quillmere/api-client/local-paths.ts";
+import { http } from "@quillmere/auth-client/node-http.ts";
 import type { StreamFrame, StreamPath } from "../../../shared/channels.ts";
 import type { Splitter } from "./splitters.ts";
 import type { StreamTarget } from "./stream-target.ts";
@@ -47,7 +48,7 @@ export function ask(
   });
 }
 
-function askHosted(url: URL, options: http.RequestOptions): http.ClientRequest {
+function askHosted(url: URL, options: RequestOptions): ClientRequest {
   return url.protocol === "https:" ? https.request(url, options) : http.request(url, options);
 }
 
