@@ -3,7 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { MadeHome } from "@quillmere/capture/made-home.ts";
 import { endDaemon } from "./running-daemon.ts";
-import { runTool, type ToolRun } from "./tool-runs.ts";
+import { type RunOptions, runTool, type ToolRun } from "./tool-runs.ts";
 
 const now = Date.now;
 
@@ -27,15 +27,20 @@ export class MadePerson {
   }
 
   /** Runs the tool in the person's repository, or elsewhere. */
-  run(args: string[], { cwd = this.root, input }: { cwd?: string; input?: string } = {}) {
+  run(args: string[], { cwd = this.root, input }: Partial<RunOptions> = {}): Promise<ToolRun> {
     return runTool(args, { env: this.env, cwd, input });
   }
 
-  /** The answer for a program. Fails with the tool's own sentence. */
+  /** What the tool prints. Fails with the tool's own sentence. */
+  async tell(args: string[], options?: Partial<RunOptions>): Promise<string> {
+    const { status, stdout, stderr } = await this.run(args, options);
+    if (status !== 0) throw new Error(`quillmere ${args.join(" ")}: ${stderr.trim()}`);
+    return stdout;
+  }
+
+  /** The answer for a program. */
   async ask<Answer = Record<string, unknown>>(...args: string[]): Promise<Answer> {
-    const { status, stdout, stderr }: ToolRun = await this.run([...args, "--json"]);
-    if (status !== 0) throw new Error(stderr.trim());
-    return JSON.parse(stdout);
+    return JSON.parse(await this.tell([...args, "--json"]));
   }
 
   /** A session of Claude Code in the repository, written as the agent writes it. */

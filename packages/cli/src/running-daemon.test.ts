@@ -31,7 +31,7 @@ async function newAna({ onTestFinished }: TestContext): Promise<Ana> {
   const ana = new Ana();
   onTestFinished(() => ana.leave());
   ana.session.says("Show the tides");
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   return ana;
 }
 
@@ -44,13 +44,13 @@ test.concurrent("turning a repository off takes its agents' consent back, also w
   ana.signalDaemon("SIGKILL");
   expect(await ana.run(["disable", "--repository", "."])).toMatchObject({ status: 0, stderr: "" });
   expect(await ana.consent()).toBe("steering_revoked");
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   expect(await ana.consent()).toBe("steering_enabled");
 });
 
 test.concurrent("what is off stays off, whatever agents that still run call", async (context) => {
   const ana = await newAna(context);
-  await ana.run(["disable"]);
+  await ana.tell(["disable"]);
   await ana.hook("Stop");
   expect((await ana.run(["local", "status"])).stdout).toContain("The Local daemon is not running.");
 });
@@ -63,6 +63,6 @@ test.concurrent("a daemon that hears nothing any more can be stopped", async (co
     writeRunningCopy({ ...copy, heartbeatAt: copy.startedAt.replace(/^\d+/, "2020") }, ana.env);
   expect((await ana.run(["local", "status"])).stdout).toContain("runs but does not answer now");
   expect((await ana.run(["local", "stop"])).stdout).toBe("The Local daemon has stopped.\n");
-  await ana.run(["local", "start"]);
+  await ana.tell(["local", "start"]);
   expect(await daemonAnswers(ana.env)).toBe(true);
 });

@@ -34,7 +34,7 @@ test.concurrent("a computer that moves takes its running sessions along whole, t
   };
   const move = (to: string) => ana.run(["enable", to, "--no-folder", "--move", "--via", "desktop"]);
 
-  await ana.run(["enable", "--hosted"]);
+  await ana.tell(["enable", "--hosted"]);
   await says("Show the tides", hosted);
   await move("--local");
   await says("And the moon", localCalls(ana.env).client());
@@ -47,7 +47,7 @@ test.concurrent("a repository that is turned on with the move keeps its earlier 
   const account = service.directory.addPerson("Ben");
   const { computer } = ben;
   try {
-    await ben.run(["enable", "--local"]);
+    await ben.tell(["enable", "--local"]);
     ben.newSession().says("Saved before");
     signIn(service, ben.env, account, service.directory.addWorkspace("Docks", [account]));
     const cwd = join(computer.home, "plans");
@@ -68,7 +68,7 @@ test.concurrent("a repository that is turned on with the move keeps its earlier 
       computer.write(path, `${JSON.stringify(record)}\n`);
     };
     say("Nobody asked for this");
-    await ben.run(["enable", "--hosted", "--move", "--via", "desktop"], { cwd });
+    await ben.tell(["enable", "--hosted", "--move", "--via", "desktop"], { cwd });
     say("New");
     const tokens = createCredentialTokenSource({ env: ben.env, apiUrl: service.url });
     const hosted = createApiClient({ url: service.url, tokens });
@@ -86,12 +86,12 @@ test.concurrent("a computer that moves sends what a repository had kept here", a
   const cleo = new MadePerson();
   const account = service.directory.addPerson("Cleo");
   try {
-    await cleo.run(["enable", "--local"]);
+    await cleo.tell(["enable", "--local"]);
     const session = cleo.newSession();
     session.says("Saved here");
     signIn(service, cleo.env, account, service.directory.addWorkspace("Quay", [account]));
-    await cleo.run(["enable", "--hosted"]);
-    await cleo.run(["enable", "--hosted", "--move"]);
+    await cleo.tell(["enable", "--hosted"]);
+    await cleo.tell(["enable", "--hosted", "--move"]);
     const tokens = createCredentialTokenSource({ env: cleo.env, apiUrl: service.url });
     const hosted = createApiClient({ url: service.url, tokens });
     await vi.waitFor(async () => {

@@ -23,7 +23,7 @@ test("a repository that moves to a team takes its last weeks along; one more wor
   const earlier = ana.newSession();
   earlier.says("Show the tides");
   earlier.answers("They are there now.");
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   await vi.waitFor(async () => {
     expect(await sessionIdsIn(null)).toEqual([earlier.sessionId]);
   }, PATIENCE);
@@ -52,7 +52,7 @@ test("a repository that moves to a team takes its last weeks along; one more wor
     expect(await sessionIdsIn(null)).toContain(later.sessionId);
   }, PATIENCE);
 
-  await ana.run(["workspaces", "remove", TEAM.orgId]);
+  await ana.tell(["workspaces", "remove", TEAM.orgId]);
   const only = await ana.run(["workspaces", "remove", "personal"]);
   expect(only).toMatchObject({
     status: 1,

@@ -46,7 +46,7 @@ test.concurrent("issues travel between teammates through the repository's git al
   const host = newHost(undo);
   const [ana, ben] = await Promise.all([newPerson(host, undo), newPerson(host, undo)]);
   const share = ["enable", "--local", "--share", "yes"];
-  await Promise.all([ana.person.run(share), ben.person.run(share)]);
+  await Promise.all([ana.person.tell(share), ben.person.tell(share)]);
   expect(await ana.sync()).toEqual({ v: 1, trackers: [], repos: [] });
 
   const { key } = await ana.person.ask<{ key: string }>("memory", "key", "new", "tides");
@@ -54,7 +54,7 @@ test.concurrent("issues travel between teammates through the repository's git al
   const { entityId } = await ana.client().mutate("items.create", { title: "Paint the pier" });
   expect(await ana.sync()).toMatchObject({ repos: [{ shown: [], problems: [] }] });
 
-  await ben.person.run(["memory", "key", "add", "-"], { input: `${key}\n` });
+  await ben.person.tell(["memory", "key", "add", "-"], { input: `${key}\n` });
   await ben.person.ask("memory", "key", "use", "tides");
   expect(await ben.sync()).toMatchObject({ repos: [{ shown: [entityId], inserted: 1 }] });
   expect(await ben.sync()).toMatchObject({ repos: [{ shown: [], inserted: 0 }] });
@@ -64,7 +64,7 @@ test.concurrent("issues travel between teammates through the repository's git al
   expect(await ana.sync()).toMatchObject({ repos: [{ inserted: 2, problems: [] }] });
   expect(await ana.titles()).toEqual(["Paint the pier: In Progress"]);
 
-  await ana.person.run(["enable", "--local", "--share", "no"]);
+  await ana.person.tell(["enable", "--local", "--share", "no"]);
   await ana.sync();
   expect(await ben.sync()).toMatchObject({ repos: [{ retired: [entityId] }] });
   expect(await ben.titles()).toEqual([]);
@@ -84,14 +84,14 @@ test.concurrent("in a Local team a teammate's issue says who did what", async ({
       const { person } = made;
       ensureDeviceConfig("laptop", person.env);
       signIn(service, person.env, account);
-      await person.run(["team", "use", orgId]);
-      await person.run(["enable", "--local", "--share", "yes", "--workspace", orgId]);
+      await person.tell(["team", "use", orgId]);
+      await person.tell(["enable", "--local", "--share", "yes", "--workspace", orgId]);
       return { ...made, client: () => localCalls(person.env).client(orgId) };
     }),
   );
   if (!ana || !ben) throw new Error("Nobody is there.");
   const { key } = await ana.person.ask<{ key: string }>("memory", "key", "new", "tides");
-  await ben.person.run(["memory", "key", "add", "-"], { input: `${key}\n` });
+  await ben.person.tell(["memory", "key", "add", "-"], { input: `${key}\n` });
   for (const { person } of [ana, ben]) await person.ask("memory", "key", "use", "tides");
 
   const { entityId } = await ana.client().mutate("items.create", { title: "Paint the pier" });

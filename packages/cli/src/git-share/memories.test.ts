@@ -31,7 +31,7 @@ test("a marked memory reaches teammates once its person shares it, and goes when
   await Promise.all([ana.run(share), ben.run(share)]);
   const { key } = await ana.ask<{ key: string }>("memory", "key", "new", "tides");
   await ana.ask("memory", "key", "use", "tides");
-  await ben.run(["memory", "key", "add", "-"], { input: `${key}\n` });
+  await ben.tell(["memory", "key", "add", "-"], { input: `${key}\n` });
 
   const calls = localCalls(ana.env);
   const session = ana.newSession();

@@ -53,8 +53,8 @@ test.concurrent("a key that a teammate made is waited for, with the computers th
   await fetchShared({ root: ben.root, env: ben.env });
   const repo = async () => (await ben.ask("memory", "key", "list")).repo;
   expect(await repo()).toMatchObject({ keyId: "harbor", held: false, status: "by_hand" });
-  await ben.run(["team", "use", orgId]);
-  await ben.run(["enable", "--local", "--share", "yes", "--workspace", orgId]);
+  await ben.tell(["team", "use", orgId]);
+  await ben.tell(["enable", "--local", "--share", "yes", "--workspace", orgId]);
   await vi.waitFor(async () => {
     expect(await repo()).toMatchObject({ status: "waiting", online: 0, offline: 1 });
   }, PATIENCE);

@@ -26,7 +26,7 @@ function fire(event: string, more = {}) {
 
 test("a message waits for the agent's next step, is handed over once, and then nothing waits", async () => {
   session.says("Show the tides");
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   const client = localCalls(ana.env).client();
   const { sessionId } = session;
   await vi.waitFor(

@@ -62,9 +62,9 @@ test.concurrent("a command spends no refresh token while its sign-in still serve
     return ending.issuer.refreshCount;
   };
   signIn(ending, person.env, ana, harbor);
-  await person.run(["enable", "--hosted"]);
+  await person.tell(["enable", "--hosted"]);
   // The daemon refreshes in time.
-  await person.run(["local", "stop"]);
+  await person.tell(["local", "stop"]);
   // Its answer may come after the command's end, and the old refresh token is good for nothing then.
   expect(await refreshesWith(100, "team", "teams")).toBe(0);
   expect(await refreshesWith(100, "import", "--here")).toBe(0);
@@ -74,7 +74,7 @@ test.concurrent("a command spends no refresh token while its sign-in still serve
 test.concurrent("a Local computer sends new work of one repository, and the earlier only when told to", async (context) => {
   const person = newPerson(context);
   const ana = service.directory.addPerson("Ana");
-  await person.run(["enable", "--local"]);
+  await person.tell(["enable", "--local"]);
   const harbor = service.directory.addWorkspace("Harbor", [ana]);
   const docks = service.directory.addWorkspace("Docks", [ana]);
   signIn(service, person.env, ana, harbor);
@@ -124,15 +124,15 @@ test.concurrent("a hosted computer sends what came before a repository was turne
       expect(sessions.map(({ displayTitle }) => displayTitle).toSorted()).toEqual(titles);
     }, PATIENCE);
   cleo.newSession().says("Before");
-  await cleo.run(["enable", "--hosted"]);
+  await cleo.tell(["enable", "--hosted"]);
   cleo.newSession().says("First");
   await seesTitles("First");
-  await cleo.run(["disable", "--repository", cleo.root]);
+  await cleo.tell(["disable", "--repository", cleo.root]);
   cleo.newSession().says("Meanwhile");
-  await cleo.run(["enable", "--hosted"]);
+  await cleo.tell(["enable", "--hosted"]);
   cleo.newSession().says("Second");
   await seesTitles("First", "Second");
-  await cleo.run(["import", "--here"]);
+  await cleo.tell(["import", "--here"]);
   await seesTitles("Before", "First", "Meanwhile", "Second");
 });
 

@@ -12,8 +12,8 @@ beforeAll(async () => {
   await ana.beginWithAgent();
   ensureLocalTeamWorkspace({ orgId: HARBOR, name: "Harbor", userId: null }, ana.env);
   ensureLocalTeamWorkspace({ orgId: DOCKS, name: "Docks", userId: null }, ana.env);
-  await ana.run(["workspaces", "add", "personal"]);
-  await ana.run(["workspaces", "add", HARBOR]);
+  await ana.tell(["workspaces", "add", "personal"]);
+  await ana.tell(["workspaces", "add", HARBOR]);
 });
 afterAll(() => ana.leave());
 

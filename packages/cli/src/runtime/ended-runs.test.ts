@@ -32,7 +32,7 @@ describe("a run that is told to end while its agent waits", () => {
   test("ends without its log too, which hears of it later", async () => {
     const { session, pid, isOver } = await waitingRun("Which choices remain?");
     ana.end();
-    await ana.run(["local", "stop"]);
+    await ana.tell(["local", "stop"]);
     process.kill(pid, "SIGTERM");
     await isOver();
     ana.start();

@@ -18,7 +18,7 @@ export class MadeRuntime extends MadePerson {
   /** Saves the person's repository on this computer, and takes runs for it. */
   async begin(): Promise<void> {
     this.computer.git("commit", "--quiet", "--allow-empty", "-m", "Begin");
-    await this.run(["enable", "--local"]);
+    await this.tell(["enable", "--local"]);
     this.start();
     await vi.waitFor(async () => {
       const [known] = await this.client.query("runtimes.mine");

@@ -20,9 +20,9 @@ beforeAll(async () => {
   ana.computer.git("commit", "--quiet", "--allow-empty", "-m", "Begin");
   ana.env.QUILLMERE_ANTHROPIC_URL = await model.start();
   ana.env.QUILLMERE_ANTHROPIC_API_KEY = SCRIPTED_KEY;
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   const approval = ["--harness", "claude-code", "--mode", "acceptEdits"];
-  await ana.run(["runtime", "approve", "sam/harbor-log", ...approval]);
+  await ana.tell(["runtime", "approve", "sam/harbor-log", ...approval]);
   runtime = startTool(["runtime"], { env: ana.env, cwd: ana.root });
   await vi.waitFor(async () => {
     expect(await client.query("runtimes.mine")).toMatchObject([{ accepting: true }]);

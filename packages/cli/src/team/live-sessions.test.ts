@@ -26,8 +26,8 @@ async function atWork<Kind extends MadePerson>(
   ensureDeviceConfig("laptop", person.env);
   signIn(service, person.env, account);
   await registerDeviceAtLogin({ env: person.env });
-  await person.run(["team", "use", orgId]);
-  await person.run(["enable", "--local", "--share", "yes", "--workspace", orgId]);
+  await person.tell(["team", "use", orgId]);
+  await person.tell(["enable", "--local", "--share", "yes", "--workspace", orgId]);
   const { env } = person;
   return Object.assign(person, {
     team: <Name extends keyof TeamActions>(action: Name, body: TeamActions[Name]["body"]) =>
@@ -80,7 +80,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
     "Ana Ruiz's agent takes no messages from you now.",
   );
 
-  await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
+  await ana.tell(["team", "watchers", "allow", "Ben", "--steer"]);
   await vi.waitFor(async () => expect((await watching())?.canSteer).toBe(true), PATIENCE);
   const { messageId } = await ben.team("steer", { sessionId, text: " In metres, please " });
   // A hook gives up rather than hold up the agent: the message then waits for its next step.
@@ -95,7 +95,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   });
 
   // Her computer goes away and comes back.
-  await ana.run(["local", "stop"]);
+  await ana.tell(["local", "stop"]);
   await vi.waitFor(async () => {
     expect((await watching())?.ended).toBe("dropped");
     expect((await heard()).sessions).toMatchObject([{ sessionId, state: "offline" }]);
@@ -103,7 +103,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
     "None of Ana Ruiz's devices is online.",
   );
-  await ana.run(["local", "start"]);
+  await ana.tell(["local", "start"]);
   await vi.waitFor(async () => {
     await hook("UserPromptSubmit");
     expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
@@ -116,7 +116,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
     async () => expect(await ana.team("guests", { sessionId })).toEqual({ guests: [] }),
     PATIENCE,
   );
-  await ana.run(["team", "watchers", "deny", "Ben", "Ek"]);
+  await ana.tell(["team", "watchers", "deny", "Ben", "Ek"]);
   await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
     "Ana Ruiz did not let you join this session.",
   );
@@ -127,7 +127,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
 test("while a run stops, nobody who may steer it is told otherwise", async () => {
   const { ana, ben, orgId } = await twoAtWork(new MadeRuntime());
   await ana.beginWithAgent();
-  await ana.run(["team", "watchers", "allow", "Ben", "--steer"]);
+  await ana.tell(["team", "watchers", "allow", "Ben", "--steer"]);
   const client = localCalls(ana.env).client(orgId);
   const { sessionId } = await ana.send("watch the tides", client);
   await vi.waitFor(async () => {

@@ -28,7 +28,7 @@ export class MadeOffice {
 
   async open(): Promise<void> {
     const { env } = this.person;
-    await this.person.run(["enable", "--local"]);
+    await this.person.tell(["enable", "--local"]);
     this.positions = new Positions(join(localPaths(env).dir, "capture"), Date.now);
   }
 

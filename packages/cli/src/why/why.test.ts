@@ -23,7 +23,7 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
     "Show the tides",
   );
   session.says("And the moon?");
-  await ana.run(["enable", "--local"]);
+  await ana.tell(["enable", "--local"]);
   await vi.waitFor(async () => {
     const { sessions } = await ana.ask("why", sha);
     expect(sessions).toEqual([
