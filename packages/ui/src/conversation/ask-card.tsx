@@ -1,6 +1,7 @@
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useRef } from "react";
 import { Card } from "../controls/card.tsx";
+import { useLostFocus } from "../keyboard/lost-focus.ts";
 import styles from "./ask-card.module.css";
 import type { Send } from "./use-send.ts";
 
@@ -39,6 +40,7 @@ export function AskCard({
       role="group"
       aria-label={label}
       aria-describedby={titleId}
+      tabIndex={-1}
       className={styles.card}
     >
       <Icon size={14} aria-hidden />
@@ -46,15 +48,26 @@ export function AskCard({
         {title}
         {!isOpen && <span className={styles.ending}>{ending}</span>}
       </h2>
-      <div className={styles.content}>
+      <Content key={isOpen ? "open" : "over"}>
         {children}
         {error && (
           <p role="alert" className={styles.error} ref={bringIntoView}>
             {error}
           </p>
         )}
-      </div>
+      </Content>
     </Card>
+  );
+}
+
+/** The card keeps the focus of a button that goes with its answer, and so is read out anew. */
+function Content({ children }: { children: ReactNode }) {
+  const element = useRef<HTMLDivElement>(null);
+  useLostFocus(element, (own) => own.closest<HTMLElement>("[role='group']")?.focus());
+  return (
+    <div ref={element} className={styles.content}>
+      {children}
+    </div>
   );
 }
 

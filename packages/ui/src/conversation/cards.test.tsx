@@ -155,3 +155,10 @@ test("a permission offers its answers in one order, each once", async () => {
     "Could not send the answer. Try again.",
   );
 });
+
+test("an answered card has the focus that its button had", () => {
+  const { rerender } = render(<PermissionCard item={permission} onAnswer={async () => {}} />);
+  screen.getByRole("button", { name: "Allow once" }).focus();
+  rerender(<PermissionCard item={{ ...permission, state: "answered" }} />);
+  expect(document.activeElement).toBe(screen.getByRole("group", { name: "Permission request" }));
+});
