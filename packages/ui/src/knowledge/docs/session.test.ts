@@ -60,6 +60,13 @@ test("what came in after the text was drawn stays when the person types on", () 
   expect(session.selection.head).toBe(17);
 });
 
+test("a line begun below one leaves it what somebody writes on there before that is drawn", () => {
+  const { session, hear } = open();
+  session.receive(hear([9, "s"]));
+  session.edit("high tide\n\nlow", { anchor: 14, head: 14 }, START);
+  expect([session.text, session.selection.head]).toEqual(["high tides\n\nlow", 15]);
+});
+
 test("what is typed before several news were drawn stands behind the last letter", () => {
   const { session, hear } = open();
   session.receive(hear(["A "]));

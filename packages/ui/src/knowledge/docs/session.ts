@@ -171,8 +171,7 @@ export class DocSession {
    */
   edit(next: string, selection?: TextSelection, from = this.text): void {
     const made = fromWordDiff(from, next.toWellFormed(), selection?.head);
-    // Where both are at one place, the person's letter goes on where their caret was: before the news.
-    let [op, since] = transform(made, this.#since(from));
+    let [op, since] = withNews(made, this.#since(from), from);
     if (selection) this.selection = movedBy(since, selection);
     if (op.length === 0) return;
     const late = this.#lateMark(op);
@@ -399,6 +398,19 @@ export class DocSession {
     const [from, to] = [this.#fromServer(anchor, revision), this.#fromServer(head, revision)];
     return from === undefined || to === undefined ? undefined : { anchor: from, head: to };
   }
+}
+
+/**
+ * The person's edit of a text, made to fit after the news since, and those after it. Where both are at one
+ * place, the person's letter goes on where their caret was, before the news. But a new line behind the end of
+ * one goes below all of that.
+ */
+function withNews(made: TextOp, news: TextOp, text: string): [TextOp, TextOp] {
+  const { from, text: typed } = insertsIn(made)[0] ?? { from: 0, text: "" };
+  const isBelow = typed.startsWith("\n") && (text[from] ?? "\n") === "\n";
+  if (!isBelow) return transform(made, news);
+  const [since, op] = transform(news, made);
+  return [op, since];
 }
 
 function movedBy(op: TextOp, { anchor, head }: TextSelection): TextSelection {

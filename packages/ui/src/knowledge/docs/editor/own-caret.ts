@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import type { ResolvedPos, Node as RichNode } from "@tiptap/pm/model";
+import type { ResolvedPos } from "@tiptap/pm/model";
 import {
   type EditorState,
   TextSelection as RichSelection,
@@ -8,7 +8,7 @@ import {
 } from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { isTableCell } from "../markdown/table-cells.ts";
-import { endsInEmptyLine, isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
+import { hasUnwrittenEnd, isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
 import type { TextSelection } from "../session.ts";
 
 const BLANK_END = /[^\S\n]+$/;
@@ -30,9 +30,6 @@ export function isBelowText({ doc, selection }: EditorState, source: string): bo
   const { $head, empty } = selection;
   return empty && $head.parent === doc.lastChild && hasUnwrittenEnd(doc, source);
 }
-
-const hasUnwrittenEnd = ({ childCount, lastChild }: RichNode, source: string) =>
-  childCount > 1 && lastChild?.childCount === 0 && !endsInEmptyLine(source);
 
 /** Keeps the caret there, in a paragraph of its own below what others have written at the end. */
 export function stayBelowText(transaction: Transaction, source: string): void {

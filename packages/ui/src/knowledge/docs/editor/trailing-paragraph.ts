@@ -8,7 +8,7 @@ import {
   TextSelection,
   type Transaction,
 } from "@tiptap/pm/state";
-import { endsInEmptyLine, isEditorsTrailer } from "../markdown-bridge.ts";
+import { hasUnwrittenEnd, isEditorsTrailer } from "../markdown-bridge.ts";
 import { REMOTE } from "./remote.ts";
 
 /** Whether the doc ends in a paragraph that the editor has put there, and nobody else. */
@@ -49,9 +49,11 @@ export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
         key: isOwnKey,
         state: { init: (_, { doc }) => isEditorsTrailer(doc), apply: endsInOwn },
         appendTransaction(transactions, before, { doc, selection, schema, tr }) {
-          const place = endsInEmptyLine(source()) ? undefined : leftOver(transactions, before, doc);
+          const place = leftOver(transactions, before, doc);
           const isCaretIn = selection.empty && selection.from - 1 === place;
-          if (place !== undefined && !isCaretIn) tr.deleteRange(place, place + 2);
+          if (place !== undefined && !isCaretIn && hasUnwrittenEnd(before.doc, source())) {
+            tr.deleteRange(place, place + 2);
+          }
           if (tr.doc.lastChild?.type.name !== "paragraph") {
             tr.insert(tr.doc.content.size, schema.node("paragraph")).setMeta(isOwnKey, true);
           }
