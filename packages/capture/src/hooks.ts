@@ -70,7 +70,10 @@ export class Hooks {
     if (name === "SessionStart") this.#afterwards(this.#grant(session, harness));
     if (!via) return NOTHING;
     const answer = await this.#messages(session, repository, via, harness);
-    if (via === "prompt") void this.#options.turns.hookEdge(session, "start");
+    if (via === "prompt") {
+      void this.#options.turns.hookEdge(session, "start");
+      this.#afterwards(live.prompted(session, repository));
+    }
     if (via === "stop" && !answer.handed) void this.#options.turns.hookEdge(session, "end");
     this.#afterwards(this.#grant(session, harness));
     return answer;

@@ -80,7 +80,15 @@ export class LiveSessions {
     const start = await startOf(pid, this.#options.platform);
     if (start === undefined || !this.#options.holds(repository)) return;
     this.#processes.set(session, { pid, start });
+    this.#hear(session, repository).runningAt = this.#options.now();
+  }
+
+  /** The session shows as live with its first words, not at the next report. */
+  async prompted(session: string, repository: string): Promise<void> {
+    if (!this.#options.holds(repository)) return;
     this.#hear(session, repository);
+    await this.#setMode(session, "continuous");
+    await this.#tell(repository);
   }
 
   /** The agent said that it leaves the session. */

@@ -13,16 +13,10 @@ if (!parentPort) throw new Error("This file is the daemon's capture thread.");
 
 const env: Environment = workerData;
 const daemon = new ThreadCalls(parentPort, {
-  hook: async (post: HookPost) => {
-    const answer = await engine.hooks.take(post);
-    // The session shows as live with its first words, not at the next report.
-    if (post.event.hook_event_name === "UserPromptSubmit") void engine.report().catch(tell);
-    return answer;
-  },
+  hook: (post: HookPost) => engine.hooks.take(post),
   handed: (post: HandedPost) => engine.hooks.handed(post),
   stop: () => engine.stop(),
 });
-const tell = (error: Error) => void daemon.call("log", `Capture: ${error.message}`);
 const routes = new CaptureRoutes({ env, local: localStores(() => daemon) });
 const engine = new CaptureEngine({
   ...captureHere(env, routes),
