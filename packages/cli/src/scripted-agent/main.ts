@@ -27,6 +27,7 @@ if (file.exists() !== (resumed !== undefined)) {
 
 const agent = new ScriptedAgent({
   cwd,
+  env: process.env,
   mode: option("permission-mode") ?? "default",
   instructions: option("append-system-prompt") ?? "",
   scripts: [

@@ -4,7 +4,7 @@ import { messageOf } from "@quillmere/schema/words.ts";
 import { type Script, type SimpleStep, scriptFor } from "./script.ts";
 import type { SessionFile } from "./session-file.ts";
 import type { Answer, Told } from "./told.ts";
-import { type ToolResult, type ToolUse, toolUseOf } from "./tools.ts";
+import { type ToolResult, type ToolUse, toolUseOf, type Workplace } from "./tools.ts";
 
 /** How often an `until-told` comes again when nobody says anything. */
 const MOST_ROUNDS = 500;
@@ -14,8 +14,7 @@ const NOT_WANTED = "The user doesn't want to proceed with this tool use.";
 /** Stands above a message that Quillmere hands over. */
 const MARK = /^\[Quillmere message [^\n]*\]\n/;
 
-interface ScriptedAgentOptions {
-  cwd: string;
+interface ScriptedAgentOptions extends Workplace {
   mode: string;
   /** On top of its own. */
   instructions: string;
@@ -121,7 +120,7 @@ export class ScriptedAgent {
         .replace("{instructions}", () => this.#options.instructions);
       this.#say({ type: "text", text }, isLast);
     }
-    const use = toolUseOf(step, this.#options.cwd);
+    const use = toolUseOf(step, this.#options);
     const answer = use && (await this.#call(use));
     if (answer?.behavior !== "deny") return true;
     if ("ask" in step) {
@@ -152,7 +151,10 @@ export class ScriptedAgent {
     const isFree = freeIn === "all" || freeIn.includes(this.#mode) || this.#allowed.has(name);
     const answer = isFree ? yesTo(input) : await this.#ask(id, name, input);
     await this.#pause();
-    this.#noteResult(id, answer.behavior === "deny" ? refused(answer.message) : tried(use, answer));
+    this.#noteResult(
+      id,
+      answer.behavior === "deny" ? refused(answer.message) : await tried(use, answer),
+    );
     this.#openCall = undefined;
     return answer;
   }
@@ -225,9 +227,9 @@ function refused(content: string): ToolResult {
   return { content, isError: true };
 }
 
-function tried(use: ToolUse["use"], { updatedInput }: Answer): ToolResult {
+async function tried(use: ToolUse["use"], { updatedInput }: Answer): Promise<ToolResult> {
   try {
-    return use(updatedInput);
+    return await use(updatedInput);
   } catch (error) {
     return refused(messageOf(error));
   }

@@ -12,7 +12,7 @@ export interface SessionPlace {
 /** The file that Claude Code keeps of a session: one record a line, in the order of the work. */
 export class SessionFile {
   readonly #place: SessionPlace;
-  readonly #path: string;
+  readonly path: string;
   readonly #now: () => number;
   #last: string | null = null;
 
@@ -20,12 +20,12 @@ export class SessionFile {
     const folder = join(place.home, ".claude/projects", place.cwd.replace(/[^A-Za-z0-9]/g, "-"));
     mkdirSync(folder, { recursive: true });
     this.#place = place;
-    this.#path = join(folder, `${place.sessionId}.jsonl`);
+    this.path = join(folder, `${place.sessionId}.jsonl`);
     this.#now = now;
   }
 
   exists(): boolean {
-    return existsSync(this.#path);
+    return existsSync(this.path);
   }
 
   /** `more` is what stands beside the message: notes on a result, for one. */
@@ -47,6 +47,6 @@ export class SessionFile {
   #append(record: object): void {
     const { sessionId } = this.#place;
     const timestamp = new Date(this.#now()).toISOString();
-    appendFileSync(this.#path, `${JSON.stringify({ ...record, sessionId, timestamp })}\n`);
+    appendFileSync(this.path, `${JSON.stringify({ ...record, sessionId, timestamp })}\n`);
   }
 }

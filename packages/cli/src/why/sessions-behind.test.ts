@@ -687,19 +687,14 @@ const FILES = {
 const office = new MadeOffice();
 const desks = new Map<Case, MadeDesk>();
 beforeAll(async () => {
-  await office.open();
-  // All at once: capture takes a while to hear of each new repository.
   for (const one of CASES) desks.set(one, new MadeDesk(office, FILES));
+  await office.open(desks.values());
 });
 afterAll(() => office.close());
 
 test.concurrent.each(CASES)("behind $what stands $behind", async (one) => {
   const desk = desks.get(one);
   if (!desk) throw new Error("No desk was made.");
-  try {
-    await one.work(desk, desk.agent("one"), desk.agent("two"));
-    expect(await desk.behind(one.revision ?? "HEAD")).toEqual(one.behind);
-  } finally {
-    desk.leave();
-  }
+  await one.work(desk, desk.agent("one"), desk.agent("two"));
+  expect(await desk.behind(one.revision ?? "HEAD")).toEqual(one.behind);
 });
