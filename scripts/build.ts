@@ -14,7 +14,14 @@ const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
 /** No build holds a test. */
 const NOT_BUILT = /^node_modules$|\.test\./;
-const sources = ["src", "packages", "scripts/build.ts", "vite.config.ts", "package-lock.json"];
+const sources = [
+  "src",
+  "packages",
+  "scripts/build.ts",
+  "scripts/narrow-scripts.ts",
+  "vite.config.ts",
+  "package-lock.json",
+];
 
 /** What is built together: its modes in `vite.config.ts`, each with its folder. */
 interface Work {

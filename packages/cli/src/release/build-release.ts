@@ -6,6 +6,7 @@ import { promisify } from "node:util";
 import type { ReleaseRecord } from "@quillmere/api-client/release.ts";
 import { THREAD_FILES } from "@quillmere/daemon/threads/entries.ts";
 import { build } from "rolldown";
+import { narrowScripts } from "../../../../scripts/narrow-scripts.ts";
 
 const run = promisify(execFile);
 
@@ -30,6 +31,7 @@ export async function buildRelease(target: string, release: ReleaseRecord): Prom
     await build({
       input,
       platform: "node",
+      plugins: [narrowScripts],
       transform: { define },
       output: { file, format: "cjs", codeSplitting: false, banner },
     });
