@@ -130,6 +130,14 @@ test.each([
   await answers;
 });
 
+test("a daemon that is only slow is found, though no other one can start beside it", async () => {
+  const env = newComputer();
+  const slow = createServer((_, response) => void setTimeout(() => response.end(), 1_000));
+  undo.push(() => slow.close());
+  await once(slow.listen(localPaths(env).socket), "listening");
+  await ensureDaemon(env, { program: "false", args: [] });
+});
+
 test("a daemon whose event loop is stuck gives way to the next one", async () => {
   const env = newComputer();
   const hold = `

@@ -34,6 +34,8 @@ export async function ensureDaemon(env: Environment, tool: ToolCommand): Promise
     // It was killed, or it gave way to a copy that has ended since.
     if (hasEnded && DaemonLock.isFree(env)) started = startDaemon(env, tool);
   }
+  // The one that was there all the time may only be slow.
+  if (await daemonAnswers(env, PATIENT_PROBE_MS)) return;
   throw new Error("Quillmere Local did not start. The reason is in ~/.quillmere/local/daemon.log.");
 }
 
