@@ -1,6 +1,5 @@
 import type { Node as RichNode, Schema } from "@tiptap/pm/model";
 import { docSchema } from "./markdown/doc-schema.ts";
-import { emptyBehind } from "./markdown/pieces.ts";
 import { readBlocks } from "./markdown/reader.ts";
 import { blocksMarkdown } from "./markdown/writer.ts";
 
@@ -28,16 +27,6 @@ export function isEditorsTrailer(doc: RichNode): boolean {
   const before = doc.maybeChild(doc.childCount - 2);
   if (!last || !before) return false;
   return last.type.name === "paragraph" && last.childCount === 0 && before.type !== last.type;
-}
-
-/** Whether the doc ends in more empty paragraphs than its Markdown has lines for. */
-export function hasUnwrittenEnd(doc: RichNode, markdown: string): boolean {
-  const last = doc.children.findLastIndex(({ type, childCount }) => {
-    return type.name !== "paragraph" || childCount > 0;
-  });
-  const [end = ""] = /(?:\r?\n)*$/.exec(markdown) ?? [];
-  const written = emptyBehind({ text: "", gap: end, isEdge: true });
-  return last >= 0 && doc.childCount - 1 - last > written;
 }
 
 /** The doc's Markdown, the same text always in the same spelling. */

@@ -1,14 +1,9 @@
 import type { Editor } from "@tiptap/core";
 import type { ResolvedPos } from "@tiptap/pm/model";
-import {
-  type EditorState,
-  TextSelection as RichSelection,
-  Selection,
-  type Transaction,
-} from "@tiptap/pm/state";
+import { TextSelection as RichSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { isTableCell } from "../markdown/table-cells.ts";
-import { hasUnwrittenEnd, isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
+import { isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
 import type { TextSelection } from "../session.ts";
 
 const BLANK_END = /[^\S\n]+$/;
@@ -23,21 +18,6 @@ export function selectionIn({ state }: Editor, source: string): TextSelection {
   const place = (position: number, offset: number) =>
     position > end ? source.length : mapOffset(canonical, source, offset);
   return { anchor: place(anchor, from), head: place(head, to) };
-}
-
-/** Whether the caret is in an empty paragraph at the end for which the doc's Markdown has no line. */
-export function isBelowText({ doc, selection }: EditorState, source: string): boolean {
-  const { $head, empty } = selection;
-  return empty && $head.parent === doc.lastChild && hasUnwrittenEnd(doc, source);
-}
-
-/** Keeps the caret there, in a paragraph of its own below what others have written at the end. */
-export function stayBelowText(transaction: Transaction, source: string): void {
-  const { doc } = transaction;
-  if (!hasUnwrittenEnd(doc, source)) {
-    transaction.insert(doc.content.size, doc.type.schema.node("paragraph"));
-  }
-  transaction.setSelection(Selection.atEnd(transaction.doc));
 }
 
 /**

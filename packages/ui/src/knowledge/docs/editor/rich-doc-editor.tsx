@@ -28,13 +28,13 @@ import { AllSelected } from "./all-selected.ts";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
-import { isBelowText, keepCaret, selectionIn, showLastChange, stayBelowText } from "./own-caret.ts";
+import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import { REMOTE } from "./remote.ts";
 import styles from "./rich-doc-editor.module.css";
 import { TableEdges } from "./table-edges.ts";
-import { TrailingParagraph } from "./trailing-paragraph.ts";
+import { isOnSpareLine, keepSpareLine, TrailingParagraph } from "./trailing-paragraph.ts";
 import { useRichMention } from "./use-rich-mention.ts";
 
 /** A pause in typing. */
@@ -167,7 +167,7 @@ export function RichDocEditor({
     replaceChanged(tr, parseDoc(text, schema), !isStep.current);
     if (isStep.current) showLastChange(tr);
     else {
-      if (isBelowText(editor.state, last)) stayBelowText(tr, text);
+      if (isOnSpareLine(editor.state, last)) keepSpareLine(tr, text);
       else {
         keepCaret(tr, editor.state.selection, () => {
           const { anchor, head } = followed(selectionIn(editor, last), last);

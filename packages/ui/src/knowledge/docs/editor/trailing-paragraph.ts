@@ -8,8 +8,35 @@ import {
   TextSelection,
   type Transaction,
 } from "@tiptap/pm/state";
-import { hasUnwrittenEnd, isEditorsTrailer } from "../markdown-bridge.ts";
+import { emptyBehind } from "../markdown/pieces.ts";
+import { isEditorsTrailer } from "../markdown-bridge.ts";
 import { REMOTE } from "./remote.ts";
+
+/**
+ * A doc can end in a spare line: an empty paragraph that is on screen and not in its Markdown. It gets there
+ * with its first letter. So below the heading of "# Tides" the person can stand on one, and when somebody
+ * writes "Low" there, the person's is the next: "# Tides", "Low", and the spare line with the caret.
+ */
+function hasSpareLine({ children }: RichNode, markdown: string): boolean {
+  const isWritten = ({ type, childCount }: RichNode) => type.name !== "paragraph" || childCount > 0;
+  const last = children.findLastIndex(isWritten);
+  const [gap = ""] = /(?:\r?\n)*$/.exec(markdown) ?? [];
+  return last >= 0 && children.length - 1 - last > emptyBehind({ text: "", gap, isEdge: true });
+}
+
+export function isOnSpareLine({ doc, selection }: EditorState, markdown: string): boolean {
+  const { $head, empty } = selection;
+  return empty && $head.parent === doc.lastChild && hasSpareLine(doc, markdown);
+}
+
+/** Puts the caret on a spare line again after an edit of others that made the doc say `markdown`. */
+export function keepSpareLine(transaction: Transaction, markdown: string): void {
+  const { doc } = transaction;
+  if (!hasSpareLine(doc, markdown)) {
+    transaction.insert(doc.content.size, doc.type.schema.node("paragraph"));
+  }
+  transaction.setSelection(Selection.atEnd(transaction.doc));
+}
 
 /** Whether the doc ends in a paragraph that the editor has put there, and nobody else. */
 const isOwnKey = new PluginKey<boolean>("docTrailingParagraph");
@@ -20,7 +47,7 @@ interface TrailingParagraphOptions {
 }
 
 /**
- * Behind a list, a table or code there is always a paragraph to write on. The editor takes it away again
+ * Behind a list, a table or code there is always a spare line to write on. The editor takes it away again
  * when something else has come before it, or when it was formatted along with everything: it would get
  * into the doc.
  */
@@ -51,7 +78,7 @@ export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
         appendTransaction(transactions, before, { doc, selection, schema, tr }) {
           const place = leftOver(transactions, before, doc);
           const isCaretIn = selection.empty && selection.from - 1 === place;
-          if (place !== undefined && !isCaretIn && hasUnwrittenEnd(before.doc, source())) {
+          if (place !== undefined && !isCaretIn && hasSpareLine(before.doc, source())) {
             tr.deleteRange(place, place + 2);
           }
           if (tr.doc.lastChild?.type.name !== "paragraph") {
