@@ -132,6 +132,8 @@ test.each([
 
 test("a daemon that is only slow is found, though no other one can start beside it", async () => {
   const env = newComputer();
+  const lock = DaemonLock.take(daemonLockPath(env));
+  undo.push(() => lock?.release());
   const slow = createServer((_, response) => void setTimeout(() => response.end(), 1_000));
   undo.push(() => slow.close());
   await once(slow.listen(localPaths(env).socket), "listening");
