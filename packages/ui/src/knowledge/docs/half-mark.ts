@@ -36,6 +36,6 @@ export const isTaken = ({ from, before }: HalfMark, text: string) =>
 
 /** The words of a line, which the editor may have written with backslashes. */
 export function withoutMarks(line: string): string {
-  const words = line.replaceAll("\\", "");
+  const words = line.replaceAll("\\", "").trimStart();
   return words.slice(marksAt(words, 0));
 }

@@ -4,15 +4,17 @@ import {
   type TextOp,
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
+import { insertsIn } from "./undo-steps.ts";
 
 /**
  * What makes a line a quote, an item, a task or a heading, with the blanks around it. An editor writes a
  * "#" that waits for its blank as "\#".
  */
-const MARK = /(?:[ \t]*(?:>|(?:[-+*]|\d+[.)]|\[[ xX]\])(?=\s|$)))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
+const MARK =
+  /(?:[ \t]*(?:>|(?:[-+*]|(?=[.)]*\d)(?=\d*[.)])[\d.)]+|\[[ xX]\])(?=\s|$)))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
 
-/** The number of a list's item, and what stands before it. */
-const NUMBER = /^([ \t>]*)(\d+)(?=[.)](?:\s|$))/;
+/** The number of a list's item, and what stands before it. Two who count at once leave several: "12)." */
+const NUMBER = /^([ \t>]*)((?=[.)]*\d)(?=\d*[.)])[\d.)]+)(?=\s|$)/;
 
 /** An edit, and a text after it. */
 interface Edited {
@@ -31,6 +33,8 @@ interface LineMark {
 interface MarkClash {
   mine: LineMark;
   theirs: LineMark;
+  /** The others have only numbered an item that the person has made something else. */
+  isMine?: boolean;
 }
 
 /**
@@ -44,22 +48,31 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
   for (const line of changedLines(text, theirs.op).filter((start) => own.has(start))) {
     const { to: words, mark } = markAt(text, line);
     const isEmpty = words === text.length || text[words] === "\n";
-    const markIn = (edited: Edited) =>
-      markAt(edited.text, lineStart(edited.text, transformPosition(words, edited.op, !isEmpty)));
+    const markIn = (edited: Edited) => {
+      const at = transformPosition(words, edited.op, !isEmpty);
+      // A line that was joined to the one above has no mark any more.
+      const isJoined =
+        line > 0 && !edited.text.slice(transformPosition(line - 1, edited.op), at).includes("\n");
+      return isJoined
+        ? { from: at, to: at, mark: "" }
+        : markAt(edited.text, lineStart(edited.text, at));
+    };
     const clash = { mine: markIn(mine), theirs: markIn(theirs) };
     const last = clashes.at(-1);
     // An empty line between items goes when they become a list.
     const isLine = clash.mine.from !== last?.mine.from && clash.theirs.from !== last?.theirs.from;
     const isChanged = ({ mark: next }: LineMark) => next.trimEnd() !== mark.trimEnd();
-    // Marks that one has taken away at the end, and others behind them, don't get in each other's way.
-    const takes = ({ mark: left }: LineMark) => mark.startsWith(left);
+    // Marks that one has taken away, and others that came behind them, don't get in each other's way.
+    const takes = ({ mark: left }: LineMark) =>
+      fromLetterDiff(mark, left).every((part) => typeof part !== "string");
     const adds = ({ mark: next }: LineMark) => next.startsWith(mark);
     const isApart = takes(clash.mine)
       ? takes(clash.theirs) || adds(clash.theirs)
       : takes(clash.theirs) && adds(clash.mine);
     const isBoth =
       isChanged(clash.theirs) && ((isChanged(clash.mine) && !isApart) || isRecount(clash));
-    if (isLine && isBoth) clashes.push(clash);
+    const isMine = areNumbered(clash.theirs.mark, mark) && !areNumbered(clash.mine.mark, mark);
+    if (isLine && isBoth) clashes.push({ ...clash, isMine });
   }
   return clashes;
 }
@@ -74,35 +87,77 @@ export function changesMarks(text: string, { op, text: after }: Edited): boolean
 }
 
 /** Whether both have only numbered the item anew. */
-export function isRecount({ mine, theirs }: MarkClash): boolean {
-  const [own, other] = [mine, theirs].map(({ mark }) => mark.replace(NUMBER, "$1"));
-  return own === other && NUMBER.test(mine.mark) && NUMBER.test(theirs.mark);
+export const isRecount = ({ mine, theirs }: MarkClash) => areNumbered(mine.mark, theirs.mark);
+
+/** Whether two marks differ in their numbers only. */
+function areNumbered(one: string, other: string): boolean {
+  const isNumbered = NUMBER.test(one) && NUMBER.test(other);
+  return isNumbered && one.replace(NUMBER, "$1") === other.replace(NUMBER, "$1");
 }
 
-/** Numbers the lists in `text` that two people have numbered anew at once, down to the last such item. */
-export function countOn(recounts: readonly MarkClash[], { op: own, text }: Edited): TextOp {
+/**
+ * Numbers the lists in `text` anew in which both have made or numbered items, down to the last of those.
+ * `own` leads there from the others' text.
+ */
+export function countOn(
+  recounts: readonly MarkClash[],
+  theirs: TextOp,
+  { op: own, text }: Edited,
+): TextOp {
+  const inText = (at: number) => transformPosition(at, own);
+  const marksOfTheirs = signsIn(theirs).map(({ at, text: come }) => ({
+    ...{ from: inText(at), to: inText(at + come.length), hasNumber: /\d/.test(come) },
+  }));
+  const marksOfMine = signsIn(own).map(({ at, text: come }) => ({
+    ...{ from: at, to: at + come.length, hasNumber: /\d/.test(come) },
+  }));
+  const changed = [marksOfTheirs, marksOfMine].map((marks) =>
+    marks.flatMap(({ from, to, hasNumber }) =>
+      itemsIn(text, from, to).map((line) => ({ line, hasNumber })),
+    ),
+  );
+  const lines = changed.flat().map(({ line }) => line);
   const counted = new Map<number, { from: number; to: number; op: TextOp }>();
-  const lines = recounts.map(({ theirs }) => lineStart(text, transformPosition(theirs.to, own)));
-  for (const line of lines.toReversed()) {
-    const items = counted.has(line) ? [] : itemsUpTo(text, line);
+  for (const last of lines.sort((one, other) => other - one)) {
+    const items = counted.has(last) ? [] : itemsUpTo(text, last);
+    const ofEach = changed.map((each) =>
+      each.filter(({ line }) => items.some(({ start }) => start === line)),
+    );
+    if (ofEach.some((each) => each.length === 0)) continue;
+    const isCounted = ofEach.every((each) => each.some(({ hasNumber }) => hasNumber));
     const [top] = items;
-    const clash = recounts[lines.indexOf(top?.start ?? -1)];
+    const clash = recounts.find((both) => lineStart(text, inText(both.theirs.to)) === top?.start);
     // Of two numbers for the first item, the lower one knows of more items that are gone.
     const first = clash ? Math.min(numberOf(clash.mine), numberOf(clash.theirs)) : top?.number;
-    for (const [index, { start, from, number }] of items.entries()) {
-      const right = String(Number(first) + index);
-      const op = number === right ? [] : [right, { d: number.length }];
-      counted.set(start, { from, to: from + number.length, op });
+    for (const [index, { start, from, mark, number }] of items.entries()) {
+      const right = `${isCounted ? Number(first) + index : number}${signOf(mark)}`;
+      // Two who mend it at once only take away the same signs.
+      counted.set(start, { from, to: from + mark.length, op: fromLetterDiff(mark, right) });
     }
   }
   return inPlaces([...counted.values()].sort((one, other) => one.from - other.from));
 }
 
-const numberOf = ({ mark }: LineMark) => Number(NUMBER.exec(mark)?.[2]);
+const signsIn = (op: TextOp) => insertsIn(op).filter(({ text }) => /[\d.)]/.test(text));
+
+/** What follows the number: a list beside another one has the other sign. */
+const signOf = (mark: string) => mark.replaceAll(/\d/g, "").at(-1) ?? ".";
+
+const numberOf = ({ mark }: LineMark) => Number(/\d+/.exec(NUMBER.exec(mark)?.[2] ?? ""));
+
+/** The lines of numbered items between two places. */
+function itemsIn(text: string, from: number, to: number): number[] {
+  const lines: number[] = [];
+  for (let start = lineStart(text, from); start <= to; start = text.indexOf("\n", start) + 1) {
+    if (NUMBER.test(text.slice(start, start + 200))) lines.push(start);
+    if (!text.includes("\n", start)) break;
+  }
+  return lines;
+}
 
 /** The items of a numbered list, from its first one to that in this line. */
 function itemsUpTo(text: string, line: number) {
-  const items: { start: number; from: number; number: string }[] = [];
+  const items: { start: number; from: number; mark: string; number: number }[] = [];
   let indent: string | undefined;
   for (
     let [start, end] = [line, text.length];
@@ -110,31 +165,40 @@ function itemsUpTo(text: string, line: number) {
     end = start - 1, start = lineStart(text, end)
   ) {
     const words = text.slice(start, end);
-    const [, before = "", number] = NUMBER.exec(words) ?? [];
+    const [, before = "", mark] = NUMBER.exec(words) ?? [];
     indent ??= before;
     const isBelowItem = words.trim() === "" || words.startsWith(`${indent} `);
-    if (number && before === indent) items.unshift({ start, from: start + indent.length, number });
-    else if (!isBelowItem) break;
+    const isItem = mark && before === indent && signOf(mark) === signOf(items[0]?.mark ?? mark);
+    if (isItem) {
+      items.unshift({
+        start,
+        from: start + indent.length,
+        mark,
+        number: Number(/\d+/.exec(mark)),
+      });
+    } else if (!isBelowItem) break;
   }
   return items;
 }
 
-/** Takes the person's marks out of their text. */
+/** Takes the person's marks out of their text where those of others stay. */
 export function withoutMine(clashes: readonly MarkClash[]): TextOp {
-  return inPlaces(clashes.map(({ mine: { from, to } }) => ({ from, to, op: [{ d: to - from }] })));
+  const lost = clashes.filter(({ isMine }) => !isMine);
+  return inPlaces(lost.map(({ mine: { from, to } }) => ({ from, to, op: [{ d: to - from }] })));
 }
 
 /**
- * Makes the others' marks whole in `text`, to which `own` leads from theirs: the person's edit may have
+ * Makes the marks that stay whole in `text`, to which `own` leads from theirs: the person's edit may have
  * taken away what both marks have in common.
  */
 export function withTheirs(clashes: readonly MarkClash[], { op: own, text }: Edited): TextOp {
   return inPlaces(
-    clashes.flatMap(({ theirs }) => {
-      const to = transformPosition(theirs.to, own);
-      const from = Math.min(transformPosition(theirs.from, own, true), to);
+    clashes.flatMap(({ mine, theirs, isMine }) => {
+      const to = transformPosition(theirs.to, own, isMine);
+      const from = Math.min(transformPosition(theirs.from, own, !isMine), to);
       const left = text.slice(from, to);
       const breaks = left.replaceAll(/[^\n]/g, "");
+      if (isMine) return { from, to, op: fromLetterDiff(left, breaks + mine.mark) };
       const missing = fromLetterDiff(left.replaceAll("\n", ""), theirs.mark);
       // What the person has typed in there stays, and line breaks come before the mark.
       const isTyped = missing.some((part) => typeof part === "object");

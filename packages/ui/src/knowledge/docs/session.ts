@@ -298,7 +298,7 @@ export class DocSession {
       text: apply(this.text, withoutHalf),
     }).filter(({ mine }) => !half || mine.to <= half.from);
     const clashes = both.filter((clash) => !isRecount(clash));
-    this.#steps.leave(clashes.map(({ mine }) => mine));
+    this.#steps.leave(clashes.flatMap(({ mine, isMine }) => (isMine ? [] : mine)));
     const gone = withoutMine(clashes);
     client.applyLocal(gone);
     this.#words.carry(gone);
@@ -310,7 +310,8 @@ export class DocSession {
     client.applyLocal(whole);
     this.#words.carry(whole);
     const marked = compose(drawn, whole);
-    const counted = countOn(both.filter(isRecount), { op: own(), text: apply(this.text, marked) });
+    const merged = { op: own(), text: apply(this.text, marked) };
+    const counted = countOn(both.filter(isRecount), op, merged);
     client.applyLocal(counted);
     this.#words.carry(counted);
     return compose(marked, counted);

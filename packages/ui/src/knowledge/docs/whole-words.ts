@@ -36,10 +36,19 @@ export interface InHand {
 }
 
 /**
- * Keeps a word whole where two people type at one place. Whoever is first there has their text first: an
- * "x" can land between my "a" and the "b" that was on its way. Then my "b" goes back to its "a". On my
- * screen it never leaves it. For the others it is taken out with one edit and put back with the next:
- * so each letter is at one place or in one hand, and when somebody cuts it meanwhile, either of us knows.
+ * Keeps a word whole where two people type at one place. Whoever is first there has their text first, so
+ * somebody's "x" can land between my "a" and the "b" that is on its way. My "b" then goes back to its "a":
+ *
+ *     lands          the doc   my screen
+ *     my "a"         a         ab
+ *     their "x"      ax        abx    "b" never leaves its "a" here
+ *     my "b"         axb       abx    it was sent before the "x" was known
+ *     "b" goes out   ax        abx    with the id "7-out"
+ *     "b" comes back abx       abx    with the id "7"
+ *
+ * So each letter is at one place or in one hand. When somebody cuts the "b" while it is out, or on its way,
+ * there are two who know: its writer sees that less went out than was sent (`land`), and whoever cut it
+ * takes it out again once it comes back (`#cutAgain`).
  */
 export class WholeWords {
   readonly #client: OtClient;
@@ -118,35 +127,36 @@ export class WholeWords {
   #rejoin(op: TextOp, drawn: TextOp, screen: string, mine: readonly TextOp[]): TextOp {
     const between = insertsIn(drawn).find(({ from }) => from > this.#start && from < this.#end);
     if (!between) return drawn;
-    const { from, at, text } = between;
-    const leave = () => {
-      this.#start = from;
-      return drawn;
-    };
-    // What makes the line something stays before all its words.
-    if (marksAt(screen, lineStart(screen, from)) === from && marksAt(text, 0) > 0) return leave();
+    const { from, at, text: theirs } = between;
     const end = screen.slice(from, this.#end);
-    const [sent = [], ...waiting] = mine;
-    const places = insertsIn(op).map((theirs) => theirs.from);
-    // The end begins with letters that are on their way: they will land behind what came in.
-    const late =
-      waiting.length < 2 &&
-      insertsIn(sent).find(
-        (own) => places.includes(own.from) && end.startsWith(own.text) && !NEW_ITEM.test(own.text),
-      );
-    // None of the end has gone out yet: it can still go out at its place.
-    const isWaiting = insertsIn(waiting.at(-1) ?? []).some(
-      (own) => own.at === from && own.text.startsWith(end),
-    );
+    const late = this.#lateLetters(op, end, mine);
     const after = apply(screen, drawn);
-    if ((!late && !isWaiting) || !after.startsWith(end, at + text.length)) return leave();
-    const move = [at, end, text.length, { d: end.length }];
+    const move = [at, end, theirs.length, { d: end.length }];
     // The word is whole when all looks as if the person had been there first.
     const [, mineFirst] = transform(mine.reduce(compose, []), op);
-    if (apply(after, move) !== apply(screen, mineFirst)) return leave();
+    const canMove =
+      !isMark(theirs, screen, from) &&
+      (late !== undefined || isUnsent(end, from, mine)) &&
+      after.startsWith(end, at + theirs.length) &&
+      apply(after, move) === apply(screen, mineFirst);
+    if (!canMove) {
+      // What is typed from here on is another word.
+      this.#start = from;
+      return drawn;
+    }
     this.#client.applyLocal(move);
-    if (late) this.#takeOut(late.text);
+    if (late) this.#takeOut(late);
     return mineFirst;
+  }
+
+  /** The letters at the beginning of `end` that are on their way: they will land behind what came in. */
+  #lateLetters(op: TextOp, end: string, [sent = [], ...waiting]: readonly TextOp[]) {
+    // One word at a time is out.
+    if (waiting.length > 1) return undefined;
+    const places = insertsIn(op).map(({ from }) => from);
+    return insertsIn(sent).find(
+      ({ from, text }) => places.includes(from) && end.startsWith(text) && !NEW_ITEM.test(text),
+    )?.text;
   }
 
   /** Takes letters out that are on their way. What waits puts them back. */
@@ -157,6 +167,14 @@ export class WholeWords {
     this.#client.sendAhead([at, { d: letters.length }], [at, letters]);
   }
 }
+
+/** What makes a line something stays before all its words. */
+const isMark = (text: string, screen: string, at: number) =>
+  marksAt(screen, lineStart(screen, at)) === at && marksAt(text, 0) > 0;
+
+/** None of it has gone out yet: it can still go out at its place. */
+const isUnsent = (end: string, from: number, [, ...waiting]: readonly TextOp[]) =>
+  insertsIn(waiting.at(-1) ?? []).some(({ at, text }) => at === from && text.startsWith(end));
 
 function deletedBy(op: TextOp, text: string): string {
   return invert(text, op)

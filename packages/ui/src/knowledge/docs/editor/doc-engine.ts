@@ -45,7 +45,6 @@ const DEAF_MS = 8_000;
 const LATE_MS = 5_000;
 const DELIVER_MS = 10_000;
 const KEEP_MS = 1_000;
-/** A "#" that has no blank by then is sent as a word. */
 const HOLD_MS = 1_000;
 
 const MOVED_ON = "This doc moved on while you were away. Reload it to keep editing.";
@@ -67,6 +66,8 @@ export interface DocEngineOptions {
   last?: DocSession;
   /** Between tries of an edit, and of the stream. */
   retryMs?: { edit: number } & typeof DOC_STREAM_RETRY_MS;
+  /** Until a "#" that has no blank yet is sent as a word. */
+  holdMs?: number;
 }
 
 /**
@@ -160,7 +161,7 @@ export class DocEngine {
     this.#timers.hold = setTimeout(() => {
       this.#session.letGo();
       this.#show();
-    }, HOLD_MS);
+    }, this.#options.holdMs ?? HOLD_MS);
   }
 
   canStep(direction: "back" | "forth"): boolean {

@@ -55,7 +55,7 @@ class Writer {
       },
       connect,
       initial: { doc, body: server.text, revision: 0, version: 1, unsaved: false },
-      me,
+      ...{ me, holdMs: 60_000 },
     });
     opened.push(this);
     this.engine.start();
@@ -269,13 +269,16 @@ test.each([
 test.each([
   { at: ["two", "two"], is: "1. one\n\n\ntwo\n\n\n1. three\n2. four" },
   { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n1. four" },
-  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\n1. three\n\n2. four" },
+  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n1. four" },
   { at: ["four", "two"], is: "1. one\n\ntwo\n\n1. three\n\nfour" },
+  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n\n\n1) three\n2) four" },
+  { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n1) four" },
+  { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\n\nthree\n\n1) four" },
 ])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
   const { server, writers, settle } = await open("1. one\n2. two\n3. three\n4. four", "one");
   for (const [index, writer] of writers.entries()) {
     writer.editor.commands.setTextSelection(writer.find(row.at[index] ?? ""));
-    writer.press("<Backspace>");
+    for (let time = 0; time < (row.times?.[index] ?? 1); time++) writer.press("<Backspace>");
   }
   await settle();
   expect(server.text).toBe(row.is);
