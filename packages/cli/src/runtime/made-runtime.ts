@@ -13,6 +13,8 @@ type LocalClient = ReturnType<ReturnType<typeof localCalls>["client"]>;
 export class MadeRuntime extends MadePerson {
   readonly client: LocalClient = localCalls(this.env).client();
   runtimeId = "";
+  /** What `runtime` has told the person at its terminal. */
+  told = "";
   #process: ChildProcess | undefined;
 
   /** Saves the person's repository on this computer, and takes runs for it. */
@@ -45,6 +47,9 @@ export class MadeRuntime extends MadePerson {
 
   start(): void {
     this.#process = startTool(["runtime"], { env: this.env, cwd: this.root });
+    this.#process.stderr?.on("data", (words) => {
+      this.told += words;
+    });
   }
 
   end(): void {

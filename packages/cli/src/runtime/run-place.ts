@@ -3,37 +3,48 @@ import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Workspace } from "@quillmere/capture/draft.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
-import { teamsHere } from "@quillmere/daemon/team/team-people.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { failureSentence } from "../failure-sentence.ts";
 import { localCalls, openLocal } from "../local-calls.ts";
 import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
+
+interface RunPlaces {
+  places: RunPlace[];
+  /** What the person has to mend before Local teams can send runs. */
+  hurdle?: string;
+}
 
 /**
  * Every workspace that may send runs to this computer now. Rejects when nobody can. A daemon that
  * answered a moment ago is not looked for again.
  */
-export async function runPlaces(env: Environment, hasAnswered: boolean): Promise<RunPlace[]> {
-  if (!localModeActive(env)) return hostedPlaces(env);
+export async function runPlaces(env: Environment, hasAnswered: boolean): Promise<RunPlaces> {
+  if (!localModeActive(env)) return { places: await hostedPlaces(env) };
   if (!hasAnswered) await openLocal(env);
   const identity = readDeviceConfig(env)?.identity;
-  if (!identity) return [];
+  if (!identity) return { places: [] };
+  const personal = localPlace(null, identity);
+  try {
+    const teams = readLocalWorkspaces(env).teams.map((team) => localPlace(team.orgId, team));
+    return { places: [personal, ...teams] };
+  } catch (error) {
+    return { places: [personal], hurdle: failureSentence(error) };
+  }
+}
+
+function localPlace(workspace: string | null, identity: Workspace): RunPlace {
   const { tenantId, workspaceId, principalId } = identity;
-  const personal = { workspace: null, tenantId, workspaceId, principalId };
-  const teams = teamsHere(env).map((team) => ({
-    workspace: team.orgId,
-    tenantId: team.tenantId,
-    workspaceId: team.workspaceId,
-    principalId: team.principalId,
-  }));
-  return [personal, ...teams].map((place) => ({ backend: "local", ...place }));
+  return { backend: "local", workspace, tenantId, workspaceId, principalId };
 }
 
 async function hostedPlaces(env: Environment): Promise<RunPlace[]> {

@@ -48,6 +48,8 @@ export class RuntimeLoop {
   readonly #findPath: () => Promise<void>;
   #places: RunPlace[] = [];
   #placesKey = "";
+  /** Why Local teams cannot send runs, as it was logged last. */
+  #hurdle: string | undefined;
   #agents: Agent[] = [];
   #lookedAt = 0;
   #lastPollAt: string | undefined;
@@ -166,11 +168,14 @@ export class RuntimeLoop {
 
   /** Asked anew when the sign-in or the list of workspaces may be another one. */
   async #currentPlaces(): Promise<RunPlace[]> {
-    const { env } = this.#options;
+    const { env, log } = this.#options;
     const account = signedInUser(env) ?? "";
     if (this.#places.length === 0 || this.#placesKey !== account || isLocal(this.#places)) {
       const hasAnswered = this.#lastPollAt !== undefined && this.#lastError === null;
-      this.#places = await runPlaces(env, hasAnswered);
+      const { places, hurdle } = await runPlaces(env, hasAnswered);
+      if (hurdle && hurdle !== this.#hurdle) log(hurdle);
+      this.#hurdle = hurdle;
+      this.#places = places;
       this.#placesKey = account;
     }
     return this.#places;

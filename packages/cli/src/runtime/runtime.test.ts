@@ -72,8 +72,11 @@ test("what a run says goes to the workspace that sent it, wherever its repositor
   await session.stop();
 });
 
-test("a run of Personal starts, though nobody can read which teams have a workspace here", async () => {
-  writeFileSync(localWorkspacesPath(ana.env), "{");
+test("while nobody can read which teams have a workspace here, that is told once and runs of Personal start", async () => {
+  const path = localWorkspacesPath(ana.env);
+  writeFileSync(path, "{");
   const session = await ana.send("Good morning");
   await session.hears("You said: Good morning");
+  const told = ana.told.split("\n").filter((line) => line.includes(path));
+  expect(told).toEqual([expect.stringMatching(/^Quillmere could not read .+ Fix that file/)]);
 });
