@@ -8,8 +8,12 @@ import { runLogin } from "@quillmere/auth-client/login.ts";
 import { UNREACHABLE } from "@quillmere/daemon/team/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
+import { openHosted } from "../hosted/hosted-calls.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 import { NO_SERVICE } from "../words.ts";
+
+/** The sign-in is kept by then. What the service leaves out, the daemon and the app make up for. */
+const AFTER_SIGN_IN_MS = 8_000;
 
 /** Signs the person in through their browser, for every program of this computer. */
 export const login: Command = async ({ env, args, print }) => {
@@ -25,7 +29,9 @@ export const login: Command = async ({ env, args, print }) => {
   // The address counts only with a sign-in that works there.
   writeClientConfig(apiUrl, env);
   print(`You are signed in as ${person.displayName ?? person.email ?? person.userId}.`);
-  for (const line of await registerDeviceAtLogin({ env })) print(line);
-  await refreshWorkspaceList(env).catch(() => undefined);
+  const hosted = openHosted(env, AFTER_SIGN_IN_MS);
+  const api = { url: hosted.url, client: hosted.client() };
+  for (const line of await registerDeviceAtLogin({ env, api })) print(line);
+  await refreshWorkspaceList(env, hosted).catch(() => undefined);
   await recheckTeamLayer({ env });
 };

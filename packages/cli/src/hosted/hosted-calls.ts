@@ -24,12 +24,12 @@ export interface Hosted {
  * The hosted service with the person's sign-in, or the sentence about what is missing. All calls
  * together end before the app would kill the command, so that a sentence still gets out.
  */
-export function openHosted(env: Environment): Hosted {
+export function openHosted(env: Environment, allCallsMs = ALL_CALLS_MS): Hosted {
   const userId = signedInUser(env);
   if (!userId) throw new Error(SIGNED_OUT);
   const url = hostedApiUrl(env);
   if (!url) throw new Error(NO_SERVICE);
-  const deadline = AbortSignal.timeout(ALL_CALLS_MS);
+  const deadline = AbortSignal.timeout(allCallsMs);
   const options = {
     tokens: createCredentialTokenSource({ env, apiUrl: url }),
     timeoutMs: CALL_MS,

@@ -1,13 +1,17 @@
+import { once } from "node:events";
 import { captureDestination, readBackendRecord } from "@quillmere/api-client/backend-choice.ts";
 import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
-import { signIn } from "@quillmere/hosted/signed-in.ts";
+import { answerConsent, signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
+import { startTool } from "../tool-runs.ts";
 
 interface Invited {
   invitations: { id: string; team: string }[];
@@ -46,6 +50,41 @@ test.concurrent("a copy that the service no longer serves is told so once", asyn
     const { stderr } = await person.run(words);
     expect(stderr).toMatch(/^This copy of Quillmere \(.+\) is too old: .+\n$/);
   }
+});
+
+test.concurrent("whoever signs in stays so when the service then falls silent, and soon reads what is missing", async (context) => {
+  const person = newPerson(context);
+  const silent = await HostedService.start();
+  context.onTestFinished(() => silent.stop());
+  const ana = silent.directory.addPerson("Ana");
+  silent.directory.addWorkspace("Harbor", [ana]);
+  ensureDeviceConfig("Ana's laptop", person.env);
+  let unanswered = 0;
+  const hold = () => {
+    unanswered += 1;
+    return new Promise(() => {});
+  };
+  silent.faults.add({ on: "/trpc/devices.register", hold });
+  silent.faults.add({ on: "/trpc/principals.workspaces", hold });
+
+  // From afar no browser opens.
+  const env = { ...person.env, SSH_CONNECTION: "afar", QUILLMERE_DEVICE_KEYSTORE: "file" };
+  const login = startTool(["login", "--api", silent.url], { env, cwd: person.root });
+  let printed = "";
+  login.stdout?.on("data", (words) => {
+    printed += words;
+  });
+  const ended = once(login, "close");
+  const link = await vi.waitFor(
+    () => /^ +(http.+)\n/m.exec(printed)?.[1] ?? expect.fail(),
+    PATIENCE,
+  );
+  await answerConsent(link, { person: ana });
+  expect(await ended).toEqual([0, null]);
+  expect(printed).toMatch(/^You are signed in as Ana\.\nCould not register .+: Could not reach/m);
+  expect(signedInUser(env)).toBe(ana.userId);
+  // Each further try would double the wait.
+  expect(unanswered).toBe(1);
 });
 
 test.concurrent("a command spends no refresh token while its sign-in still serves", async (context) => {

@@ -1,11 +1,13 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { asked, openHosted } from "./hosted-calls.ts";
+import { asked, type Hosted, openHosted } from "./hosted-calls.ts";
 
 /** Reads the person's workspaces and Local teams anew and keeps the list for all programs. */
-export async function refreshWorkspaceList(env: Environment): Promise<void> {
-  const { url, userId, client } = openHosted(env);
+export async function refreshWorkspaceList(
+  env: Environment,
+  { url, userId, client }: Hosted = openHosted(env),
+): Promise<void> {
   const answer = await asked(client().query("principals.workspaces", { fresh: true }));
   const workspaces = answer.workspaces.flatMap((entry) => knownWorkspaceFrom(entry) ?? []);
   saveWorkspaceList({ apiUrl: url, userId, workspaces }, readEnabledRoots(env), env);
