@@ -10,8 +10,8 @@ const Text = z.string().min(1);
 const LocalTeam = z.object({ orgId: z.string().regex(ORG_ID), name: Text });
 
 /**
- * The answers that this computer's programs keep or act on, as far as they need them. The others are
- * only drawn, and each part of a window fails by itself.
+ * The answers that this computer's programs keep or act on, as far as they need them, and counts that
+ * a window would draw as "undefined". In the others a missing part fails by itself.
  */
 const FORMS: ReadonlyMap<string, z.ZodType> = new Map<AnyPath, z.ZodType>([
   ["localTeams.accept", LocalTeam],
@@ -20,6 +20,7 @@ const FORMS: ReadonlyMap<string, z.ZodType> = new Map<AnyPath, z.ZodType>([
   ["log.append", z.object({ refused: z.array(z.object({ reason: z.string() })) })],
   ["principals.me", z.object({ principalId: Text })],
   ["principals.workspaces", z.object({ workspaces: z.array(z.unknown()) })],
+  ["settings.summary", z.object({ people: z.number(), agents: z.number() })],
   ["workspace.invite", z.object({ email: Text })],
   [
     "workspace.members",
