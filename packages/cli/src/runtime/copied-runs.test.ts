@@ -65,7 +65,7 @@ test("the other workspaces of a repository keep a copy of a run, which they can 
   ).toMatchObject({ kind: "native" });
 });
 
-test("the copy of a fork is named by the words that it goes on with", async () => {
+test.concurrent("the copy of a fork is named by the words that it goes on with", async () => {
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
@@ -78,7 +78,7 @@ test("the copy of a fork is named by the words that it goes on with", async () =
   await fork.stop();
 });
 
-test("what is said in a session that not everybody may read is copied nowhere", async () => {
+test.concurrent("what is said in a session that not everybody may read is copied nowhere", async () => {
   const source = await ana.send("Salaries are due");
   const { sessionId } = source;
   const copy = new SentSession(sessionId, localCalls(ana.env).client(HARBOR));
@@ -104,7 +104,7 @@ test("what is said in a session that not everybody may read is copied nowhere", 
   await next.stop();
 });
 
-test("the copy of a run that was killed ends, too", async () => {
+test.concurrent("the copy of a run that was killed ends, too", async () => {
   const session = await ana.send("Please watch the water");
   await vi.waitFor(async () => {
     expect(await rowIn(HARBOR, session)).toMatchObject({ live: true });

@@ -4,7 +4,7 @@ import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 import { MadeRuntime } from "../runtime/made-runtime.ts";
@@ -12,7 +12,7 @@ import { MadeRuntime } from "../runtime/made-runtime.ts";
 /** For steps that start a program each time. */
 const EACH_SECOND = { ...PATIENCE, interval: 1_000 };
 const undo: (() => unknown)[] = [];
-afterEach(async () => {
+afterAll(async () => {
   for (const step of undo.splice(0).reverse()) await step();
 });
 
@@ -50,7 +50,7 @@ async function twoAtWork<Kind extends MadePerson>(host: Kind) {
   return { service, orgId, ana, ben };
 }
 
-test("a teammate follows a live session on another computer, steers it, and leaves", async () => {
+test.concurrent("a teammate follows a live session on another computer, steers it, and leaves", async () => {
   const { service, ana, ben } = await twoAtWork(new MadePerson());
 
   const session = ana.newSession();
@@ -124,7 +124,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   expect(service.backendFaults).toEqual([]);
 });
 
-test("while a run stops, nobody who may steer it is told otherwise", async () => {
+test.concurrent("while a run stops, nobody who may steer it is told otherwise", async () => {
   const { ana, ben, orgId } = await twoAtWork(new MadeRuntime());
   await ana.beginWithAgent();
   await ana.tell(["team", "watchers", "allow", "Ben", "--steer"]);
