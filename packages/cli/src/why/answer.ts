@@ -70,21 +70,22 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
 }
 
 /** The repository around the folder, when it is saved; else the first saved one that knows the target. */
-async function findRepository(asked: string, { env, cwd }: Surroundings) {
+async function findRepository(text: string, { env, cwd }: Surroundings) {
   const enabled = readEnabledRepositories(env);
   if (enabled.length === 0) throw new Error(NOTHING_SAVED);
   const here = await findGitCheckoutRoot(cwd);
   const around = enabled.filter(({ root }) => root === here);
-  const address = namedRepository(asked);
-  // In a repository that is not saved HEAD is its own, and never that of a saved one.
-  const own = around.length === 0 && (await commitNamed(asked.trim(), { folder: cwd, env }));
-  const text = own || asked;
+  const address = namedRepository(text);
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
   // A linked worktree has commits and files of its own.
   const top = await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel");
+  // From a repository that is not saved, "HEAD" means the commit there, and that of no saved one.
+  const isElsewhere = around.length === 0;
+  const commitThere = isElsewhere && (await commitNamed(text.trim(), { folder: cwd, env }));
   const targets = possible.map(({ root }) => {
     const folder = (root === here && top) || root;
-    return { root, folder, target: whyTarget(text, folder, root === here ? cwd : folder) };
+    const target = whyTarget(commitThere || text, folder, root === here ? cwd : folder);
+    return { root, folder, target };
   });
   for (const find of [commitsOf, commitsAtHost]) {
     // All at once: several git hosts that are silent take no longer than one.

@@ -74,7 +74,7 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
   computer.git("init", "--quiet", elsewhere);
   computer.git("-C", elsewhere, "commit", "--quiet", "--allow-empty", "-m", "Not saved");
   const { stderr } = await ana.run(["why", "HEAD"], { cwd: elsewhere });
-  expect(stderr).toContain("could not be found in the repositories that are saved here");
+  expect(stderr).toContain('"HEAD" could not be found in the repositories that are saved here');
 
   const { messages, atEventId } = await ana.ask<Opened>("why", sha, "--open", "1");
   const last = messages.findIndex(({ eventId }) => eventId === atEventId);
