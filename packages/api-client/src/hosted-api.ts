@@ -61,7 +61,7 @@ export function openHostedApi({
   env: Environment;
   /** The folder whose workspace the requests are for. */
   cwd?: string;
-  workspace?: string;
+  workspace?: string | null;
   retry?: RetryPolicy;
   timeoutMs?: number;
   fetch?: Fetch;

@@ -146,7 +146,7 @@ export class CaptureRoutes {
     const known = this.#principals.get(key);
     if (known !== undefined) return known || undefined;
     this.#principals.set(key, "");
-    const api = openHostedApi({ env: this.#env, workspace: header ?? undefined });
+    const api = openHostedApi({ env: this.#env, workspace: header });
     api?.client.query("principals.me").then(
       ({ principalId }) => this.#principals.set(key, principalId),
       (error) => {

@@ -33,5 +33,5 @@ async function askHosted(root: string, env: Environment): Promise<void> {
   const { client } = openHosted(env);
   const route = workspaceRouteFor(env, root, () => root);
   if (route.kind === "unchosen") throw new WorkspaceUnchosenError(root);
-  await asked(client(routeHeader(route) ?? undefined).query("principals.me"));
+  await asked(client(routeHeader(route)).query("principals.me"));
 }

@@ -50,7 +50,7 @@ export async function daemonAnswers(env: Environment, withinMs = PROBE_MS): Prom
 
 /** Outlives this process. One start too many costs nothing: the second daemon ends at once. */
 export function startDaemon(env: Environment, { program, args }: ToolCommand): ChildProcess {
-  // A release has no script, and these flags inside.
+  // A release runs without a script, and has these flags built in.
   const flags = args.length > 0 ? YOUNG_MEMORY : [];
   const child = spawn(program, [...flags, ...args, DAEMON_COMMAND], {
     cwd: homeFolder(env),

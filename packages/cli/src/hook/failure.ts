@@ -7,7 +7,7 @@ import { ownCommand } from "../own-command.ts";
 
 const NO_DAEMON = new Set(["ENOENT", "ECONNREFUSED"]);
 
-/** A hook that reached no daemon starts it for the next one. */
+/** Counts a hook that failed. One that reached no daemon starts it for the next instead. */
 export function takeFailure(error: unknown, env: Environment): void {
   if (!NO_DAEMON.has(errorCode(error) ?? "")) countFailure("hook", { env });
   // An agent keeps its hooks after the person turned everything off.

@@ -15,7 +15,7 @@ export interface Hosted {
   url: string;
   userId: string;
   /** Procedures in a workspace; without one in that of the sign-in. */
-  client(workspace?: string): ApiClient;
+  client(workspace?: string | null): ApiClient;
   /** The machine's own procedures. */
   machine: ApiClient<MachineContract>;
 }

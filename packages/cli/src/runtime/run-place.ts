@@ -54,7 +54,7 @@ async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
   );
   return Promise.all(
     [...new Set([null, ...named])].map(async (workspace) => {
-      const api = openHostedApi({ env, workspace: workspace ?? undefined });
+      const api = openHostedApi({ env, workspace });
       if (!api) throw new Error(NO_SERVICE);
       const { principalId } = await api.client.query("principals.me");
       // An event must name both; the service puts its own ids in their place.
@@ -70,7 +70,7 @@ export function machineAt(place: RunPlace, env: Environment): ApiClient<MachineC
 
 export function clientAt({ backend, workspace }: RunPlace, env: Environment): ApiClient {
   if (backend === "local") return localCalls(env).client(workspace);
-  const api = openHostedApi({ env, workspace: workspace ?? undefined });
+  const api = openHostedApi({ env, workspace });
   if (!api) throw new Error(NO_SERVICE);
   return api.client;
 }
