@@ -104,13 +104,18 @@ function writeTogether(seed: number, { cutChance, pace, closeChance = 0 }: Harsh
   }
   if (cat.clipboard) cat.cutOrPaste(random);
   for (const { session } of everybody) session.letGo();
-  while (everybody.some(({ isDone }) => !isDone)) {
-    for (const writer of everybody) {
+  return settled(everybody);
+}
+
+/** The text that each ends with. */
+function settled(writers: readonly Writer[]): string[] {
+  while (writers.some(({ isDone }) => !isDone)) {
+    for (const writer of writers) {
       writer.send();
       writer.hear();
     }
   }
-  return everybody.map(({ session }) => session.text);
+  return writers.map(({ session }) => session.text);
 }
 
 const seeds = Array.from({ length: 300 }, (_, seed) => seed + 1);
@@ -138,4 +143,13 @@ test.each([
     return isOnce && texts.size === 1 ? [] : [{ seed, texts }];
   });
   expect(wrong).toEqual([]);
+});
+
+test("whoever writes on at a line's end stays in it when somebody's next line lands first", () => {
+  const server = new TestServer("Low");
+  const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
+  const [ann, ben] = writers;
+  ann.write("\n\ntide");
+  for (const letter of "er") ben.write(letter);
+  expect(settled(writers)).toEqual(["Lower\n\ntide", "Lower\n\ntide"]);
 });

@@ -125,7 +125,11 @@ export class WholeWords {
 
   /** Brings the end of the person's word back over what has come in between. */
   #rejoin(op: TextOp, drawn: TextOp, screen: string, mine: readonly TextOp[]): TextOp {
-    const between = insertsIn(drawn).find(({ from }) => from > this.#start && from < this.#end);
+    const between = insertsIn(drawn).find(
+      ({ from, text }) =>
+        from < this.#end &&
+        (from > this.#start || (from === this.#start && isNextLine(text, screen, from))),
+    );
     if (!between) return drawn;
     const { from, at, text: theirs } = between;
     const end = screen.slice(from, this.#end);
@@ -167,6 +171,10 @@ export class WholeWords {
     this.#client.sendAhead([at, { d: letters.length }], [at, letters]);
   }
 }
+
+/** Whether a new line has come in where the person goes on with the words before it. */
+const isNextLine = (text: string, screen: string, at: number) =>
+  text.startsWith("\n") && at > 0 && screen[at - 1] !== "\n" && screen[at] !== "\n";
 
 /** What makes a line something stays before all its words. */
 const isMark = (text: string, screen: string, at: number) =>
