@@ -1,6 +1,6 @@
 import type { IssueDetail } from "@quillmere/schema/procedures/issues.ts";
 import { ArrowDown, ArrowUp, ChevronRight, Trash2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import { PrimaryButton, QuietButton } from "../controls/button.tsx";
 import { useCopied } from "../controls/copy-button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
@@ -36,8 +36,6 @@ import { useIssueChanges } from "./use-issue-changes.ts";
 import { useIssuePageKeys } from "./use-issue-page-keys.ts";
 
 const COPIED_MS = 1_800;
-/** Where a menu opens that a key asked for. */
-const KEY_SPOT: Spot = { x: 96, y: 96 };
 
 interface StartOn {
   ref: string;
@@ -76,6 +74,7 @@ export function IssuePage(props: IssuePageProps) {
   const { entityId, ref, title } = issue;
   const [menu, setMenu] = useState<{ field: PropertyField; at: Spot }>();
   const [isDeleting, setDeleting] = useState(false);
+  const rail = useRef<HTMLElement>(null);
   const forgetIssues = useForgetIssues();
   const { isCopied, copy } = useCopied(COPIED_MS);
   useTabMeta({ tabKey: classifyHref(issueHref(issue))?.key, title, idText: ref });
@@ -97,7 +96,7 @@ export function IssuePage(props: IssuePageProps) {
         openNeighbor(action.delta === 1 ? neighbors.next : neighbors.prev);
         return true;
       case "picker":
-        setMenu({ field: action.field, at: KEY_SPOT });
+        setMenu({ field: action.field, at: spotOf(action.field, rail.current) });
         return true;
       case "delete":
         askDelete();
@@ -201,7 +200,7 @@ export function IssuePage(props: IssuePageProps) {
             {props.children}
           </div>
         </div>
-        <Rail label="Issue details" className={styles.rail} style={{}}>
+        <Rail ref={rail} label="Issue details" className={styles.rail} style={{}}>
           <IssueProperties
             issue={issue}
             places={places}
@@ -253,6 +252,15 @@ export function IssuePage(props: IssuePageProps) {
       )}
     </div>
   );
+}
+
+/** Where a menu opens that a key asked for: at the value that it changes. */
+function spotOf(field: PropertyField, rail: HTMLElement | null): Spot {
+  const value = rail?.querySelector(`[data-field="${field}"]`);
+  // Below a narrow page's text it may be out of sight.
+  value?.scrollIntoView({ block: "nearest" });
+  const { left = 0, bottom = 0 } = value?.getBoundingClientRect() ?? {};
+  return { x: left, y: bottom };
 }
 
 const METADATA_ONLY =

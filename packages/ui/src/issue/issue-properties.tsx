@@ -91,7 +91,9 @@ export function IssueProperties(props: IssuePropertiesProps) {
         </Property>
       ) : (
         <Row name={FIELD_TITLE.label}>
-          <span className={styles.none}>No labels</span>
+          <span className={styles.none} data-field="label">
+            No labels
+          </span>
         </Row>
       )}
       <Row name="Agent runs">
@@ -154,6 +156,7 @@ function Property({ field, shortcut, onOpen, page, mark, children }: PropertyPro
     <Row name={name}>
       <PlainButton
         className={styles.value}
+        data-field={field}
         aria-label={shortcut ? `${name} (${shortcut})` : name}
         aria-describedby={valueId}
         onClick={({ currentTarget }) => {

@@ -1,6 +1,6 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
-import { useState } from "react";
+import { type RefObject, useLayoutEffect, useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
@@ -14,6 +14,8 @@ const MAX_TITLE = 500;
 export interface CreateRowProps extends Omit<NewIssue, "title"> {
   create: IssueWrites["create"];
   now: number;
+  /** Where the title is typed. */
+  field: RefObject<HTMLInputElement | null>;
   onCreated: (issue: IssueRow) => void;
 }
 
@@ -21,10 +23,11 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
  * A new issue is a line of the list. What was typed stays when it is refused, and is there again, to be
  * typed over, when the line is opened after a slip of the keys.
  */
-export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps) {
+export function CreateRow({ create, now, field, onCreated, ...places }: CreateRowProps) {
   const [title, setTitle] = useDraft("new-issue");
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
+  useLayoutEffect(() => field.current?.select(), [field]);
   const submit = async () => {
     const sent = title.trim();
     if (sent === "" || isBusy) return;
@@ -47,7 +50,7 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
       <input
         // biome-ignore lint/a11y/noAutofocus: the person has just asked for it
         autoFocus
-        ref={selectText}
+        ref={field}
         className={styles.title}
         aria-label="New issue title"
         placeholder="Issue title, then Enter"
@@ -71,8 +74,6 @@ export function CreateRow({ create, now, onCreated, ...places }: CreateRowProps)
     </div>
   );
 }
-
-const selectText = (field: HTMLInputElement | null) => field?.select();
 
 function createdRow(
   made: { entityId: string; ref: string },

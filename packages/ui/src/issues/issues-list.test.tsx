@@ -63,6 +63,9 @@ test("a project's list has its own issues only, and files new ones there", async
   expect(screen.queryByText("Saved views")).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: /^New issue ?c?$/i }));
   const title = await screen.findByLabelText("New issue title");
+  title.blur();
+  fireEvent.click(screen.getByRole("button", { name: /^New issue in / }));
+  expect(document.activeElement).toBe(title);
   fireEvent.change(title, { target: { value: "Round once" } });
   fireEvent.keyDown(title, { key: "Enter" });
   const places = { projectEntityId: "billing", teamEntityId: "money" };

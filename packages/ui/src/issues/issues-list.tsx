@@ -79,7 +79,11 @@ export function IssuesList(props: IssuesListProps) {
   const [isFilterOpen, setFilterOpen] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
   const pressedAt = useRef<Spot>(undefined);
-  const create = useCallback(() => setCreating(true), []);
+  const titleField = useRef<HTMLInputElement>(null);
+  const create = useCallback(() => {
+    setCreating(true);
+    titleField.current?.focus();
+  }, []);
   useShellCommand("new-issue", create);
   useScrollFocused(focusedId);
   // Another search, filter or layout moves the rows: nobody changes an issue that is out of sight.
@@ -217,6 +221,7 @@ export function IssuesList(props: IssuesListProps) {
         <CreateRow
           create={writes.create}
           now={now}
+          field={titleField}
           projectEntityId={scope?.projectEntityId}
           teamEntityId={newIssueTeam}
           onCreated={(issue) => {

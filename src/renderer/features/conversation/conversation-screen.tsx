@@ -334,9 +334,9 @@ function OpenSession({ head, reloadHead }: OpenSessionProps) {
                 onJump={jump}
                 onOpenIssue={({ entityId, url }) => {
                   if (entityId) navigate.open({ kind: "issue", id: entityId });
-                  else if (url) void bridge.openExternal(url);
+                  else if (url) quietly(bridge.openExternal(url));
                 }}
-                onOpenUrl={(url) => void bridge.openExternal(url)}
+                onOpenUrl={(url) => quietly(bridge.openExternal(url))}
                 onOpenFiles={showChanges}
               />
             )
