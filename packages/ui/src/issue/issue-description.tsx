@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from "react";
-import { flushSync } from "react-dom";
 import { useKeptText } from "../composer/use-kept-text.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -40,7 +39,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
   if (edited.text === undefined) {
     if (!description) {
       return (
-        <PlainButton className={styles.add} onClick={open}>
+        <PlainButton ref={edited.opener} className={styles.add} onClick={open}>
           Add a description
         </PlainButton>
       );
@@ -56,26 +55,22 @@ export function IssueDescription(props: IssueDescriptionProps) {
         }}
       >
         <Markdown text={description} />
-        <PlainButton className={styles.edit} onClick={open}>
+        <PlainButton ref={edited.opener} className={styles.edit} onClick={open}>
           Edit the description
         </PlainButton>
       </div>
     );
   }
 
-  const finish = async (field: HTMLTextAreaElement) => {
+  const finish = async () => {
     if (isBusy) return;
     const written = edited.text?.trim() ?? "";
     if (written !== (description ?? "").trim()) {
       setBusy(true);
       const refusal = await onSave(written);
-      flushSync(() => setBusy(false));
+      setBusy(false);
       setError(refusal);
-      if (refusal !== undefined) {
-        // Disabled, the field lost the keys. Who has not gone elsewhere goes on writing.
-        if (document.activeElement === document.body) field.focus();
-        return;
-      }
+      if (refusal !== undefined) return;
     }
     edited.close();
   };
@@ -86,12 +81,12 @@ export function IssueDescription(props: IssueDescriptionProps) {
         className={styles.field}
         placeholder="Add a description. Markdown works."
         maxLength={MAX_DESCRIPTION}
-        disabled={isBusy}
+        readOnly={isBusy}
         value={edited.text}
         ref={isOpened ? focusEnd : undefined}
         onChange={(event) => edited.write(event.target.value)}
         onBlur={({ target }) => {
-          if (isLeft(target)) void finish(target);
+          if (isLeft(target)) void finish();
         }}
         onKeyDown={(event) => {
           if (isComposing(event)) return;
@@ -99,8 +94,8 @@ export function IssueDescription(props: IssueDescriptionProps) {
           if (!isSave && event.key !== "Escape") return;
           event.preventDefault();
           event.stopPropagation();
-          if (isSave) void finish(event.currentTarget);
-          else {
+          if (isSave) void finish();
+          else if (!isBusy) {
             setError(undefined);
             edited.close();
           }

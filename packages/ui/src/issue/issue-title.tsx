@@ -29,7 +29,12 @@ export function IssueTitle({ title, editable, draftKey, mark, onSave }: IssueTit
     };
     return (
       <h1 className={styles.title} data-mark={mark}>
-        <PlainButton className={styles.value} title="Click to rename" onClick={open}>
+        <PlainButton
+          ref={edited.opener}
+          className={styles.value}
+          title="Click to rename"
+          onClick={open}
+        >
           {title}
         </PlainButton>
       </h1>

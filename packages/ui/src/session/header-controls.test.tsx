@@ -88,6 +88,7 @@ test("a name is written on after a look at another window, and saved when its fi
   expect(rename).not.toHaveBeenCalled();
   act(() => field.blur());
   expect(rename).toHaveBeenCalledExactlyOnceWith("Round once");
+  expect(document.activeElement).toBe(document.body);
 });
 
 test("an empty name brings the automatic title back, and an unchanged one asks nothing", async () => {
@@ -95,6 +96,7 @@ test("an empty name brings the automatic title back, and an unchanged one asks n
   write(" ");
   expect(rename).toHaveBeenCalledExactlyOnceWith(null);
   expect(names()).toEqual(["Totals are off, rename"]);
+  expect(document.activeElement).toBe(screen.getByRole("button"));
   cleanup();
   const unnamed = openTitle({});
   unnamed.write("");

@@ -81,7 +81,12 @@ export function SessionTitle(props: SessionTitleProps) {
     <div className={styles.title}>
       {edited.text === undefined ? (
         <h1>
-          <PlainButton className={styles.name} title="Rename (F2)" onClick={edit}>
+          <PlainButton
+            ref={edited.opener}
+            className={styles.name}
+            title="Rename (F2)"
+            onClick={edit}
+          >
             <span>{shown.title}</span>
             <Spoken>, rename</Spoken>
             <Pencil size={12} aria-hidden />

@@ -155,7 +155,7 @@ function OwnMemory({ memory, actions, onChanged, correction }: OwnMemoryProps) {
       {correction.text === undefined ? (
         <p className={styles.actions}>
           {kind === "remembered" && (
-            <SecondaryButton size="small" onClick={correction.open}>
+            <SecondaryButton ref={correction.opener} size="small" onClick={correction.open}>
               Edit
             </SecondaryButton>
           )}
