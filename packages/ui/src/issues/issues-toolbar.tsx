@@ -52,9 +52,9 @@ export function IssuesToolbar(props: ToolbarProps) {
         open={isFilterOpen}
         onOpenChange={onFilterOpen}
         trigger={
-          <QuietButton>
+          <QuietButton aria-label="Filter">
             <ListFilter size={14} />
-            Filter
+            <span className={styles.word}>Filter</span>
           </QuietButton>
         }
       >
@@ -69,7 +69,7 @@ export function IssuesToolbar(props: ToolbarProps) {
         trigger={
           <QuietButton aria-label="Display options">
             <SlidersHorizontal size={14} />
-            Display
+            <span className={styles.word}>Display</span>
           </QuietButton>
         }
       >
