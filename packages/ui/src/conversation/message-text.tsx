@@ -45,7 +45,7 @@ export function ClampedText({ text }: { text: string }) {
   return (
     <>
       <div className={isLong && !isWhole ? styles.clamped : undefined}>
-        <Markdown text={own} plugins={TYPED} />
+        <Markdown keepsLines text={own} plugins={TYPED} />
       </div>
       {isLong && (
         <PlainButton className={styles.more} onClick={() => setWhole(!isWhole)}>

@@ -31,6 +31,8 @@ export function SessionComposerTarget({ facts, target, onTarget }: SessionCompos
             key={choice}
             className={styles.choice}
             aria-pressed={choice === chosen}
+            // Who is writing goes on writing.
+            onMouseDown={(event) => event.preventDefault()}
             onClick={() => onTarget(choice)}
           >
             {words}

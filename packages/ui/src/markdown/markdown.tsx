@@ -15,6 +15,8 @@ export const GFM: Plugins = [remarkGfm];
 export interface MarkdownProps {
   text: string;
   className?: string;
+  /** A line ends where its writer ended it. */
+  keepsLines?: boolean;
   /** Steps over the parsed tree; they replace the usual ones. */
   plugins?: Plugins;
   /** Drawn in place of the shared elements, by name. */
@@ -26,9 +28,9 @@ export interface MarkdownProps {
  * is still being written renders as well as it can.
  */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
-  const { text, className, plugins = GFM, components } = props;
+  const { text, className, keepsLines, plugins = GFM, components } = props;
   return (
-    <div className={`${styles.markdown} ${className ?? ""}`}>
+    <div className={`${styles.markdown} ${className ?? ""}`} data-lines={keepsLines}>
       <ReactMarkdown
         remarkPlugins={plugins}
         components={components ? { ...ELEMENTS, ...components } : ELEMENTS}

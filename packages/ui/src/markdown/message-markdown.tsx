@@ -36,7 +36,13 @@ export function MessageMarkdown(props: MessageMarkdownProps) {
   const sentence = unplacedSentence(unplaced);
   return (
     <>
-      <Markdown text={text} className={className} plugins={plugins} components={COMPONENTS} />
+      <Markdown
+        keepsLines
+        text={text}
+        className={className}
+        plugins={plugins}
+        components={COMPONENTS}
+      />
       {sentence && (
         <p
           className={styles.unplaced}
