@@ -1,6 +1,7 @@
 import { plural } from "@quillmere/schema/words.ts";
 import { ChevronDown, Search } from "lucide-react";
 import { useState } from "react";
+import { flushSync } from "react-dom";
 import { QuietButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
@@ -29,8 +30,9 @@ export function TabSearch() {
     setQuery("");
   };
   const choose = (run: () => void) => () => {
+    // First, for the tab's screen cannot take the focus from behind it.
+    flushSync(() => toggle(false));
     run();
-    toggle(false);
   };
   const [first] = found;
   return (
