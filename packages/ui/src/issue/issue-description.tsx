@@ -62,7 +62,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
     );
   }
 
-  const finish = async () => {
+  const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
     const written = edited.text?.trim() ?? "";
     if (written !== (description ?? "").trim()) {
@@ -70,7 +70,11 @@ export function IssueDescription(props: IssueDescriptionProps) {
       const refusal = await onSave(written);
       setBusy(false);
       setError(refusal);
-      if (refusal !== undefined) return;
+      if (refusal !== undefined) {
+        // Who has not gone elsewhere goes on writing.
+        if (document.activeElement === document.body) field.focus();
+        return;
+      }
     }
     edited.close();
   };
@@ -86,7 +90,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
         ref={isOpened ? focusEnd : undefined}
         onChange={(event) => edited.write(event.target.value)}
         onBlur={({ target }) => {
-          if (isLeft(target)) void finish();
+          if (isLeft(target)) void finish(target);
         }}
         onKeyDown={(event) => {
           if (isComposing(event)) return;
@@ -94,7 +98,7 @@ export function IssueDescription(props: IssueDescriptionProps) {
           if (!isSave && event.key !== "Escape") return;
           event.preventDefault();
           event.stopPropagation();
-          if (isSave) void finish();
+          if (isSave) void finish(event.currentTarget);
           else if (!isBusy) {
             setError(undefined);
             edited.close();
