@@ -19,6 +19,8 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
+const leftovers = "scripts/test-leftovers.ts";
+
 const startsTheTool = ({ moduleId }: TestSpecification) => moduleId.includes("/packages/cli/");
 
 /** Whatever takes long begins early, else it would still run when nothing else is left. */
@@ -41,7 +43,7 @@ export default defineConfig({
     isolate: false,
     // Tests leave much garbage: Node would begin with so little room that it collects all the time.
     execArgv: ["--min-semi-space-size=16"],
-    setupFiles: "scripts/test-leftovers.ts",
+    setupFiles: leftovers,
     sequence: { sequencer: LongestFirst },
     projects: [
       {
@@ -56,7 +58,11 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: { name: "pages", include: windowless.filter(drawsPage) },
+        test: {
+          name: "pages",
+          include: windowless.filter(drawsPage),
+          setupFiles: [leftovers, "packages/ui/src/keyboard/test-inert.ts"],
+        },
       },
       {
         extends: true,
