@@ -2,7 +2,7 @@ import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import { type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { SealedTooLargeError } from "./sealed.ts";
@@ -83,17 +83,17 @@ export async function readSharedSession(
   });
   const session = SharedSession.safeParse(item).data;
   if (!session) throw new Error(UNOPENED);
+  // Loaded only here: whoever merely lists what teammates share needs no record of an event.
+  const { payloadSchemaOf } = await import("@quillmere/schema/events/types.ts");
+  /** A newer Quillmere may share events that this one has no record for. */
+  const isKnown = (event: EventEnvelope): event is LoggedEvent =>
+    payloadSchemaOf(event.type)?.safeParse(event.payload).success === true;
   return session.events.filter((event) => isOf(event, sessionId)).filter(isKnown);
 }
 
 /** Whoever takes the session in must not be told about another one, such as their own. */
 function isOf({ sessionId, payload }: EventEnvelope, wanted: string): boolean {
   return sessionId === wanted && (Object(payload).sessionId ?? wanted) === wanted;
-}
-
-/** A newer Quillmere may share events that this one has no record for. */
-function isKnown(event: EventEnvelope): event is LoggedEvent {
-  return payloadSchemaOf(event.type)?.safeParse(event.payload).success === true;
 }
 
 async function readIndex(
