@@ -32,7 +32,7 @@ export function keepCaret(
   const { head, empty, $head, $from, $to } = selection;
   if (!transaction.docChanged || !(selection instanceof RichSelection)) return;
   // Of several empty lines, nothing on screen tells which one came in.
-  let isAnew = $head.parent.childCount === 0;
+  let isAnew = isInEmptyLine($head);
   // They were made from the end on, so each tells places of the doc before all of them.
   for (const map of transaction.mapping.maps) {
     map.forEach((from, to) => {
@@ -55,6 +55,10 @@ export function keepCaret(
   if (blank && !isThere) transaction.insertText(blank, caret.pos);
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
+
+/** Also the one that Enter leaves in front of a paragraph's next line: "Low", then "\nEnd". */
+const isInEmptyLine = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
+  !nodeBefore && (!nodeAfter || Boolean(nodeAfter.text?.startsWith("\n")));
 
 const blankBefore = ({ nodeBefore }: ResolvedPos) =>
   BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";

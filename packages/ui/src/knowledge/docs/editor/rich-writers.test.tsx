@@ -224,6 +224,8 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 
 test.each([
   { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low\n\n\nEnd\n", behind: ["Low", "Low"] },
   { text: "Low\n", behind: ["Low", "Low"] },
   { text: "Low\n\n\n\n", behind: ["Low", "Low"] },
   { text: "# Low\n", behind: ["Low", "Low"] },

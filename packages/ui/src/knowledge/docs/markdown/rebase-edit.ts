@@ -184,8 +184,10 @@ function changedPieces(
       (emptyBehind(mine) === emptyBehind(piece) ||
         (old.token && old.token.type === piece.token?.type));
     const hasOwnGap = isSameGap && !takes.gaps;
+    // As at the end of a text, an odd line break stays the last one.
+    const oddBreak = mine.gap === `${old.gap}\n` ? "\n" : "";
     const text = takes.words ? piece.text : wordsOf(mine, old, piece, links);
-    return { ...piece, text, gap: hasOwnGap ? mine.gap : piece.gap };
+    return { ...piece, text, gap: hasOwnGap ? mine.gap : piece.gap + oddBreak };
   });
 }
 
