@@ -12,8 +12,8 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { localPaths } from "@quillmere/api-client/local-paths.ts";
-import { expect, test } from "vitest";
+import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
+import { expect, test, vi } from "vitest";
 import { appFolders, buildApp, isAppBuilt } from "./build.ts";
 
 test("a build that a test starts has the fast React, as every other one", async () => {
@@ -70,14 +70,16 @@ test("the daemon of a build goes on as the next one, be it at rest or still star
   writeFileSync(path.join(place, "jobs.js"), gone);
   const local = (verb: string) =>
     execFileSync(process.execPath, [path.join(place, "quillmere.js"), "local", verb], { env });
-  const starts = () => readFileSync(localPaths(env).log, "utf8").match(/ started\.$/gm)?.length;
+  const nextAfter = (last?: number) =>
+    vi.waitUntil(() => [readRunningCopy(env)?.pid].find((pid) => pid !== last), 60_000);
   try {
     local("start");
-    await expect.poll(starts).toBe(1);
-    expect(existsSync(`${place}1`)).toBe(true);
+    const first = await nextAfter();
+    await expect.poll(() => existsSync(`${place}1`)).toBe(true);
+    const second = await nextAfter(first);
     renameSync(place, `${place}2`);
     renameSync(`${place}3`, place);
-    await expect.poll(starts).toBe(2);
+    await nextAfter(second);
   } finally {
     local("stop");
     rmSync(HOME, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });

@@ -71,7 +71,7 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
       titleRow: TITLE_ROW,
     });
     await happens(window, "first-frame");
-    expect(await display.shownWindows()).toEqual([]);
+    await eventually(async () => expect(await display.shownWindows()).toEqual([]));
     window.show();
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
     window.hide();
@@ -84,6 +84,21 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     expect(await inPage(again, `() => [innerWidth, innerHeight]`)).toEqual([1000, 700]);
     again.close();
     await happens(again, "closed");
+  });
+
+  test("nobody sees a new window when the app was too busy to take it before the window manager", async () => {
+    const window = host.windows.create(SMALL);
+    const busy = setInterval(() => {
+      const end = Date.now() + 120;
+      while (Date.now() < end);
+    });
+    await happens(window, "first-frame");
+    clearInterval(busy);
+    await eventually(async () => expect(await display.shownWindows()).toEqual([]));
+    window.show();
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
+    window.close();
+    await happens(window, "closed");
   });
 
   test("a window that opens while the screen is held up is shown all the same", async () => {

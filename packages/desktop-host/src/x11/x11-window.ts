@@ -31,6 +31,8 @@ const FAR_AWAY = -20_000;
 const DRAG_EVERY_MS = 8;
 /** One change comes as several events; in between, place and state don't fit together. */
 const SETTLED_MS = 30;
+/** Values of `WM_STATE`. */
+const WITHDRAWN = 0;
 const ICONIC = 3;
 /** Requests of a person; window managers may refuse those of programs. */
 const FROM_PERSON = 2;
@@ -52,6 +54,8 @@ export class X11Window implements OpenWindow {
   /** Nothing manages it and it is far away, but its page paints. */
   #isUnborn = true;
   #isMapped = false;
+  /** The window manager was told to let go of it. */
+  #isLeaving = false;
   /** Where it is placed when it is first shown, in pixels. */
   #pixels: Rect;
   #wanted = new Set<StateName>();
@@ -69,6 +73,7 @@ export class X11Window implements OpenWindow {
       backgroundPixel: pixelOf(request.background),
     });
     server.place(id, { x: FAR_AWAY, y: 0 });
+    this.#leaveManager().catch(() => {}); // closed meanwhile
   }
 
   get systemName(): string {
@@ -175,6 +180,7 @@ export class X11Window implements OpenWindow {
       // The browser moves its new window back to where it wanted it.
       const isBack = event.name === "ConfigureNotify" && (event.x ?? FAR_AWAY) > FAR_AWAY;
       if (isBack) server.place(this.id, { x: FAR_AWAY, y: 0 });
+      if (event.name === "PropertyNotify") this.#leaveManager().catch(() => {});
     } else if (event.name === "ConfigureNotify" || event.name === "PropertyNotify") {
       clearTimeout(this.#settling);
       // A window that has just gone can't be read any more.
@@ -201,6 +207,16 @@ export class X11Window implements OpenWindow {
       maximized: states.has("MAXIMIZED_VERT") && states.has("MAXIMIZED_HORZ"),
       fullScreen: states.has("FULLSCREEN"),
     });
+  }
+
+  /** On a busy computer the window manager may have the new window first, and shows it. */
+  async #leaveManager(): Promise<void> {
+    const { server, id } = this.#options;
+    const [state = WITHDRAWN] = await server.numbers(id, "WM_STATE");
+    if (!this.#isUnborn || (state !== WITHDRAWN) === this.#isLeaving) return;
+    this.#isLeaving = !this.#isLeaving;
+    if (this.#isLeaving) server.withdraw(id);
+    else server.map(id);
   }
 
   async #prepareForManager(): Promise<void> {
