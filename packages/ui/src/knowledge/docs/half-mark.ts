@@ -7,11 +7,11 @@ import { lineStart, marksAt } from "./line-marks.ts";
 const HALF_MARK =
   /^(?:\d{1,9}|(?:\\?(?:#{1,6}|[-+*>])|\d{1,9}\\?[.)]|\\?\[(?:[ xX]?\]?)?)([ \t]?))$/;
 
-/** A mark that the person is typing at the start of a line's words. */
+/** A mark that the person is typing at the start of a line's words, as the "#" in "- #Low". */
 export interface HalfMark {
   from: number;
   to: number;
-  /** The marks before it when it was begun. */
+  /** The marks before it when it was begun: "- ". */
   before: string;
   /** It has its blank. */
   isOver: boolean;

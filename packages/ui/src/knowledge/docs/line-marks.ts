@@ -17,7 +17,7 @@ const MARK =
 const NUMBER = /^([ \t>]*)((?=[.)]*\d)(?=\d*[.)])[\d.)]+)(?=\s|$)/;
 
 /** An edit, and a text after it. */
-interface Edited {
+export interface Edited {
   op: TextOp;
   text: string;
 }
@@ -30,7 +30,7 @@ interface LineMark {
 }
 
 /** A line that two people have made something else at once, in each one's text. */
-interface MarkClash {
+export interface MarkClash {
   mine: LineMark;
   theirs: LineMark;
   /** The others have only numbered an item that the person has made something else. */

@@ -18,7 +18,9 @@ import {
   changesMarks,
   clashingMarks,
   countOn,
+  type Edited,
   isRecount,
+  type MarkClash,
   withoutMine,
   withTheirs,
 } from "./line-marks.ts";
@@ -221,8 +223,7 @@ export class DocSession {
     const half = this.halfMark;
     if (!half?.isOver || !isTaken(half, this.text)) return undefined;
     const gone = [half.from, { d: half.to - half.from }];
-    this.#client.applyLocal(gone);
-    this.#words.carry(gone);
+    this.#amend(gone);
     this.#redraw(gone);
     this.halfMark = undefined;
     return gone;
@@ -284,37 +285,48 @@ export class DocSession {
     return cut;
   }
 
-  /** Somebody else's edit has landed. Answers what that changes on screen. */
+  /**
+   * Somebody else's edit has landed. Answers what that changes on screen. When both made "Low" something else,
+   * as "# Low" and "- Low", only the mark that landed stays, and numbered lists count on over what both did.
+   */
   #takeIn(frame: DocOpFrame, before: string | undefined): TextOp {
     const { op } = frame;
-    const client = this.#client;
-    if (before === undefined) return client.applyRemote(op);
-    const own = () => client.unacknowledged.reduce(compose, []);
+    if (before === undefined) return this.#client.applyRemote(op);
     const theirs = { op, text: this.#landedText ?? "" };
-    const half = this.halfMark;
-    const withoutHalf: TextOp = half ? [half.from, { d: half.to - half.from }] : [];
-    const both = clashingMarks(before, theirs, {
-      op: compose(own(), withoutHalf),
-      text: apply(this.text, withoutHalf),
-    }).filter(({ mine }) => !half || mine.to <= half.from);
+    const both = this.#clashesWith(theirs, before);
+    const recounts = both.filter(isRecount);
     const clashes = both.filter((clash) => !isRecount(clash));
     this.#steps.leave(clashes.flatMap(({ mine, isMine }) => (isMine ? [] : mine)));
-    const gone = withoutMine(clashes);
-    client.applyLocal(gone);
-    this.#words.carry(gone);
     // A mark goes before the words of others, but not before their mark.
+    const half = this.halfMark;
     const isMineFirst = half && !isTaken(half, this.text) && !changesMarks(before, theirs);
-    const come = this.#words.join(frame, before, apply(this.text, gone), isMineFirst);
-    const drawn = compose(gone, come);
-    const whole = withTheirs(clashes, { op: own(), text: apply(this.text, drawn) });
-    client.applyLocal(whole);
-    this.#words.carry(whole);
-    const marked = compose(drawn, whole);
-    const merged = { op: own(), text: apply(this.text, marked) };
-    const counted = countOn(both.filter(isRecount), op, merged);
-    client.applyLocal(counted);
-    this.#words.carry(counted);
-    return compose(marked, counted);
+    let onScreen = this.#amend(withoutMine(clashes));
+    const come = this.#words.join(frame, before, apply(this.text, onScreen), isMineFirst);
+    onScreen = compose(onScreen, come);
+    onScreen = compose(onScreen, this.#amend(withTheirs(clashes, this.#ownAfter(onScreen))));
+    return compose(onScreen, this.#amend(countOn(recounts, op, this.#ownAfter(onScreen))));
+  }
+
+  /** The lines that both have made something else. A mark that is still being typed makes nothing yet. */
+  #clashesWith(theirs: Edited, before: string): MarkClash[] {
+    const half = this.halfMark;
+    if (!half) return clashingMarks(before, theirs, this.#ownAfter([]));
+    const { op, text } = this.#ownAfter([]);
+    const withoutHalf = [half.from, { d: half.to - half.from }];
+    const mine = { op: compose(op, withoutHalf), text: apply(text, withoutHalf) };
+    return clashingMarks(before, theirs, mine).filter((clash) => clash.mine.to <= half.from);
+  }
+
+  /** What the person has typed and the server has not told yet, and the text with it once `op` is drawn. */
+  #ownAfter(op: TextOp): Edited {
+    return { op: this.#client.unacknowledged.reduce(compose, []), text: apply(this.text, op) };
+  }
+
+  /** Adds to the person's edits what they have not typed, and answers it. */
+  #amend(op: TextOp): TextOp {
+    this.#client.applyLocal(op);
+    this.#words.carry(op);
+    return op;
   }
 
   /** Where the person's selection belongs now that stood so in `from`, the text last drawn. */

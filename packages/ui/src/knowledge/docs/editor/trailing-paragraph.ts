@@ -38,7 +38,7 @@ export function keepSpareLine(transaction: Transaction, markdown: string): void 
   transaction.setSelection(Selection.atEnd(transaction.doc));
 }
 
-/** Whether the doc ends in a paragraph that the editor has put there, and nobody else. */
+/** Whether the doc ends in a spare line that the editor has put there, and nobody else. */
 const isOwnKey = new PluginKey<boolean>("docTrailingParagraph");
 
 interface TrailingParagraphOptions {
@@ -60,7 +60,7 @@ export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
       ({ chain }) =>
         chain()
           .command(({ tr }) => {
-            leaveTrailerOut(tr);
+            leaveSpareLineOut(tr);
             return true;
           })
           .command(makeAlike)
@@ -74,7 +74,7 @@ export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
     return [
       new Plugin<boolean>({
         key: isOwnKey,
-        state: { init: (_, { doc }) => isEditorsTrailer(doc), apply: endsInOwn },
+        state: { init: (_, { doc }) => isEditorsTrailer(doc), apply: endsInOwnLine },
         appendTransaction(transactions, before, { doc, selection, schema, tr }) {
           const place = leftOver(transactions, before, doc);
           const isCaretIn = selection.empty && selection.from - 1 === place;
@@ -91,11 +91,11 @@ export const TrailingParagraph = Extension.create<TrailingParagraphOptions>({
   },
 });
 
-/** An empty paragraph has two tokens. */
+/** Where an empty paragraph at the end begins: it has two tokens. */
 const lastPlace = (doc: RichNode) => doc.content.size - 2;
 
-/** Selected along with a list, it would count as words that are not in the list yet. */
-function leaveTrailerOut(transaction: Transaction): void {
+/** Selected along with a list, the spare line would count as words that are not in the list yet. */
+function leaveSpareLineOut(transaction: Transaction): void {
   const { doc, selection } = transaction;
   const end = lastPlace(doc);
   const isOneBlock = selection.$from.index(0) === doc.childCount - 2;
@@ -111,7 +111,7 @@ function makeAlike({ tr, commands: { clearNodes } }: CommandProps): boolean {
   return blocks.length < 2 || !hasList || clearNodes();
 }
 
-function endsInOwn(transaction: Transaction, isOwn: boolean): boolean {
+function endsInOwnLine(transaction: Transaction, isOwn: boolean): boolean {
   const { before, doc, docChanged, mapping } = transaction;
   if (!docChanged) return isOwn;
   if (!isEditorsTrailer(doc)) return false;
@@ -120,7 +120,7 @@ function endsInOwn(transaction: Transaction, isOwn: boolean): boolean {
   return Boolean(transaction.getMeta(isOwnKey) ?? transaction.getMeta(REMOTE));
 }
 
-/** Where the editor's own paragraph stands, still empty, that the person's change has made part of the doc. */
+/** Where the spare line stands, still empty, that the person's change has made part of the doc. */
 function leftOver(
   transactions: readonly Transaction[],
   before: EditorState,
