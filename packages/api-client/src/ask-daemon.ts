@@ -12,7 +12,7 @@ interface RequestExtras {
   signal?: AbortSignal | null;
 }
 
-interface SocketRequest extends RequestExtras {
+export interface SocketRequest extends RequestExtras {
   /** With its query. */
   path: string;
   method?: string;

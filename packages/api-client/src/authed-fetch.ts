@@ -3,7 +3,7 @@ import type { TokenSource } from "@quillmere/auth-client/token-source.ts";
 import { NotSignedInApiError } from "./client-errors.ts";
 import { clientHeaderValue } from "./client-identity.ts";
 import { applyClientVerdict } from "./client-verdict.ts";
-import type { Fetch } from "./socket-fetch.ts";
+import type { PlainAnswer, Send } from "./socket-fetch.ts";
 
 /** Names the workspace that a request is for. */
 export const WORKSPACE_HEADER = "x-quillmere-workspace";
@@ -29,10 +29,10 @@ type NamedWorkspace = string | null | undefined | Error;
  */
 type WorkspaceOption = NamedWorkspace | (() => NamedWorkspace);
 
-export interface RequestOptions {
+export interface RequestOptions<Answer extends PlainAnswer = Response> {
   tokens: TokenSource;
   workspace?: WorkspaceOption;
-  fetch?: Fetch;
+  fetch: Send<Answer>;
   retry?: RetryPolicy;
   /** For each attempt, beside the time that its body needs on a slow line. */
   timeoutMs?: number;
@@ -41,27 +41,27 @@ export interface RequestOptions {
 }
 
 /** Sends with a fresh bearer, and again after passing failures. Writes must bear being sent twice. */
-export function authedFetch({
+export function authedFetch<Answer extends PlainAnswer>({
   tokens,
   workspace,
-  fetch = globalThis.fetch,
+  fetch,
   retry = INTERACTIVE_RETRY,
   timeoutMs = 15_000,
   sleep = wait,
   random = Math.random,
-}: RequestOptions): Fetch {
-  return async (input, init) => {
+}: RequestOptions<Answer>): Send<Answer> {
+  return async (url, request) => {
     const named = typeof workspace === "function" ? workspace() : workspace;
     if (named instanceof Error) throw named;
     let refreshed = false;
 
-    const send = async (): Promise<Response> => {
+    const send = async (): Promise<Answer> => {
       const answer = await tokens.token({ forceRefresh: refreshed });
       if (answer.status !== "ok") throw new NotSignedInApiError(answer);
-      const headers = requestHeaders(init?.headers, answer.token, named);
-      const deadline = AbortSignal.timeout(timeoutMs + uploadMs(init?.body));
-      const signal = init?.signal ? AbortSignal.any([init.signal, deadline]) : deadline;
-      const response = await fetch(input, { ...init, headers, signal });
+      const headers = requestHeaders(request?.headers, answer.token, named);
+      const deadline = AbortSignal.timeout(timeoutMs + uploadMs(request?.body));
+      const signal = request?.signal ? AbortSignal.any([request.signal, deadline]) : deadline;
+      const response = await fetch(url, { ...request, headers, signal });
       if (response.status !== 401 || refreshed) return response;
       refreshed = true;
       await response.body?.cancel();
@@ -71,7 +71,7 @@ export function authedFetch({
     for (let attempt = 0; ; attempt += 1) {
       const isLast = attempt + 1 >= retry.attempts;
       const response = await send().catch((error: unknown) => {
-        if (error instanceof NotSignedInApiError || init?.signal?.aborted || isLast) {
+        if (error instanceof NotSignedInApiError || request?.signal?.aborted || isLast) {
           throw error instanceof Error
             ? error
             : new Error(`request failed: ${String(error)}`, { cause: error });
@@ -87,21 +87,21 @@ export function authedFetch({
   };
 }
 
-function uploadMs(body: RequestInit["body"]): number {
-  return typeof body === "string" ? Math.round(body.length / CHARACTERS_PER_MS) : 0;
+function uploadMs(body = ""): number {
+  return Math.round(body.length / CHARACTERS_PER_MS);
 }
 
 function requestHeaders(
-  given: RequestInit["headers"],
+  given: Readonly<Record<string, string>> | undefined,
   token: string,
   workspace: string | null | undefined,
-): Headers {
-  const headers = new Headers(given);
-  headers.set("authorization", `Bearer ${token}`);
-  headers.set("x-quillmere-client", clientHeaderValue());
-  headers.delete(WORKSPACE_HEADER);
-  if (typeof workspace === "string") headers.set(WORKSPACE_HEADER, workspace);
-  return headers;
+): Record<string, string> {
+  return {
+    ...given,
+    authorization: `Bearer ${token}`,
+    "x-quillmere-client": clientHeaderValue(),
+    ...(typeof workspace === "string" && { [WORKSPACE_HEADER]: workspace }),
+  };
 }
 
 /** Half of the wait is fixed, half is chance, so that many clients do not come back at once. */

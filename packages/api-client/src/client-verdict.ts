@@ -35,7 +35,7 @@ export function onClientNotice(handler: (notice: ClientNotice) => void): void {
 }
 
 /** Acts on the verdict of one answer. Throws when this client may not read the answer. */
-export function applyClientVerdict(response: Response): void {
+export function applyClientVerdict(response: { headers: Pick<Headers, "get"> }): void {
   const verdict = response.headers.get(VERDICT_HEADER);
   if (verdict !== "deprecated" && verdict !== "refused") return;
   const { version } = clientIdentity();

@@ -10,15 +10,18 @@ import {
 import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
 import type { ProcedureCalls, ProcedureRouter } from "./procedure-calls.ts";
 import { procedureCalls, procedureRouter } from "./protocol.ts";
-import { socketFetch } from "./socket-fetch.ts";
+import { type Fetch, type PlainAnswer, socketFetch, socketSend } from "./socket-fetch.ts";
 
 /** The whole life of a streamed answer, not its first byte. */
 const STREAM_TIMEOUT_MS = 600_000;
 const STREAM_RETRY: RetryPolicy = { ...INTERACTIVE_RETRY, attempts: 1 };
 
-export interface ApiClientOptions extends RequestOptions {
+export interface ApiClientOptions extends Omit<RequestOptions, "fetch"> {
   url: string;
-  /** Needed for `LOCAL_API_URL` without a `fetch` of one's own. */
+  fetch?: Fetch;
+  /** The daemon's, in place of `fetch`. */
+  socket?: string;
+  /** Needed for `LOCAL_API_URL` without a `fetch` or `socket` of one's own. */
   env?: Environment;
 }
 
@@ -42,12 +45,13 @@ export interface ApiClient<C = Contract> extends ProcedureCalls<C> {
 /** The one way to a backend's procedures, hosted or Local. */
 export function createApiClient<C = Contract>(options: ApiClientOptions): ApiClient<C> {
   const url = options.url.replace(/\/+$/, "");
-  if (url !== LOCAL_API_URL || options.fetch) return clientFor({ ...options, url });
+  const hasWay = options.fetch !== undefined || options.socket !== undefined;
+  if (url !== LOCAL_API_URL || hasWay) return clientFor({ ...options, url });
   if (!options.env) throw new Error("A client for Quillmere Local needs the environment.");
   return clientFor({
     ...options,
     url,
-    fetch: socketFetch(localPaths(options.env).socket),
+    socket: localPaths(options.env).socket,
     tokens: staticTokenSource(localToken(options.env)),
     workspace: null,
   });
@@ -63,17 +67,19 @@ export function openBackend<C = Contract>(
   return createApiClient({
     url: LOCAL_API_URL,
     tokens: staticTokenSource(access.token),
-    fetch: socketFetch(access.socket),
+    socket: access.socket,
     ...options,
     workspace: null,
   });
 }
 
 function clientFor<C>(options: ApiClientOptions): ApiClient<C> {
-  const { url, workspace } = options;
-  const calls = procedureCalls<C>(url, authedFetch(options));
+  const { url, workspace, socket, fetch = globalThis.fetch } = options;
+  const send = socket ? socketSend(socket) : fetch;
+  const calls = procedureCalls<C>(url, authedFetch<PlainAnswer>({ ...options, fetch: send }));
   const streamFetch = authedFetch({
     ...options,
+    fetch: socket ? socketFetch(socket) : fetch,
     retry: STREAM_RETRY,
     timeoutMs: STREAM_TIMEOUT_MS,
   });

@@ -8,7 +8,6 @@ import { hostedApiUrl } from "./api-url.ts";
 import { type ApiClient, createApiClient } from "./client.ts";
 import { localModeActive } from "./local-device.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
-import { socketFetch } from "./socket-fetch.ts";
 
 /**
  * The procedures that capture, the tool and a machine's runtime call. They write the log itself, so
@@ -21,7 +20,7 @@ export function machineClient(
   if (localModeActive(env)) {
     return createApiClient({
       url: `${LOCAL_API_URL}/machine`,
-      fetch: socketFetch(localPaths(env).socket),
+      socket: localPaths(env).socket,
       tokens: staticTokenSource(localToken(env)),
       workspace,
     });

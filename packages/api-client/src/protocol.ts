@@ -31,7 +31,7 @@ import type {
   QueryOptions,
 } from "./procedure-calls.ts";
 import { ProcedureErrorData } from "./procedure-error-data.ts";
-import type { Fetch } from "./socket-fetch.ts";
+import type { Fetch, PlainAnswer, Send } from "./socket-fetch.ts";
 
 /**
  * What the contract says never to batch: without one of these this does not compile. The contract
@@ -55,11 +55,11 @@ const LOCAL_SILENCE = "Quillmere Local is restarting. Try again in a moment.";
 const HOSTED_SILENCE = "Could not reach Quillmere. Check your connection and try again.";
 
 /** Calls by dotted path, collected with those of the same moment into few requests. */
-export function procedureCalls<C>(baseUrl: string, send: Fetch): ProcedureCalls<C> {
+export function procedureCalls<C>(baseUrl: string, send: Send<PlainAnswer>): ProcedureCalls<C> {
   const isLocal = baseUrl.startsWith(LOCAL_API_URL);
   const silence = isLocal ? LOCAL_SILENCE : HOSTED_SILENCE;
   // This computer's own daemon may answer with hundreds of long events.
-  const read = isLocal ? (response: Response) => response.text() : readAnswerText;
+  const read = isLocal ? (response: PlainAnswer) => response.text() : readAnswerText;
   const link = { url: `${baseUrl}/trpc`, fetch: withReadableAnswer(send, read) };
   const protocol = createTRPCUntypedClient({
     links: [
@@ -147,9 +147,18 @@ const Answer = z.union([
 const Answers = z.union([Answer, z.array(Answer).min(1)]);
 
 /** A proxy, a hotel's login page or a crashed server may answer instead: say so in words. */
-function withReadableAnswer(send: Fetch, read: (response: Response) => Promise<string>) {
-  return async (...request: Parameters<Fetch>) => {
-    const response = await send(...request);
+function withReadableAnswer(
+  send: Send<PlainAnswer>,
+  read: (response: PlainAnswer) => Promise<string>,
+) {
+  return async (...[url, { method, headers = {}, body, signal } = {}]: Parameters<Fetch>) => {
+    const response = await send(String(url), {
+      method,
+      // The protocol gives a plain object, and JSON.
+      headers: Object.fromEntries(Object.entries(headers)),
+      body: typeof body === "string" ? body : undefined,
+      signal,
+    });
     const json = async (): Promise<unknown> => {
       const answer = parseJson(await read(response).catch(failReading));
       if (Answers.safeParse(answer).success) return answer;

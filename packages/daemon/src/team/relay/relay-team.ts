@@ -37,7 +37,7 @@ export async function fetchRelayTeam(
   signal: AbortSignal,
 ): Promise<RelayTeam> {
   const tokens = createCredentialTokenSource({ env, apiUrl });
-  const fetch = authedFetch({ tokens, workspace: orgId });
+  const fetch = authedFetch({ tokens, workspace: orgId, fetch: globalThis.fetch });
   const response = await fetch(`${apiUrl}${RELAY_TEAM_PATH}`, { signal }).catch(unreachable);
   if (response.ok) {
     const { data, error } = RelayTeam.safeParse(
