@@ -8,6 +8,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
 import { processesWith } from "./test-processes.ts";
 import { eventually } from "./test-wait.ts";
+import { XServer } from "./x11/x11.ts";
 
 let profile: string;
 beforeEach(async () => {
@@ -113,6 +114,19 @@ test.skipIf(!canStartDisplay(process.env))(
     await display.stop();
     await exitOf(app);
     expect(app.signalCode).toBe("SIGTERM");
+  },
+);
+
+test.skipIf(!canStartDisplay(process.env))(
+  "a screen that dies before it has read everything is known to be gone",
+  async () => {
+    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile });
+    onTestFinished(() => display.stop());
+    const server = await XServer.connect(display.env.DISPLAY);
+    const isDead = display.holdUp(100, "SIGKILL");
+    void server?.pointer();
+    await isDead;
+    expect(await server?.ended.then(() => "gone")).toBe("gone");
   },
 );
 

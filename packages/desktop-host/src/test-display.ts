@@ -77,11 +77,11 @@ async function manage(server: ChildProcess, DISPLAY: string, env: NodeJS.Process
         await answerOf("xdotool", "mouseup", 1, "sleep", 0.5);
       }
     },
-    /** The server stands still for a while, as on a busy machine. */
-    async holdUp(ms: number) {
+    /** The server stands still for a while, as on a busy machine, and then goes on or dies. */
+    async holdUp(ms: number, then: "SIGCONT" | "SIGKILL" = "SIGCONT") {
       server.kill("SIGSTOP");
       await new Promise((resolve) => setTimeout(resolve, ms));
-      server.kill("SIGCONT");
+      server.kill(then);
     },
     async stop() {
       manager.kill();

@@ -39,6 +39,7 @@ declare module "x11" {
   }
 
   export interface XClient extends EventEmitter {
+    stream: EventEmitter;
     /** Called when the server has done every request before this one. */
     sync(done: Done): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;

@@ -56,7 +56,8 @@ export class XServer {
     this.widthPixels = screen.pixel_width;
     client.on("event", (event) => this.#listeners.tell(event));
     this.ended = new Promise((resolve) => {
-      client.on("end", () => this.#isClosed || resolve());
+      // It has no "end" when the server dies with requests that it has not read.
+      client.stream.on("close", () => this.#isClosed || resolve());
     });
   }
 
