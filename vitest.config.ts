@@ -21,13 +21,15 @@ const drawsPage = (file: string) =>
 
 const leftovers = "scripts/test-leftovers.ts";
 
-const startsTheTool = ({ moduleId }: TestSpecification) => moduleId.includes("/packages/cli/");
+/** Files that start the tool, and one with many rounds of several editors. */
+const takesLong = ({ moduleId }: TestSpecification) =>
+  /\/packages\/cli\/|\/rich-writers\.test/.test(moduleId);
 
 /** Whatever takes long begins early, else it would still run when nothing else is left. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
     const sorted = await super.sort(files);
-    return [...sorted.filter(startsTheTool), ...sorted.filter((file) => !startsTheTool(file))];
+    return [...sorted.filter(takesLong), ...sorted.filter((file) => !takesLong(file))];
   }
 }
 
