@@ -1,5 +1,5 @@
+import { knownLocalTeams } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
-import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
@@ -20,7 +20,8 @@ export const promote: Command = async ({ env, cwd, args, now, print }) => {
   print(`  ${plural(preview.events, "event")}, ${plural(preview.memories, "memory", "memories")}`);
   if (preview.firstAt) print(`  from ${preview.firstAt} to ${preview.lastAt}`);
   const userId = signedInUser(env);
-  const isAdmin = orgId !== null && readTeamMembersCache(orgId, userId, env)?.admin === true;
+  const team = knownLocalTeams(env, userId).find((known) => known.orgId === orgId);
+  const isAdmin = userId !== undefined && team?.role === "org:admin";
   throw new Error(
     isAdmin
       ? "Nothing was sent: this service does not take promotions."

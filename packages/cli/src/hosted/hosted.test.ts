@@ -207,6 +207,10 @@ test.concurrent("a Local team is made, renamed, invited to and joined from the t
     invitations: [{ email: ben.email }],
   });
 
+  // No daemon has read who is on the team, and then Ben joins after it was read.
+  const allowBen = ["team", "watchers", "allow", "Ben", "--steer"];
+  const { stderr } = await person.run(allowBen);
+  expect(stderr).toBe("Nobody on your teams is called Ben.\n");
   signIn(service, invitee.env, ben);
   const { invitations } = await invitee.ask<Invited>("team", "invited");
   const [invitation] = invitations;
@@ -215,4 +219,6 @@ test.concurrent("a Local team is made, renamed, invited to and joined from the t
     team: { name: "Tide watchers" },
   });
   expect(readWorkspacesFile(invitee.env).localTeam).toMatchObject({ name: "Tide watchers" });
+  const allowed = { watchers: [{ name: "Ben", right: "steer" }] };
+  expect(await person.ask(...allowBen)).toMatchObject(allowed);
 });

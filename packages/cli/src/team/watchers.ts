@@ -1,9 +1,9 @@
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { teammateCalled, teammates, teamsOf } from "@quillmere/daemon/team/team-people.ts";
+import { findTeammate } from "@quillmere/daemon/team/find-teammate.ts";
+import { teamsOf } from "@quillmere/daemon/team/team-people.ts";
 import { readWatchers, saveWatcher, type WatcherRight } from "@quillmere/daemon/team/watchers.ts";
 import { readArguments } from "../arguments.ts";
-import { answer, type Command } from "../command.ts";
+import { answer, type Command, type Surroundings } from "../command.ts";
 import { SIGNED_OUT } from "../words.ts";
 
 const MAY: Readonly<Record<WatcherRight, string>> = {
@@ -31,7 +31,7 @@ export const watchers: Command = async (surroundings) => {
   if (what === "allow" || what === "deny") {
     if (name === "") throw new Error(`quillmere team watchers ${what} needs a name.`);
     const right = what === "deny" ? "none" : flags.has("steer") ? "steer" : "watch";
-    const person = teammate(name, env);
+    const person = await teammate(name, surroundings);
     saveWatcher({ userId: person.userId, name: person.name, right }, env);
   } else if (what !== undefined) {
     throw new Error(`quillmere team watchers does not know "${what}". Run quillmere help team.`);
@@ -43,12 +43,11 @@ export const watchers: Command = async (surroundings) => {
   ]);
 };
 
-function teammate(name: string, env: Environment) {
+async function teammate(name: string, { env, now }: Surroundings) {
   const userId = signedInUser(env);
   if (!userId) throw new Error(SIGNED_OUT);
-  const everybody = teamsOf(env, userId).flatMap((orgId) => teammates({ env, orgId, userId }));
-  const people = new Map(everybody.map((person) => [person.userId, person]));
-  const found = teammateCalled(name, [...people.values()]);
+  const teams = teamsOf(env, userId).map((orgId) => ({ env, orgId, userId }));
+  const found = await findTeammate(name, teams, now);
   if (!found) throw new Error(`Nobody on your teams is called ${name}.`);
   return found;
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import type { TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { EMAIL } from "@quillmere/schema/ids.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { ActionError } from "../actions/action.ts";
+import { findTeammate, teammateCalled } from "./find-teammate.ts";
 import type { Guests } from "./hosting/guests.ts";
 import type { OwnSessions, ToldSession } from "./hosting/own-sessions.ts";
 import type { SharedRepositories } from "./hosting/shared-repositories.ts";
@@ -18,9 +18,9 @@ import {
   saveReceivedInvite,
   saveSentInvite,
 } from "./session-invites.ts";
-import { type TeamOfPerson, teammateCalled, teammates } from "./team-people.ts";
+import { type TeamOfPerson, teammates } from "./team-people.ts";
 import { readWatchers } from "./watchers.ts";
-import { UNREACHABLE } from "./words.ts";
+import { serviceRefusal, UNREACHABLE } from "./words.ts";
 
 type Bodies = { [Name in keyof TeamActions]: TeamActions[Name]["body"] };
 type Results = { [Name in keyof TeamActions]: TeamActions[Name]["result"] };
@@ -51,7 +51,7 @@ export class Invitations {
     if (session && (await shared.standingOf(sessionId, session.harness)) === "forbidden") {
       throw new ActionError("forbidden", "Your team does not let this session be shared.");
     }
-    const member = teammateCalled(who, teammates(this.#options));
+    const member = await findTeammate(who, [this.#options], now);
     if (!member) return this.#inviteToTeam({ sessionId, who, title });
     const { userId, email, name } = member;
     const watcher = readWatchers(env).find((one) => one.userId === userId);
@@ -91,7 +91,7 @@ export class Invitations {
   /** They stay out until they are invited again. */
   async remove({ sessionId, who }: Bodies["remove"]): Promise<Results["remove"]> {
     const { env, now, guests } = this.#options;
-    const member = teammateCalled(who, teammates(this.#options));
+    const member = teammateCalled(who, [this.#options]);
     const invite = this.#invitesTo(sessionId).find((one) =>
       member ? isSamePerson(one, member) : one.email?.toLowerCase() === who.trim().toLowerCase(),
     );
@@ -155,8 +155,7 @@ export class Invitations {
       throw new ActionError("not_found", `Nobody on your team is called ${email}.`, 404);
     }
     const replayed = await this.#addToTeam(email).catch((cause: Error) => {
-      const isAway = signInFailure(cause) === "network";
-      throw new ActionError("refused", isAway ? UNREACHABLE : cause.message, 400, { cause });
+      throw serviceRefusal(cause);
     });
     const invited = { userId: null, email, name: email };
     saveSentInvite({ ...this.#newInvite(sessionId, title), ...invited }, env, now);

@@ -7,6 +7,7 @@ import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
+import type { TeamOfPerson } from "./team-people.ts";
 
 /**
  * Reads who is on each Local team of this computer, for the app. What was read last stays when the
@@ -23,16 +24,14 @@ export async function refreshMembersFiles(
     return;
   }
   for (const { orgId, name } of readLocalWorkspaces(env).teams) {
-    await refreshMembers(orgId, userId, env, now).catch((error: Error) =>
+    await refreshMembers({ orgId, userId, env }, now).catch((error: Error) =>
       log(`The members of ${name} could not be read: ${error.message}`),
     );
   }
 }
 
-async function refreshMembers(
-  orgId: string,
-  userId: string,
-  env: Environment,
+export async function refreshMembers(
+  { orgId, userId, env }: TeamOfPerson,
   now: () => number,
 ): Promise<void> {
   const { openHostedApi } = await import("@quillmere/api-client/hosted-api.ts");

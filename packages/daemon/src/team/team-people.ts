@@ -6,8 +6,6 @@ import {
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
-import { firstName } from "@quillmere/schema/words.ts";
-import { ActionError } from "../actions/action.ts";
 
 export interface TeamOfPerson {
   env: Environment;
@@ -36,23 +34,4 @@ export function teamsHere(env: Environment): LocalTeamWorkspace[] {
 export function teammates({ env, orgId, userId }: TeamOfPerson): TeamMember[] {
   const members = readTeamMembersCache(orgId, userId, env)?.members ?? [];
   return members.filter((member) => member.userId !== userId);
-}
-
-/** The one whom a person means by a name, a first name or an address. */
-export function teammateCalled(who: string, people: readonly TeamMember[]): TeamMember | undefined {
-  const wanted = who.trim().toLowerCase();
-  const namesOf = [
-    ({ email }: TeamMember) => email,
-    ({ name }: TeamMember) => name,
-    ({ name }: TeamMember) => firstName(name),
-  ];
-  for (const nameOf of namesOf) {
-    const [found, another] = people.filter((one) => nameOf(one)?.toLowerCase() === wanted);
-    if (another) {
-      const message = `More than one person on your team is called ${who.trim()}. Use an e-mail address.`;
-      throw new ActionError("ambiguous", message);
-    }
-    if (found) return found;
-  }
-  return undefined;
 }

@@ -1,0 +1,48 @@
+import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
+import { firstName } from "@quillmere/schema/words.ts";
+import { ActionError } from "../actions/action.ts";
+import { refreshMembers } from "./members-files.ts";
+import { type TeamOfPerson, teammates } from "./team-people.ts";
+import { serviceRefusal } from "./words.ts";
+
+/**
+ * The one whom a person means by a name, a first name or an address. People join at any time, and a
+ * new team's list may not have been read yet: before anybody is unknown, the service is asked.
+ */
+export async function findTeammate(
+  who: string,
+  teams: readonly TeamOfPerson[],
+  now: () => number,
+): Promise<TeamMember | undefined> {
+  const known = teammateCalled(who, teams);
+  if (known) return known;
+  await Promise.all(teams.map((team) => refreshMembers(team, now))).catch((cause: Error) => {
+    throw serviceRefusal(cause);
+  });
+  return teammateCalled(who, teams);
+}
+
+/** As the lists were read last. */
+export function teammateCalled(
+  who: string,
+  teams: readonly TeamOfPerson[],
+): TeamMember | undefined {
+  const people = new Map(teams.flatMap(teammates).map((person) => [person.userId, person]));
+  const wanted = who.trim().toLowerCase();
+  const namesOf = [
+    ({ email }: TeamMember) => email,
+    ({ name }: TeamMember) => name,
+    ({ name }: TeamMember) => firstName(name),
+  ];
+  for (const nameOf of namesOf) {
+    const [found, another] = [...people.values()].filter(
+      (one) => nameOf(one)?.toLowerCase() === wanted,
+    );
+    if (another) {
+      const message = `More than one person on your team is called ${who.trim()}. Use an e-mail address.`;
+      throw new ActionError("ambiguous", message);
+    }
+    if (found) return found;
+  }
+  return undefined;
+}
