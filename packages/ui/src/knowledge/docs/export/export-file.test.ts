@@ -80,7 +80,7 @@ test("pages hold the doc with safe links, and tell a word processor which tasks 
   expect(page).not.toContain('href="javascript:');
   const word = exportFile("word", "Plan", DOC, links).content;
   expect(word.codePointAt(0)).toBe(0xfeff);
-  expect(word).toMatch(/☑ [^☐]*done/);
+  expect(word).toMatch(/<dd>☑ [^☐]*done/);
   expect(word).toMatch(/☐ [^☑]*open/);
   expect(word).toMatch(/<code style="font-family: [^>]*Courier New/);
 });

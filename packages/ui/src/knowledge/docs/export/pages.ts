@@ -37,14 +37,22 @@ const OFFICE_SETTINGS =
   "<!--[if gte mso 9]><xml><w:WordDocument><w:View>Print</w:View><w:Zoom>100</w:Zoom></w:WordDocument></xml><![endif]-->";
 
 /**
- * A page that word processors open as a document. They know no check boxes, but these signs, draw a
- * table's lines only where it asks for them itself, and look no further than the first font of a list.
+ * A page that word processors open as a document. They know no check boxes, but these signs, and put a
+ * dot before every item of a list, but not before what a "dl" holds. They draw a table's lines only where
+ * it asks for them itself, and look no further than the first font of a list.
  */
 export function wordHtml(title: string, markdown: string): string {
   const content = body(markdown);
   for (const task of content.querySelectorAll('li[data-type="taskItem"]')) {
     const isDone = task.getAttribute("data-checked") === "true";
-    task.replaceChildren(isDone ? "☑ " : "☐ ", ...(task.querySelector("div")?.childNodes ?? []));
+    const item = document.createElement("dd");
+    item.append(isDone ? "☑ " : "☐ ", ...(task.querySelector("div")?.childNodes ?? []));
+    task.replaceWith(item);
+  }
+  for (const tasks of content.querySelectorAll('ul[data-type="taskList"]')) {
+    const list = document.createElement("dl");
+    list.append(...tasks.childNodes);
+    tasks.replaceWith(list);
   }
   for (const table of content.querySelectorAll("table")) {
     Object.assign(table, { border: "1", cellPadding: "5", cellSpacing: "0" });

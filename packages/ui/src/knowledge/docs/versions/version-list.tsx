@@ -98,12 +98,13 @@ interface SittingProps extends DocVersionsProps {
 function Sitting({ group, all, nameOf, current, selected, onSelect }: SittingProps) {
   const [isOpen, setOpen] = useState(false);
   const { latest, versions, contributors } = group;
+  const canOpen = versions.length > 1;
   const choose = ({ version, name, savedAt }: DocVersionEntry, before: number | undefined) =>
     onSelect({ version, before, name, savedAt });
   const time = absoluteTime(latest.savedAt);
   return (
     <li>
-      {versions.length > 1 && (
+      {canOpen && (
         <PlainButton
           className={styles.fold}
           aria-expanded={isOpen}
@@ -133,7 +134,8 @@ function Sitting({ group, all, nameOf, current, selected, onSelect }: SittingPro
           })}
         </span>
       </PlainButton>
-      {isOpen &&
+      {canOpen &&
+        isOpen &&
         versions.map((entry) => (
           <PlainButton
             key={entry.version}
