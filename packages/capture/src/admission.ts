@@ -64,7 +64,7 @@ export async function admit(
     forkedFrom,
   };
   const root = lineage?.rootSessionId ?? session;
-  positions.note(session, { ...known, harness, folder, repository, root, ...launched });
+  positions.note(session, { harness, folder, repository, root, ...launched });
   return { kind: "ours", origin, repository };
 }
 

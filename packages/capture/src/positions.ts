@@ -82,19 +82,24 @@ export class Positions {
     return row && JSON.parse(String(row.notes));
   }
 
+  /** Whatever else is known of the session stays. */
   note(session: string, notes: SessionNotes): void {
-    this.#sql("insert or replace into sessions values (?, ?, ?)").run(
-      session,
-      JSON.stringify(notes),
-      this.#now(),
-    );
+    this.#change(session, (known) => ({ ...known, ...notes }));
   }
 
-  /** Changes a part of what is known, whatever else was noted meanwhile. */
+  /** Changes a part of what is known. A session of which nothing is known stays so. */
   noteAlso(session: string, changes: Partial<SessionNotes>): void {
+    this.#change(session, (known) => known && { ...known, ...changes });
+  }
+
+  #change(
+    session: string,
+    change: (known: SessionNotes | undefined) => SessionNotes | undefined,
+  ): void {
     this.#database.exec("begin immediate");
-    const known = this.notes(session);
-    if (known) this.note(session, { ...known, ...changes });
+    const notes = change(this.notes(session));
+    const save = this.#sql("insert or replace into sessions values (?, ?, ?)");
+    if (notes) save.run(session, JSON.stringify(notes), this.#now());
     this.#database.exec("commit");
   }
 
