@@ -56,7 +56,7 @@ export function keepCaret(
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
 
-/** Also the one that Enter leaves in front of a paragraph's next line: "Low", then "\nEnd". */
+/** Also the one that Enter leaves in front of an item's next line: "- Low", then "- \n  End". */
 const isInEmptyLine = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
   !nodeBefore && (!nodeAfter || Boolean(nodeAfter.text?.startsWith("\n")));
 

@@ -28,6 +28,7 @@ import { AllSelected } from "./all-selected.ts";
 import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
+import { EnterAtBreak } from "./enter-at-break.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
@@ -115,6 +116,7 @@ export function RichDocEditor({
       CaretBlock,
       AllSelected,
       TableEdges,
+      EnterAtBreak,
       TrailingParagraph.configure({ source: () => source.current }),
       RichCarets,
       issueRefs((path) => open(path)),

@@ -225,6 +225,9 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
 test.each([
   { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
   { text: "Low\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low  \nEnd", behind: ["Low", "Low"] },
+  { text: "> Low  \n> End\n\nHigh", behind: ["Low", "Low"] },
+  { text: "Low\nEnd", behind: ["Low", "Low"], typed: ["\nabc", "FGH"] },
   { text: "Low\n\n\nEnd\n", behind: ["Low", "Low"] },
   { text: "Low\n", behind: ["Low", "Low"] },
   { text: "Low\n\n\n\n", behind: ["Low", "Low"] },
@@ -264,7 +267,10 @@ test.each([
     goTo(1);
     await typeAtOnce(chance(seed * 7919), writers, typed);
     await settle();
-    expect(inTurn).toContain(server.text);
+    // A blank line more between two paragraphs can't be seen.
+    expect(inTurn.map((text) => parseDoc(text).toString())).toContain(
+      parseDoc(server.text).toString(),
+    );
   }
 });
 
