@@ -1,10 +1,8 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { InlineCode } from "@quillmere/ui/controls/inline-code.tsx";
-import { useLostFocus } from "@quillmere/ui/keyboard/lost-focus.ts";
 import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
 import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
-import { useRef } from "react";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { quietly } from "../lib/quietly.ts";
 import { useBridge } from "../shell/shell-context.ts";
@@ -41,11 +39,8 @@ export function Gate({ state }: { state: ShellState }) {
 
 function WayOut({ button, onClick }: { button: GateButton; onClick: () => void }) {
   const Button = button.isMain ? PrimaryButton : SecondaryButton;
-  const element = useRef<HTMLButtonElement>(null);
-  // Once it has done its part, the keyboard goes on from the panel.
-  useLostFocus(element, (own) => own.closest<HTMLElement>("[tabindex='-1']")?.focus());
   return (
-    <Button ref={element} testId={button.testId} onClick={onClick}>
+    <Button testId={button.testId} onClick={onClick}>
       {button.ask === "sign-in" && <LogIn size={14} />}
       {button.label}
     </Button>

@@ -337,7 +337,7 @@ test.each<[string, (background: TestBridge) => void]>([
   expect(onSaved).toHaveBeenCalledExactlyOnceWith("Tides");
 });
 
-test("a sign-in that is cancelled leaves the focus in the panel", () => {
+test("a button that goes once it has done its part leaves the focus in the panel", async () => {
   const hosted = { backend: "hosted", apiUrl: "https://api.quillmere.example" } as const;
   const auth = { status: "signing-in" } as const;
   const background = openWindow({
@@ -349,6 +349,6 @@ test("a sign-in that is cancelled leaves the focus in the panel", () => {
   fireEvent.click(cancel);
   act(() => void background.publish({ auth: { status: "signed-out" } }));
   expect(cancel.isConnected).toBe(false);
+  await expect.poll(() => document.activeElement).not.toBe(document.body);
   expect(document.activeElement?.contains(screen.getByTestId("sign-in"))).toBe(true);
-  expect(document.activeElement).not.toBe(document.body);
 });
