@@ -8,7 +8,8 @@ export interface PersonRow {
   /** No member; their sessions came through a repository's git. */
   sharedThroughGit: boolean;
   openItemCount: number;
-  sessionCount: number;
+  /** Older services leave it out. */
+  sessionCount?: number;
   lastActiveAt: string | null;
 }
 

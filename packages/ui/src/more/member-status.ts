@@ -44,7 +44,7 @@ export const INVITED: MemberStatus = {
 
 /** Anything of theirs that shows here counts, whatever the member list says. */
 function stopOf(person: PersonRow | undefined, isConnected: boolean): Exclude<Stop, "invited"> {
-  if (person && (person.lastActiveAt !== null || person.sessionCount > 0)) return "sharing";
+  if (person && (person.lastActiveAt !== null || (person.sessionCount ?? 0) > 0)) return "sharing";
   return isConnected ? "connected" : "joined";
 }
 

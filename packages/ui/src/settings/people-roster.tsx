@@ -116,7 +116,9 @@ export function SettingsPeopleRows(props: SettingsPeopleRowsProps) {
               <span className={styles.column}>
                 {openItemCount > 0 && plural(openItemCount, "open issue")}
               </span>
-              <span className={styles.column}>{plural(sessionCount, "session")}</span>
+              <span className={styles.column}>
+                {sessionCount !== undefined && plural(sessionCount, "session")}
+              </span>
               <span className={styles.time}>
                 {lastActiveAt ? <RelativeTime iso={lastActiveAt} /> : "no activity yet"}
               </span>

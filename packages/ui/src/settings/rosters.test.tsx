@@ -22,6 +22,7 @@ test.each([
   { row: person({}), reads: "Ada0 sessionsno activity yet" },
   { row: person({ openItemCount: 1, sessionCount: 1 }), reads: "1 open issue1 session" },
   { row: person({ displayName: null, openItemCount: 2 }), reads: "Unnamed member2 open issues" },
+  { row: person({ sessionCount: undefined }), reads: "Adano activity yet" },
 ])("a member's row reads $reads", ({ row, reads }) => {
   render(<SettingsMembers people={[row]} />);
   expect(screen.getByTestId("person-row").textContent).toContain(reads);
