@@ -24,11 +24,13 @@ export function MoveBackPrompt() {
   };
   return (
     <CornerCard label="Move this Mac back to hosted" testId="move-back">
-      <p className={styles.title}>You are signed in, and this Mac records to Local.</p>
-      <p className={styles.text}>
-        Move it back to your hosted workspace? Hosted catches up on what it missed, and your Local
-        store stays on this Mac.
-      </p>
+      <div role="status">
+        <p className={styles.title}>You are signed in, and this Mac records to Local.</p>
+        <p className={styles.text}>
+          Move it back to your hosted workspace? Hosted catches up on what it missed, and your Local
+          store stays on this Mac.
+        </p>
+      </div>
       {problem && (
         <p role="alert" className={styles.problem}>
           {problem}
