@@ -2,7 +2,7 @@
 
 import type { MemoryReviewRow, MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
 import { cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import { App } from "../../shell/app.tsx";
 import { TestBridge } from "../../test-bridge.ts";
@@ -160,6 +160,23 @@ test("what belongs to somebody else is only read, and notes are only marked", as
   await press("Mark shareable");
   const marked = { id: "n1", kind: "derived", shareable: true };
   await expect.poll(() => sent("memory.markShareable")).toEqual([["memory.markShareable", marked]]);
+});
+
+test("notes of sessions that are read while the pane is open show by themselves", async () => {
+  const counts = { key: "s@1", waitingCapped: false, failed: 0, notSearchable: 0 };
+  const waiting = { ...counts, read: 0, waitingSessions: 1, stored: 0 };
+  const done = { ...counts, read: 1, waitingSessions: 0, stored: 1 };
+  const progress = [[waiting]];
+  const memories = [[]];
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  await openMemory({
+    "memory.settings": () => answered({ ...SETTINGS, progress: progress.shift() ?? [done] }),
+    "memory.review": () => answered({ memories: memories.shift() ?? [own], truncated: false }),
+  });
+  expect(await screen.findByText(/Nothing remembered yet/)).toBeTruthy();
+  hasFocus.mockReturnValue(true);
+  fireEvent.focus(window);
+  expect(await screen.findByRole("button", { name: /^Round once/ })).toBeTruthy();
 });
 
 test("without its settings the pane says so, and memories can still be gone through", async () => {

@@ -10,6 +10,7 @@ import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data
 import { useCallback, useMemo } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";
 import { useApi, useShell } from "../../shell/shell-context.ts";
+import { useReadAfter } from "./use-read-after.ts";
 
 /** While sessions are read their count grows by itself. */
 const READING_MS = 20_000;
@@ -28,6 +29,8 @@ export function useKnowledgeMemory() {
   const review = useScreenData(readReview, "memory.review");
   const { reload: reloadSettings } = settings;
   const { reload: reloadReview } = review;
+  // Each session that was read may have left notes.
+  useReadAfter(settings.data && JSON.stringify(settings.data.progress), reloadReview);
   const reload = useCallback(async () => {
     await Promise.all([reloadSettings(), ...(isLocal ? [reloadReview()] : [])]);
   }, [reloadSettings, reloadReview, isLocal]);
