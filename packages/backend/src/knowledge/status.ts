@@ -16,14 +16,15 @@ export function knowledgeStatus(
   if (!hasWriter && runs.length === 0) return null;
   const failed = failedTries(runs, now);
   const next = hasWriter ? nextPass(context, runs).next : null;
-  const isFirst = runs.length === 0 && next !== null;
+  // While it is queued, people read that the sessions are being summarized first.
+  const isQueued = runs.length === 0 && (next?.kind === "summarizing" || next?.kind === "later");
   const [last] = runs;
   return {
     state: isWriting(runs, now)
       ? "writing"
       : failed.length > 0
         ? "failed"
-        : isFirst
+        : isQueued
           ? "queued"
           : "idle",
     startedAt: last ? startOf(runs, last) : null,

@@ -201,7 +201,7 @@ test("a pass is due once it is quiet, rests after failures and holds the day's n
   const startedAt = () => new Date(clock.now).toISOString();
   expect(await status()).toMatchObject({ state: "idle", next: null, lastRun: null });
   await remember("Lamps burn oil.");
-  expect(await status()).toMatchObject({ state: "queued", next: { kind: "at", why: "quiet" } });
+  expect(await status()).toMatchObject({ state: "idle", next: { kind: "at", why: "quiet" } });
   expect(await due()).toBeNull();
   clock.now += 20 * MINUTE;
   expect(await status()).toMatchObject({ next: { kind: "now" } });

@@ -11,7 +11,10 @@ const MINUTE = 60_000;
 
 /** A workspace with one session of Dana's; `price` is what a model reads a session for. */
 async function workspace({ price = 0, hasModel = true } = {}) {
-  const inUse = async () => ({ isBilled: price > 0, writesNotes: hasModel, usdPerNote: price });
+  const notesModel = hasModel ? "claude-haiku-5-5" : undefined;
+  const inUse = async () => {
+    return { isBilled: price > 0, writesNotes: hasModel, usdPerNote: price, notesModel };
+  };
   const nothing = async () => undefined;
   const home = await startTestBackend({
     modelKeys: { inUse, add: async () => ({ refusal: "No." }), remove: nothing },
@@ -175,6 +178,8 @@ test("settings say what waits and what it costs, before anything is read", async
     waitingByVersion: { "detailed@1": { sessions: 1, capped: false } },
   });
   expect(first.versions[0]?.usdPerHundredSessions).toBeCloseTo(0.4);
+  const docs = await backend.call("docs.knowledgeStatus", undefined, dana);
+  expect(docs).toMatchObject({ state: "queued", next: { kind: "summarizing", pending: 1 } });
   expect(await unread()).toBe(1);
   await conclude(fresh, "Done.");
   expect(await settings()).toMatchObject({
