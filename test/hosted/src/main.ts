@@ -12,9 +12,5 @@ service.directory.addWorkspace("Lighthouse", [ana, ben], { isLocalTeam: true });
 
 console.log(`The hosted service answers at ${service.url}`);
 
-process.once("SIGINT", () => {
-  service.stop().then(
-    () => process.exit(),
-    () => process.exit(1),
-  );
-});
+const end = () => void service.stop().finally(() => process.exit());
+process.once("SIGINT", end).once("SIGTERM", end);
