@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import type { ResolvedPos } from "@tiptap/pm/model";
+import type { ResolvedPos, Node as RichNode } from "@tiptap/pm/model";
 import { TextSelection as RichSelection, Selection, type Transaction } from "@tiptap/pm/state";
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { isTableCell } from "../markdown/table-cells.ts";
@@ -46,7 +46,10 @@ export function keepCaret(
     transaction.setSelection(RichSelection.between(transaction.doc.resolve(anchor), caret));
     return;
   }
-  if (!caret.parent.inlineContent) return;
+  if (!caret.parent.inlineContent) {
+    if ($head.parent.childCount === 0) keepEmptyLine(transaction, caret, $head.parent);
+    return;
+  }
   // Blanks just typed come back where the text has lost them, or where somebody's word stands behind them.
   const isSameWord = letterBefore(caret) === letterBefore($head) || isCellEnd(caret);
   const blank = blankBefore(caret) || !isSameWord ? "" : blankBefore($head);
@@ -54,6 +57,16 @@ export function keepCaret(
   const isThere = after.startsWith(blank) && !/^\S/.test(after.slice(blank.length));
   if (blank && !isThere) transaction.insertText(blank, caret.pos);
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
+}
+
+/**
+ * What others write beside an empty line can leave too few line breaks for it in the Markdown. It stays while
+ * the caret is there.
+ */
+function keepEmptyLine(transaction: Transaction, caret: ResolvedPos, line: RichNode) {
+  if (!caret.parent.canReplaceWith(caret.index(), caret.index(), line.type)) return;
+  transaction.insert(caret.pos, line);
+  transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + 1)));
 }
 
 /** Also the one that Enter leaves in front of an item's next line: "- Low", then "- \n  End". */

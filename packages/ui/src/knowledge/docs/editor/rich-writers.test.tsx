@@ -237,6 +237,7 @@ test.each([
   { text: "> Low\n\nEnd\n", behind: ["Low", "Low"], typed: ["\nabc", "\nFGH"] },
   { text: "- Low\n- End\n", behind: ["Low", "Low"] },
   { text: "- [ ] Low\n- [ ] End\n", behind: ["Low", "Low"] },
+  { text: "- High\n- Low\n\nEnd", behind: ["Low", "Low"], typed: ["\n\nabc", "\nFGH"] },
   { text: "1. Low\n2. two\n3. three\n4. End\n", behind: ["Low", "three"] },
 ])("two who add lines to $text behind $behind have each their own", async (row) => {
   const { text, behind, typed = ["\nabc\ndef", "\nFGH\nIJK"] } = row;
