@@ -113,11 +113,15 @@ afterAll(async () => {
 });
 
 /** A computer that is too busy to answer in time is asked again, as a person would. */
-async function join(sessionId: string): Promise<TeamActions["join"]["result"]> {
+async function join(
+  sessionId: string,
+  guest = ben,
+  host = ana,
+): Promise<TeamActions["join"]["result"]> {
   try {
-    return await ben.ask("join", { to: ana.principalId, sessionId });
+    return await guest.ask("join", { to: host.principalId, sessionId });
   } catch (error) {
-    if (Object(error).code === "timeout") return join(sessionId);
+    if (Object(error).code === "timeout") return join(sessionId, guest, host);
     throw error;
   }
 }
@@ -246,20 +250,18 @@ test("who is not on the team is invited to it, and the session waits for them", 
   await vi.waitFor(async () => {
     expect((await hers.ask("invites", {})).invites).toMatchObject([{ sessionId, live: true }]);
   }, PATIENCE);
-  expect(await hers.ask("join", { to: ana.principalId, sessionId })).toMatchObject({
-    canSteer: true,
-  });
+  expect(await join(sessionId, hers)).toMatchObject({ canSteer: true });
 
   // She gave her repositories to no team: they save to Personal, and the team hears of them there.
   hers.share(true);
-  const buoys = { to: hers.principalId, sessionId: await hers.work("Buoys") };
+  const buoys = await hers.work("Buoys");
   await vi.waitFor(async () => {
     const { sessions } = await ben.ask("live", {});
     expect(sessions.find(({ title }) => title === "Buoys")?.person.id).toBe(hers.principalId);
   }, PATIENCE);
-  await ben.ask("join", buoys);
+  await join(buoys, ben, hers);
   await vi.waitFor(async () => {
-    const [watch] = (await watching(buoys.sessionId)).watches;
+    const [watch] = (await watching(buoys)).watches;
     expect(watch?.events).toMatchObject([{ actor: { id: hers.principalId } }]);
   }, PATIENCE);
 });

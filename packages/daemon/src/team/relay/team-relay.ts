@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
-import type { RelayErrorCode } from "@quillmere/schema/relay/frames.ts";
+import type { RelayEnvelope, RelayErrorCode } from "@quillmere/schema/relay/frames.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
@@ -159,7 +159,7 @@ export class TeamRelay {
     const close = () => connection.close();
     signal.addEventListener("abort", close);
     try {
-      for (const id of await connection.ready) this.#online.add(id);
+      for (const id of await connection.ready) this.#arrive(id);
       this.#link = { connection, post };
       this.#wasOnline = true;
       this.#problem = undefined;
@@ -197,18 +197,27 @@ export class TeamRelay {
       device,
       key,
       now,
-      onEnvelope: (envelope) => post.take(envelope),
+      onEnvelope: (envelope) => void this.#deliver(envelope, post),
       onPresence: ({ device: id, state }) => {
         // One that comes anew has forgotten what was agreed on.
         post.forget(id);
         this.#leave(id);
-        if (state === "offline") return;
-        this.#online.add(id);
-        if (!this.#recordOf(id)) this.#renewRoster();
+        if (state === "online") this.#arrive(id);
       },
       onRoster: () => this.#renewRoster(),
     });
     return { connection, post };
+  }
+
+  #arrive(id: string): void {
+    this.#online.add(id);
+    if (!this.#recordOf(id)) this.#renewRoster();
+  }
+
+  /** A new computer writes as soon as it is there: by then its key may not have been read yet. */
+  async #deliver(envelope: RelayEnvelope, post: SealedPost): Promise<void> {
+    if (!this.#recordOf(envelope.from)) await this.#rosterRead;
+    post.take(envelope);
   }
 
   #renewRoster(): void {
