@@ -1,7 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { basename, dirname } from "node:path";
+import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import { harmlessGit } from "./git/harmless.ts";
-import { runHarmless } from "./git/run-git.ts";
+import { runHarmless, TOO_LATE } from "./git/run-git.ts";
 import { realPath } from "./path-within.ts";
 
 const TIME_LIMIT_MS = 2_000;
@@ -19,7 +20,10 @@ export function gitCheckoutRoot(folder: string): string | undefined {
   return git && realPath(git.checkout ?? (ask(git.askIn, CHECKOUT) || git.common));
 }
 
-/** `gitCheckoutRoot` for callers that must keep their event loop free. */
+/**
+ * `gitCheckoutRoot` for callers that must keep their event loop free. They can wait longer, too, and a
+ * git that does not answer in time is a failure: the folder may well be in a repository.
+ */
 export async function findGitCheckoutRoot(folder: string): Promise<string | undefined> {
   const git = gitFoldersOf(folder, await askLater(folder, GIT_FOLDERS));
   return git && realPath(git.checkout ?? ((await askLater(git.askIn, CHECKOUT)) || git.common));
@@ -63,8 +67,11 @@ function ask(folder: string, question: string[]): string {
 }
 
 function askLater(folder: string, question: string[]): Promise<string> {
-  return runHarmless({ folder, env: ENVIRONMENT, timeoutMs: TIME_LIMIT_MS }, question).then(
+  return runHarmless({ folder, env: ENVIRONMENT }, question).then(
     (answer) => answer.toString().trim(),
-    () => "",
+    (error) => {
+      if (errorCode(error) === TOO_LATE) throw error;
+      return "";
+    },
   );
 }

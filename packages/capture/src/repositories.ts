@@ -43,13 +43,15 @@ export class Repositories {
   }
 
   async #askForRemote(root: string): Promise<string | undefined> {
-    const options = { folder: root, env: this.#options.env, timeoutMs: 2000 };
+    const options = { folder: root, env: this.#options.env };
     return sanitizeRemoteUrl(await gitText(options, "remote", "get-url", "origin"));
   }
 
   #checkoutOf(folder: string): Promise<string | undefined> {
     const checkout = this.#rootOf.get(folder) ?? findCheckout(folder);
     this.#rootOf.set(folder, checkout);
+    // Git was too busy to answer. The next one asks again.
+    checkout.catch(() => this.#rootOf.delete(folder));
     return checkout;
   }
 }

@@ -21,10 +21,10 @@ export async function repositoryBlob(
   env: Environment,
 ): Promise<string | undefined> {
   if (!FULL_GIT_OBJECT_ID.test(objectId)) return undefined;
-  // The folder stands in an event, which may be a teammate's.
-  const checkout = await findGitCheckoutRoot(root);
-  if (!checkout || !readEnabledRoots(env).includes(checkout)) return undefined;
   try {
+    // The folder stands in an event, which may be a teammate's.
+    const checkout = await findGitCheckoutRoot(root);
+    if (!checkout || !readEnabledRoots(env).includes(checkout)) return undefined;
     const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
     const options = await worktrees.optionsFor(root);
     const sizeBytes = Number(await git(options, "cat-file", "-s", objectId));
