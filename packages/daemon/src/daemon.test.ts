@@ -86,7 +86,7 @@ test("a daemon that stops lets go of a machine that waits for runs", async () =>
   );
   const isLetGo = expect(waits).rejects.toThrow();
   // By the answer to a later request the first has arrived.
-  await daemonAnswers(env);
+  await expect.poll(() => daemonAnswers(env)).toBe(true);
   const toldAt = performance.now();
   const stopped = daemon?.stop();
   await isLetGo;
@@ -187,7 +187,7 @@ test("a daemon that nobody can find any more ends, and leaves the next one alone
   ensureDeviceConfig("laptop", withNewFolder);
   expect(await start(withNewFolder)).toBeDefined();
   for (const daemon of lost) await daemon?.ended;
-  expect(await daemonAnswers(withNewFolder)).toBe(true);
+  await expect.poll(() => daemonAnswers(withNewFolder)).toBe(true);
   expect(await start(withoutSocket)).toBeDefined();
 });
 

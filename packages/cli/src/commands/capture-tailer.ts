@@ -5,7 +5,12 @@ import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts"
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
 import { Daemon } from "@quillmere/daemon/daemon.ts";
-import { daemonAnswers, ensureDaemon, startDaemon } from "@quillmere/daemon/ensure-daemon.ts";
+import {
+  daemonAnswers,
+  ensureDaemon,
+  PATIENT_PROBE_MS,
+  startDaemon,
+} from "@quillmere/daemon/ensure-daemon.ts";
 import { DaemonLog } from "@quillmere/daemon/log.ts";
 import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
@@ -54,7 +59,7 @@ function noteFault(error: unknown, { env, now }: Surroundings): void {
 async function replaceOlder({ env, print }: Surroundings): Promise<void> {
   const running = readRunningCopy(env);
   if (!running || compareClientVersions(running.version, VERSION) >= 0) return;
-  if (!(await daemonAnswers(env))) return;
+  if (!(await daemonAnswers(env, PATIENT_PROBE_MS))) return;
   await stopDaemon(env);
   await ensureDaemon(env, ownCommand());
   // An older app may have started its own copy again meanwhile.
