@@ -64,5 +64,5 @@ test.concurrent("a daemon that hears nothing any more can be stopped", async (co
   expect((await ana.run(["local", "status"])).stdout).toContain("runs but does not answer now");
   expect((await ana.run(["local", "stop"])).stdout).toBe("The Local daemon has stopped.\n");
   await ana.tell(["local", "start"]);
-  await expect.poll(() => daemonAnswers(ana.env)).toBe(true);
+  await vi.waitUntil(() => daemonAnswers(ana.env));
 });

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Script } from "../scripted-agent/script.ts";
 import { type MadeAgent, MadeDesk, MadeOffice, MEANWHILE } from "./made-desk.ts";
 
@@ -218,7 +218,7 @@ const CASES: Case[] = [
     what: "what one agent edited while a command of the other ran",
     work: async (desk, one, two) => {
       const turn = two.turn(shell(WAIT));
-      await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
       await one.turn(edit("tides.txt", HIGH));
       desk.write(".git/goes", "");
       await turn;
@@ -337,7 +337,7 @@ const CASES: Case[] = [
     what: `${asked} when the person saved notes while an agent generated a list of boats`,
     work: async (desk: MadeDesk, one: MadeAgent) => {
       const turn = one.turn(shell(`${WAIT}; npm run --silent generate`));
-      await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
       desk.write("notes.txt", "the harbour is closed in May\n");
       desk.write(".git/goes", "");
       await turn;
@@ -631,7 +631,7 @@ const CASES: Case[] = [
         ...edit("tides.txt", HIGH),
         ...shell(`${WAIT}; git commit -qam High`),
       ]);
-      await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
       desk.git("commit", "--quiet", "--allow-empty", "--message", "Mine");
       desk.write(".git/goes", "");
       await turn;
@@ -650,7 +650,7 @@ const CASES: Case[] = [
         writeFileSync(join(desk.folder, ".git/hooks/post-commit"), hook, { mode: 0o755 });
         desk.write(".git/message", "High");
         const turn = one.turn([...edit("tides.txt", HIGH), ...shell(`git commit ${silent}`)]);
-        await expect.poll(() => existsSync(join(desk.folder, ".git/waits"))).toBe(true);
+        await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
         desk.write("boats.txt", BOATS);
         desk.commit("Boats");
         desk.write(".git/goes", "");
