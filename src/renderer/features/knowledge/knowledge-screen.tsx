@@ -6,6 +6,7 @@ import {
 import { KnowledgeSurface } from "@quillmere/ui/knowledge/knowledge-surface.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { ListSkeleton } from "@quillmere/ui/screen/screen-states.tsx";
 import { useCallback, useMemo } from "react";
 import { openHref, useDesktopOpenEntries } from "../../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate } from "../../shell/shell-context.ts";
@@ -33,7 +34,12 @@ export default function KnowledgeScreen() {
   return (
     <div className={styles.screen}>
       {!screen.data && <ScreenHeader place="knowledge" title="Knowledge" />}
-      <ScreenData from={screen} testId="knowledge" what="Could not load Knowledge.">
+      <ScreenData
+        from={screen}
+        testId="knowledge"
+        what="Could not load Knowledge."
+        skeleton={<Skeleton />}
+      >
         {(loaded) => (
           <KnowledgeHostProvider host={host} writes={writes}>
             <KnowledgeSurface
@@ -50,6 +56,13 @@ export default function KnowledgeScreen() {
     </div>
   );
 }
+
+/** The index beside its column. */
+const Skeleton = () => (
+  <div className={styles.skeleton}>
+    <ListSkeleton testId="knowledge-skeleton" />
+  </div>
+);
 
 function useKnowledgeHost(refresh: () => void) {
   const api = useApi();
