@@ -32,6 +32,8 @@ class ProfileInUse extends Error {}
 
 /** The first whose pages have `toBase64` and `fromBase64` for bytes, which the bridge needs. */
 const LEAST_VERSION = 140;
+/** How it ends when the other one does not answer. If that one does, it ends well. */
+const PROFILE_IN_USE = 21;
 const LONGEST_ENDING_MS = 5000;
 const LONGEST_START_MS = 30_000;
 
@@ -75,7 +77,8 @@ async function launch(options: BrowserOptions): Promise<Browser> {
   const patience = setTimeout(giveUp, LONGEST_START_MS);
   process.once("exit", giveUp);
   const failed = ended.then((status) => {
-    if (status === 0) throw new ProfileInUse(`Another program uses ${options.profile}.`);
+    if (status === 0 || status === PROFILE_IN_USE)
+      throw new ProfileInUse(`Another program uses ${options.profile}.`);
     throw new Error(`${options.executable} did not start as a browser. ${firstWords()}`.trim());
   });
   try {
