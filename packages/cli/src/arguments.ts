@@ -16,13 +16,23 @@ interface Arguments<Flag extends string, Setting extends string> {
   settings: Partial<Record<Setting, string>>;
 }
 
+/** Why the word behind a verb with commands of its own leads nowhere. */
+export function unknownWord(verb: string, word: string | undefined): Error {
+  const wrong = word === undefined ? "needs one word more" : `does not know "${word}"`;
+  return new Error(`quillmere ${verb} ${wrong}. ${helpFor(verb)}`);
+}
+
+function helpFor(verb: string): string {
+  return `Run quillmere help ${verb.split(" ")[0]}.`;
+}
+
 /** Reads what stands behind a verb. Refuses, in words for the person, what the verb does not know. */
 export function readArguments<Flag extends string = never, Setting extends string = never>(
   args: readonly string[],
   form: Form<Flag, Setting>,
 ): Arguments<Flag, Setting> {
   const { verb, values: names = [], isFreeText = false } = form;
-  const help = `Run quillmere help ${verb.split(" ")[0]}.`;
+  const help = helpFor(verb);
   const values = isFreeText ? args.slice(-names.length) : [];
   const words = isFreeText ? args.slice(0, -names.length) : [...args];
   const flags = new Set<Flag>();

@@ -12,7 +12,8 @@ export const fork: Command = async (surroundings) => {
     settings: ["at", "owner", "into"],
   });
   const sessionId = z.guid().safeParse(values[0]).data;
-  if (!sessionId) throw new Error("Name the session to fork.");
+  if (!sessionId)
+    throw new Error(`The session "${values[0]}" could not be found on this computer.`);
   if (settings.at !== undefined && !EVENT_ID.test(settings.at)) {
     throw new Error("Pick a message to fork from.");
   }

@@ -1,7 +1,7 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { syncIssues } from "@quillmere/daemon/git-share/sync-issues.ts";
 import { plural } from "@quillmere/schema/words.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -10,7 +10,7 @@ import { repositoryHere } from "../repository-here.ts";
 export const issue: Command = async (surroundings) => {
   const { env } = surroundings;
   const [what, ...args] = surroundings.args;
-  if (what !== "sync") throw new Error("quillmere issue knows sync only.");
+  if (what !== "sync") throw unknownWord("issue", what);
   readArguments(args, { verb: "issue sync" });
   const root = await repositoryHere(surroundings);
   const isEnabled = readEnabledRoots(env).includes(root);

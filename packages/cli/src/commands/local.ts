@@ -1,7 +1,7 @@
 import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
 import { endDaemon, runningDaemon } from "../running-daemon.ts";
@@ -28,7 +28,7 @@ export const local: Command = async (surroundings) => {
       print(savingState(surroundings));
       return;
     default:
-      throw new Error(`quillmere local does not know "${what}". Run quillmere help local.`);
+      throw unknownWord("local", what);
   }
 };
 

@@ -1,3 +1,4 @@
+import { unknownWord } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { addKey, listKeys, newKey, showKey, useKey } from "../git-share/key-commands.ts";
 import { searchTeammates } from "../git-share/search-teammates.ts";
@@ -13,11 +14,12 @@ const KEY_VERBS: Readonly<Record<string, Command>> = {
 
 /** Team keys, and what teammates remember. */
 export const memory: Command = async (surroundings) => {
-  const [what, verb = "", ...args] = surroundings.args;
+  const [what, verb, ...args] = surroundings.args;
   if (what === "teammates") return searchTeammates(withArgs(surroundings, 1));
   if (what === "share") return shareMarked(withArgs(surroundings, 1));
-  const run = what === "key" && Object.hasOwn(KEY_VERBS, verb) ? KEY_VERBS[verb] : undefined;
-  if (!run) throw new Error("quillmere memory does not know that. Run quillmere help memory.");
+  if (what !== "key") throw unknownWord("memory", what);
+  const run = verb !== undefined && Object.hasOwn(KEY_VERBS, verb) ? KEY_VERBS[verb] : undefined;
+  if (!run) throw unknownWord("memory key", verb);
   return run({ ...surroundings, args });
 };
 

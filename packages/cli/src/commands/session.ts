@@ -4,7 +4,7 @@ import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { wholeTail } from "@quillmere/schema/tail.ts";
 import { z } from "zod";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { conversation } from "../conversation.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -17,7 +17,7 @@ export const session: Command = async (surroundings) => {
   const [what, ...args] = surroundings.args;
   if (what === "teammates") return listTeammates({ ...surroundings, args });
   if (what === "open") return openSession({ ...surroundings, args });
-  throw new Error("quillmere session does not know that. Run quillmere help session.");
+  throw unknownWord("session", what);
 };
 
 const listTeammates: Command = async (surroundings) => {

@@ -1,3 +1,4 @@
+import { unknownWord } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { sharing } from "../team/sharing.ts";
 import {
@@ -29,8 +30,8 @@ const VERBS: Readonly<Record<string, Command>> = {
 
 /** Local teams: their members keep their work on their own computers. */
 export const team: Command = async (surroundings) => {
-  const [verb = "", ...args] = surroundings.args;
-  const run = Object.hasOwn(VERBS, verb) ? VERBS[verb] : undefined;
-  if (!run) throw new Error("quillmere team does not know that. Run quillmere help team.");
+  const [verb, ...args] = surroundings.args;
+  const run = verb !== undefined && Object.hasOwn(VERBS, verb) ? VERBS[verb] : undefined;
+  if (!run) throw unknownWord("team", verb);
   return run({ ...surroundings, args });
 };

@@ -4,7 +4,7 @@ import {
   TELEMETRY_SUMMARY,
   telemetryStatus,
 } from "@quillmere/api-client/usage/telemetry.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import type { Command } from "../command.ts";
 
 /** Shows or changes whether this installation counts its use. */
@@ -15,7 +15,7 @@ export const telemetry: Command = async ({ env, args, print, now }) => {
   else if (what === "internal" || what === "external") {
     setInternalMachine(what === "internal", env);
   } else if (what !== undefined) {
-    throw new Error(`quillmere telemetry does not know "${what}". Run quillmere help telemetry.`);
+    throw unknownWord("telemetry", what);
   }
   const { enabled, variable } = telemetryStatus(env);
   print(`Counting is ${enabled ? "on" : "off"}${variable ? `, because ${variable} is set` : ""}.`);

@@ -6,7 +6,7 @@ import {
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { localWorkspace, setMembership } from "../enable/local-assignment.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -19,8 +19,9 @@ export const workspaces: Command = async (surroundings) => {
   const form = { verb: "workspaces", values: [WHAT, "[workspace]"] };
   const [what, name] = readArguments(args, form).values;
   if (what === "list") return list(surroundings);
-  if ((what !== "add" && what !== "remove") || name === undefined) {
-    throw new Error("Say which workspace to add or remove. Run quillmere help workspaces.");
+  if (what !== "add" && what !== "remove") throw unknownWord("workspaces", what);
+  if (name === undefined) {
+    throw new Error(`Say which workspace to ${what}. Run quillmere help workspaces.`);
   }
   const root = await repositoryHere(surroundings);
   setMembership(root, localWorkspace(name, env), what === "add", env, now);

@@ -9,6 +9,9 @@ export function notFoundSentence(
   targets: readonly { folder: string; target: WhyTarget }[],
 ): string {
   for (const { folder, target } of targets) {
+    if (target.kind === "commit" && lineCount(join(folder, target.rev)) !== undefined) {
+      return `${target.rev} is a file, and not a commit. Name one of its lines: ${target.rev}:1.`;
+    }
     if (target.kind !== "line" || target.file.startsWith("..")) continue;
     const count = lineCount(join(folder, target.file));
     if (count !== undefined && target.line > count) {

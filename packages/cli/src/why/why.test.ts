@@ -85,6 +85,9 @@ test.concurrent("a commit, a line and a pull request lead to the session behind 
   await expect(ana.ask("why", "src/tides.js:9")).rejects.toThrow(
     "src/tides.js has only 2 lines, so line 9 could not be found.",
   );
+  await expect(ana.ask("why", "src/tides.js")).rejects.toThrow(
+    "Name one of its lines: src/tides.js:1.",
+  );
   await expect(ana.ask("why", "0123456789")).rejects.toThrow(
     '"0123456789" could not be found in the repositories that are saved here.',
   );
