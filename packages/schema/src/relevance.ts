@@ -11,11 +11,27 @@ const GUESS = 0.5;
 const STEM_SHARE = 0.7;
 const SHORTEST_STEM = 4;
 
-const wordsIn = (text: string) =>
-  text
-    .normalize("NFKC")
-    .toLowerCase()
-    .match(/[\p{L}\p{N}]+/gu) ?? [];
+/** Scripts that put no space between words. */
+const UNSPACED =
+  /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u;
+
+/** Without accents: people leave them out when they search. */
+function wordsIn(text: string): string[] {
+  const plain = text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
+  const runs =
+    plain
+      .normalize("NFKC")
+      .toLowerCase()
+      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  return UNSPACED.test(text) ? runs.flatMap(wordsOfRun) : runs;
+}
+
+let segmenter: Intl.Segmenter | undefined;
+
+function wordsOfRun(run: string): string[] {
+  segmenter ??= new Intl.Segmenter(undefined, { granularity: "word" });
+  return Array.from(segmenter.segment(run), ({ segment }) => segment);
+}
 
 /** The words of a question that an answer has to tell of. */
 export function tellingWords(question: string): string[] {
