@@ -1,6 +1,6 @@
 import type { DecisionRow } from "@quillmere/schema/procedures/issues.ts";
 import type { MemorySlots } from "@quillmere/schema/procedures/memory.ts";
-import { createContext, type ReactNode, useContext } from "react";
+import { createContext, type ReactNode, useContext, useMemo } from "react";
 import { webLink } from "../links/hrefs.ts";
 import type { MenuEntry } from "../menus/entries.ts";
 import { openEntriesFor } from "../menus/open-entries.ts";
@@ -64,12 +64,11 @@ export interface KnowledgeHostProviderProps {
 }
 
 export function KnowledgeHostProvider({ host, writes, children }: KnowledgeHostProviderProps) {
-  const openEntries = host.openEntries ?? openEntriesFor({ open: host.open, linkFor: webLink });
-  return (
-    <KnowledgeContext value={{ host: { ...host, openEntries }, writes }}>
-      {children}
-    </KnowledgeContext>
-  );
+  const knowledge = useMemo(() => {
+    const openEntries = host.openEntries ?? openEntriesFor({ open: host.open, linkFor: webLink });
+    return { host: { ...host, openEntries }, writes };
+  }, [host, writes]);
+  return <KnowledgeContext value={knowledge}>{children}</KnowledgeContext>;
 }
 
 export const useKnowledge = () => useContext(KnowledgeContext);

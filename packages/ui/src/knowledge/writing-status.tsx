@@ -31,22 +31,23 @@ export function WritingStatus({ status, hasDocs, written }: WritingStatusProps) 
   const lastRun = status && lastRunLine(status);
   if (!copy && !progress && !lastRun) return null;
   return (
-    <div className={styles.status} role="status">
+    <div className={styles.status}>
       {copy && <RunDot tone={copy.isBusy ? "run" : "fail"} live={copy.isBusy} />}
       <div>
         {copy && (
-          <>
+          <div role="status">
             <p className={styles.title}>{copy.title}</p>
             <p>
               {copy.detail}
               {copy.since && (
-                <>
+                // Else all of it is read out anew each minute.
+                <span aria-live="off">
                   {` ${copy.since.label} `}
                   <RelativeTime iso={copy.since.iso} />.
-                </>
+                </span>
               )}
             </p>
-          </>
+          </div>
         )}
         {progress && <p className={styles.progress}>{progress}</p>}
         {lastRun && status?.lastRun && (
