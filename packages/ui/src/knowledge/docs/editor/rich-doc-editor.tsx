@@ -29,6 +29,7 @@ import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
 import { EnterAtBreak } from "./enter-at-break.ts";
+import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
@@ -117,6 +118,7 @@ export function RichDocEditor({
       AllSelected,
       TableEdges,
       EnterAtBreak,
+      OwnAddresses,
       TrailingParagraph.configure({ source: () => source.current }),
       RichCarets,
       issueRefs((path) => open(path)),

@@ -483,6 +483,21 @@ test.each([
   expect(writers[0].editor.state.doc.toString()).toBe(parseDoc(is).toString());
 });
 
+test.each([
+  { behind: "docs", typed: "s", is: "The [docs](https://a.co)s, www.b.co" },
+  { behind: "b.co", typed: "m/c?d e", is: "The [docs](https://a.co), www.b.com/c?d e" },
+  { behind: "www.b", typed: "e", is: "The [docs](https://a.co), www.be.co" },
+  { behind: "www.b", typed: " ", is: "The [docs](https://a.co), www.b .co" },
+])("$typed behind $behind leaves a link's words alone, but an address goes on", async (row) => {
+  const { server, writers, type } = await open("The [docs](https://a.co), www.b.co", "one");
+  const [ann] = writers;
+  ann.editor.commands.setTextSelection(ann.find(row.behind) + row.behind.length);
+  await type(ann, row.typed);
+  expect(server.text).toBe(row.is);
+  const address = row.is.split(/, | /)[2] ?? "";
+  expect(ann.box.querySelector(`a[href="http://${address}"]`)?.textContent).toBe(address);
+});
+
 test("an empty line that a person made below a list outlives the list", async () => {
   const { server, writers, settle } = await open("", "one");
   const [ann, ben] = writers;
