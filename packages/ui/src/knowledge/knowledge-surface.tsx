@@ -160,16 +160,10 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
             <p className={styles.none}>{noDocsLine(docs.length, filter, status)}</p>
           )}
         </nav>
-        <div className={styles.main}>
+        <div key={placeIn(pane, found)} className={styles.main}>
           {pane.kind === "memory" && memory?.pane}
           {pane.kind === "search" && found && <SearchView {...found} />}
-          {log && (
-            <DecisionLogPage
-              key={log.issue.entityId}
-              log={log}
-              onBack={() => setPane({ kind: "logs" })}
-            />
-          )}
+          {log && <DecisionLogPage log={log} onBack={() => setPane({ kind: "logs" })} />}
           {(pane.kind === "logs" || (pane.kind === "log" && !log)) && (
             <DecisionLogs
               logs={shownLogs}
@@ -197,6 +191,12 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
       </div>
     </div>
   );
+}
+
+/** Each has a scroll position of its own, and begins at its top. */
+function placeIn(pane: Pane, found: KnowledgeFound | undefined): string {
+  if (pane.kind === "log") return `log ${pane.issueId}`;
+  return pane.kind === "search" ? `search ${found?.query}` : pane.kind;
 }
 
 /** Why the column names no doc; nothing while that is not known. */

@@ -104,7 +104,10 @@ test("a log shows its newest entry at once and reads the others page by page", a
     "decisions.log": () => pages.shift() ?? refused("There is no more."),
   });
   fireEvent.click(await screen.findByRole("button", { name: /Decision logs/ }));
+  const scrolled = () => screen.getByRole("region", { name: /^Decision log/ }).parentElement;
+  Object(scrolled()).scrollTop = 200;
   fireEvent.click(await screen.findByRole("button", { name: /Totals drift/ }));
+  expect(scrolled()?.scrollTop).toBe(0);
   expect(screen.getByText(/Store cents/)).toBeTruthy();
   expect((await screen.findByRole("alert")).textContent).toContain("The line is down.");
   fireEvent.click(screen.getByRole("button", { name: "Try again" }));
