@@ -19,9 +19,11 @@ export interface InviteBoxProps {
 
 /** Invites people to a team, and withdraws what nobody has answered yet. */
 export function InviteBox({ busy, invitations, onInvite, onWithdraw }: InviteBoxProps) {
-  const { text, setText, isOff, submit } = useTextForm(busy !== undefined, (email) =>
-    onInvite(email.trim()),
-  );
+  const { text, setText, isOff, submit } = useTextForm({
+    draftKey: "invite",
+    isBusy: busy !== undefined,
+    send: (email) => onInvite(email.trim()),
+  });
   return (
     <>
       <form className={styles.line} onSubmit={submit}>

@@ -7,6 +7,7 @@ import { OpenTabs } from "../tabs/open-tabs.ts";
 import { initialTabs } from "../tabs/tab-set.ts";
 import { TabsProvider } from "../tabs/tabs-provider.tsx";
 import { type MoreHost, MoreHostProvider } from "./host.tsx";
+import { InviteBox } from "./invite-box.tsx";
 import { ProjectsIndex } from "./projects-index.tsx";
 import { ProjectTeamMenu, type RowTarget } from "./row-menus.tsx";
 import { orderViews } from "./saved-views.ts";
@@ -75,6 +76,30 @@ test("a refused project stays in the form, also when the page is opened anew", a
   expect(name.isConnected).toBe(true);
   fireEvent.keyDown(screen.getByLabelText("Add a project lead"), { key: "Escape" });
   expect(name.isConnected).toBe(false);
+});
+
+test("an address stays in its field until it was invited, also when the page is opened anew", async () => {
+  const answers = [false, true];
+  const open = () =>
+    render(
+      <InviteBox
+        busy={undefined}
+        invitations={[]}
+        onInvite={async () => answers.shift() ?? true}
+        onWithdraw={() => {}}
+      />,
+    );
+  const field = () => screen.getByLabelText("Email address to invite");
+  const invite = () => fireEvent.click(screen.getByRole("button", { name: "Invite" }));
+  const page = open();
+  fireEvent.change(field(), { target: { value: "sam@harbor.example" } });
+  invite();
+  await waitFor(() => expect(answers).toEqual([true]));
+  page.unmount();
+  open();
+  expect(field()).toHaveProperty("value", "sam@harbor.example");
+  invite();
+  await waitFor(() => expect(field()).toHaveProperty("value", ""));
 });
 
 test.each<{ target: RowTarget; stays: string }>([

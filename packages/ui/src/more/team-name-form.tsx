@@ -15,7 +15,11 @@ export interface TeamNameFormProps {
 
 /** Makes a Local team. */
 export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) {
-  const { text, setText, isOff, submit } = useTextForm(busy !== undefined, onCreate);
+  const { text, setText, isOff, submit } = useTextForm({
+    draftKey: "new-team",
+    isBusy: busy !== undefined,
+    send: onCreate,
+  });
   const warning = warningFor(text);
   return (
     <>
