@@ -14,6 +14,7 @@ test.each([
   expect(stripMarkdown(text)).toBe(prose);
 });
 
-test("a count of words leaves out marks that stand alone", () => {
-  expect(wordCount("## Two words\n\n- don't | - 42 |\n| --- |")).toBe(4);
+test("whatever stands between blanks counts as a word", () => {
+  expect(wordCount(" ## Two words\n\n- don't – 42")).toBe(7);
+  expect(wordCount(" \n")).toBe(0);
 });

@@ -24,7 +24,7 @@ export function stripMarkdown(text: string): string {
   return MARKS.reduce((prose, [mark, kept]) => prose.replace(mark, kept), text).trim();
 }
 
-/** How many words a text has. Marks that stand alone, as a list's or a table's, are none. */
+/** How many words a text has: whatever stands between blanks, marks as well. */
 export function wordCount(text: string): number {
-  return text.match(/\S*[\p{L}\p{N}]\S*/gu)?.length ?? 0;
+  return text.match(/\S+/g)?.length ?? 0;
 }

@@ -8,6 +8,7 @@ test("a rewrite reads as its old words, then its new ones", () => {
   ]);
   expect(changeWords(parts)).toBe("2 words added, 2 taken out");
   expect(changeWords(diffWords("one", "one two"))).toBe("1 word added");
+  expect(changeWords(diffWords("Low tide.", "Low tide!"))).toBe("1 word added, 1 taken out");
   expect(changeWords(diffWords("same", "same"))).toBe("No changes to the words");
 });
 

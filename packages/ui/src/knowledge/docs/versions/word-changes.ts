@@ -1,5 +1,4 @@
 import { commonEnds } from "@quillmere/changes/line-diff.ts";
-import { wordCount } from "@quillmere/schema/plain-text.ts";
 
 /** A change of more tokens is shown as one stretch replaced. */
 const MAX_EDITS = 4_000;
@@ -118,10 +117,13 @@ export function readable(parts: readonly WordPart[]): WordPart[] {
   return shown;
 }
 
+/** Whatever stands between blanks; the control character that ends a table's cell is none. */
+const WORD = /[^\s\p{Cc}]+/gu;
+
 /** In words. */
 function changeSize(parts: readonly WordPart[]): { added: number; removed: number } {
   const count = (kind: WordPart["kind"]) =>
-    parts.reduce((sum, one) => sum + (one.kind === kind ? wordCount(one.text) : 0), 0);
+    parts.flatMap((one) => (one.kind === kind && one.text.match(WORD)) || []).length;
   return { added: count("add"), removed: count("del") };
 }
 
