@@ -1,5 +1,7 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { teamMembersCachePath } from "@quillmere/api-client/team-members.ts";
 import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
@@ -150,26 +152,46 @@ test("signed out there are no teams and no invitations", async () => {
   expect(await teams.invited()).toEqual({ ok: true, invitations: [] });
 });
 
-test("members are those that the daemon read for this person", () => {
-  const { teams, shell, home } = computerOf(ana);
-  shell.selected = "org_tides";
+/** What the daemon writes of a team that it read for Ana. */
+function writeMembers(orgId: string, home: TestHome, more: object = {}): void {
   const cache = {
     v: 1,
-    orgId: "org_tides",
+    orgId,
     fetchedAt: "2026-12-01T08:00:00.000Z",
     readAs: ana.userId,
     admin: false,
     members: [{ userId: "user_ben", name: "Ben" }],
     invitations: [{ id: "inv_1", email: "cleo@example.com" }],
+    ...more,
   };
-  const file = teamMembersCachePath("org_tides", home.env);
+  const file = teamMembersCachePath(orgId, home.env);
   mkdirSync(dirname(file), { recursive: true });
   writeFileSync(file, JSON.stringify(cache));
+}
+
+test("members are those that the daemon read for this person", () => {
+  const { teams, shell, home } = computerOf(ana);
+  shell.selected = "org_tides";
+  writeMembers("org_tides", home);
   expect(teams.members()).toMatchObject({
     orgId: "org_tides",
     members: [{ name: "Ben", role: "member" }],
     invitations: null,
   });
-  writeFileSync(file, JSON.stringify({ ...cache, readAs: "user_other" }));
+  writeMembers("org_tides", home, { readAs: "user_other" });
   expect(teams.members()).toBeNull();
+});
+
+test("while Local is one place, the person is on the team under the id of their work there", async () => {
+  const { teams, home } = computerOf(ana);
+  await teams.create("Tides");
+  const orgId = teams.view().team?.orgId ?? "";
+  const { principalId } = ensureDeviceConfig("mini", home.env).identity;
+  const [ofTeam, ofBen] = [randomUUID(), randomUUID()];
+  const members = [
+    { userId: ana.userId, name: "Ana", principalId: ofTeam },
+    { userId: ben.userId, name: "Ben", principalId: ofBen },
+  ];
+  writeMembers(orgId, home, { members });
+  expect(teams.members()?.members).toMatchObject([{ principalId }, { principalId: ofBen }]);
 });

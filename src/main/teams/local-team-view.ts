@@ -1,4 +1,5 @@
 import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
@@ -39,7 +40,12 @@ export function localTeamMembers(
   const cache = team ? readTeamMembersCache(team.orgId, userId, env) : undefined;
   if (!cache) return null;
   const { orgId, fetchedAt, admin, members, invitations } = cache;
-  return { orgId, fetchedAt, admin, members, invitations };
+  // While Local is one place, the person works there under this computer's own id.
+  const ownId = selected === undefined && readDeviceConfig(env)?.identity.principalId;
+  const shown = members.map((member) =>
+    ownId && member.userId === userId ? { ...member, principalId: ownId } : member,
+  );
+  return { orgId, fetchedAt, admin, members: shown, invitations };
 }
 
 function teamInView(
