@@ -102,16 +102,17 @@ test.each([
   expect(apply(after, typed)).toBe(both);
 });
 
-test("a new item of a numbered list is one line that comes in, and the others count on", () => {
-  const [before, after] = ["1. a\n2. b\n3. c", "1. a\n2. \n3. b\n4. c"];
-  const op = ["\n2. ", 1, "3", { d: 1 }, 4, "4", { d: 1 }];
-  expect(fromWordDiff(before, after, "1. a\n2. ".length)).toEqual([4, ...op]);
-  expect(fromWordDiff("1. \n2. c", "1. \n2. \n3. c", 6)).toEqual([3, "\n2. ", 1, "3", { d: 1 }]);
+test("a new item of a list is one line that comes in behind the one above", () => {
+  expect(fromWordDiff("- a\n- b", "- a\n- \n- b", 6)).toEqual([3, "\n- "]);
 });
 
-test("an item of a numbered list that becomes text keeps its words", () => {
-  const op = [5, "\n", { d: 3 }, 1, "\n", 1, "1", { d: 1 }];
-  expect(fromWordDiff("1. a\n2. b\n3. c", "1. a\n\nb\n\n1. c")).toEqual(op);
+test("an item of a list that becomes text keeps its words", () => {
+  expect(fromWordDiff("- a\n- b\n- c", "- a\n\nb\n\n- c")).toEqual([4, "\n", { d: 2 }, 1, "\n"]);
+});
+
+test("a list that is counted anew keeps its words", () => {
+  const op = [5, "3", { d: 1 }, 4, "4", { d: 1 }];
+  expect(fromWordDiff("1. a\n2. b\n3. c", "1. a\n3. b\n4. c")).toEqual(op);
 });
 
 test("a new row of a table comes in behind the last one, not inside its last cell", () => {

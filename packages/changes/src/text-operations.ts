@@ -1,5 +1,4 @@
 import { lcsSteps, type Step } from "./lcs.ts";
-import { listDiff, numberedIn } from "./list-numbers.ts";
 
 /**
  * One edit of a shared text: a number keeps that many characters, a text is inserted, `d` deletes.
@@ -154,33 +153,14 @@ export function fromLetterDiff(before: string, after: string): TextOp {
 const MAX_WORDS_LENGTH = 20_000;
 
 /**
- * The same for one step that can change several places, as when a list is numbered anew: the words
+ * The same for one step that can change several places, as when a column comes to a table: the words
  * between them are kept, with what others type there.
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
   const whole = behindLine(fromDiff(before, after, caret), before, caret);
   const { start, come, gone } = stretchOf(whole);
-  if (come.length + gone > MAX_WORDS_LENGTH) return whole;
-  // A new item begins with the line break above it. It may look like the next one did.
-  const lineStart = Math.max(before.lastIndexOf("\n", Math.min(start, caret ?? start) - 1), 0);
-  const lineEnd = before.indexOf("\n", start + gone);
-  const tail = lineEnd < 0 ? 0 : before.length - lineEnd;
-  const list = listDiff(
-    before.slice(lineStart, before.length - tail),
-    after.slice(lineStart, after.length - tail),
-    (old, fresh) => {
-      const at = caret && numberedIn(after.slice(lineStart, caret)).text.length;
-      return keepWords(fromDiff(old, fresh, at), old);
-    },
-  );
-  return list ? compose([], [lineStart, ...list]) : keepWords(whole, before);
-}
-
-/** The same operation, but words stay that are in the stretch before and after it. */
-function keepWords(op: TextOp, text: string): TextOp {
-  const { start, come, gone } = stretchOf(op);
-  if (!come || !gone) return op;
-  return compose([], [start, ...wordDiff(text.slice(start, start + gone), come)]);
+  if (!come || !gone || come.length + gone > MAX_WORDS_LENGTH) return whole;
+  return compose([], [start, ...wordDiff(before.slice(start, start + gone), come)]);
 }
 
 /** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */

@@ -113,6 +113,7 @@ function Doc({ start }: { start: string }) {
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
               follow={(selection, from) => paper.follow(selection, from)}
               onEdit={(next) => paper.write(next)}
+              onOrder={(next) => paper.write(next)}
               onSelect={() => {}}
             />
           </DocsHostProvider>

@@ -4,7 +4,6 @@ import {
   type TextOp,
   transformPosition,
 } from "@quillmere/changes/text-operations.ts";
-import { insertsIn } from "./undo-steps.ts";
 
 /**
  * What makes a line a quote, an item, a task or a heading, with the blanks around it. An editor writes a
@@ -69,8 +68,7 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
     const isApart = takes(clash.mine)
       ? takes(clash.theirs) || adds(clash.theirs)
       : takes(clash.theirs) && adds(clash.mine);
-    const isBoth =
-      isChanged(clash.theirs) && ((isChanged(clash.mine) && !isApart) || isRecount(clash));
+    const isBoth = isChanged(clash.theirs) && isChanged(clash.mine) && !isApart;
     const isMine = areNumbered(clash.theirs.mark, mark) && !areNumbered(clash.mine.mark, mark);
     if (isLine && isBoth) clashes.push({ ...clash, isMine });
   }
@@ -86,9 +84,6 @@ export function changesMarks(text: string, { op, text: after }: Edited): boolean
   });
 }
 
-/** Whether both have only numbered the item anew. */
-export const isRecount = ({ mine, theirs }: MarkClash) => areNumbered(mine.mark, theirs.mark);
-
 /** Whether two marks differ in their numbers only. */
 function areNumbered(one: string, other: string): boolean {
   const isNumbered = NUMBER.test(one) && NUMBER.test(other);
@@ -96,89 +91,29 @@ function areNumbered(one: string, other: string): boolean {
 }
 
 /**
- * Numbers the lists in `text` anew in which both have made or numbered items, down to the last of those.
- * `own` leads there from the others' text.
+ * Keeps an item apart from the line above that somebody else has made words at the same moment: a number right below
+ * a paragraph is a part of it. `whole` leads from `text` to the one after both edits.
  */
-export function countOn(
-  recounts: readonly MarkClash[],
-  theirs: TextOp,
-  { op: own, text }: Edited,
+export function withItemsApart(
+  text: string,
+  [mine, theirs]: [TextOp, TextOp],
+  whole: Edited,
 ): TextOp {
-  const inText = (at: number) => transformPosition(at, own);
-  const marksOfTheirs = signsIn(theirs).map(({ at, text: come }) => ({
-    ...{ from: inText(at), to: inText(at + come.length), hasNumber: /\d/.test(come) },
-  }));
-  const marksOfMine = signsIn(own).map(({ at, text: come }) => ({
-    ...{ from: at, to: at + come.length, hasNumber: /\d/.test(come) },
-  }));
-  const changed = [marksOfTheirs, marksOfMine].map((marks) =>
-    marks.flatMap(({ from, to, hasNumber }) =>
-      itemsIn(text, from, to).map((line) => ({ line, hasNumber })),
-    ),
-  );
-  const lines = changed.flat().map(({ line }) => line);
-  const counted = new Map<number, { from: number; to: number; op: TextOp }>();
-  for (const last of lines.sort((one, other) => other - one)) {
-    const items = counted.has(last) ? [] : itemsUpTo(text, last);
-    const ofEach = changed.map((each) =>
-      each.filter(({ line }) => items.some(({ start }) => start === line)),
-    );
-    if (ofEach.some((each) => each.length === 0)) continue;
-    const isCounted = ofEach.every((each) => each.some(({ hasNumber }) => hasNumber));
-    const [top] = items;
-    const clash = recounts.find((both) => lineStart(text, inText(both.theirs.to)) === top?.start);
-    // Of two numbers for the first item, the lower one knows of more items that are gone.
-    const first = clash ? Math.min(numberOf(clash.mine), numberOf(clash.theirs)) : top?.number;
-    for (const [index, { start, from, mark, number }] of items.entries()) {
-      const right = `${isCounted ? Number(first) + index : number}${signOf(mark)}`;
-      // Two who mend it at once only take away the same signs.
-      counted.set(start, { from, to: from + mark.length, op: fromLetterDiff(mark, right) });
-    }
-  }
-  return inPlaces([...counted.values()].sort((one, other) => one.from - other.from));
+  const own = new Set(changedLines(text, mine));
+  const places = changedLines(text, theirs).flatMap((line) => {
+    const words = transformPosition(markAt(text, line).to, whole.op);
+    const { mark, to } = markAt(whole.text, lineStart(whole.text, words));
+    const item = own.has(line) && !mark ? itemBelow(whole.text, to) : undefined;
+    return item ? [{ from: item, to: item, op: ["\n"] }] : [];
+  });
+  return inPlaces(places);
 }
 
-const signsIn = (op: TextOp) => insertsIn(op).filter(({ text }) => /[\d.)]/.test(text));
-
-/** What follows the number: a list beside another one has the other sign. */
-const signOf = (mark: string) => mark.replaceAll(/\d/g, "").at(-1) ?? ".";
-
-const numberOf = ({ mark }: LineMark) => Number(/\d+/.exec(NUMBER.exec(mark)?.[2] ?? ""));
-
-/** The lines of numbered items between two places. */
-function itemsIn(text: string, from: number, to: number): number[] {
-  const lines: number[] = [];
-  for (let start = lineStart(text, from); start <= to; start = text.indexOf("\n", start) + 1) {
-    if (NUMBER.test(text.slice(start, start + 200))) lines.push(start);
-    if (!text.includes("\n", start)) break;
-  }
-  return lines;
-}
-
-/** The items of a numbered list, from its first one to that in this line. */
-function itemsUpTo(text: string, line: number) {
-  const items: { start: number; from: number; mark: string; number: number }[] = [];
-  let indent: string | undefined;
-  for (
-    let [start, end] = [line, text.length];
-    end > 0;
-    end = start - 1, start = lineStart(text, end)
-  ) {
-    const words = text.slice(start, end);
-    const [, before = "", mark] = NUMBER.exec(words) ?? [];
-    indent ??= before;
-    const isBelowItem = words.trim() === "" || words.startsWith(`${indent} `);
-    const isItem = mark && before === indent && signOf(mark) === signOf(items[0]?.mark ?? mark);
-    if (isItem) {
-      items.unshift({
-        start,
-        from: start + indent.length,
-        mark,
-        number: Number(/\d+/.exec(mark)),
-      });
-    } else if (!isBelowItem) break;
-  }
-  return items;
+/** Where a line begins with a mark and has none but words above it, up to this place. */
+function itemBelow(text: string, from: number): number | undefined {
+  const start = text.indexOf("\n", from) + 1;
+  if (start === 0 || text[start] === "\n") return undefined;
+  return markAt(text, start).mark.trim() ? start : itemBelow(text, start);
 }
 
 /** Takes the person's marks out of their text where those of others stay. */

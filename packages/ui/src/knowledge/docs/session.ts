@@ -17,10 +17,9 @@ import { type HalfMark, halfMarkAt, isTaken, withoutMarks } from "./half-mark.ts
 import {
   changesMarks,
   clashingMarks,
-  countOn,
   type Edited,
-  isRecount,
   type MarkClash,
+  withItemsApart,
   withoutMine,
   withTheirs,
 } from "./line-marks.ts";
@@ -187,6 +186,14 @@ export class DocSession {
     if (since.length > 0) this.#undrawn = [{ from: next, op: since }];
   }
 
+  /** Takes a text in which only the numbers of lists differ from `from`: that is no step to take back. */
+  order(next: string, from: string): void {
+    const [op, since] = withNews(fromWordDiff(from, next), this.#since(from), from);
+    this.#steps.carry(op);
+    this.#applyOwn(op);
+    if (since.length > 0) this.#undrawn = [{ from: next, op: since }];
+  }
+
   #followMark(op: TextOp): void {
     const { halfMark } = this;
     const last = halfMark && { ...halfMark, from: transformPosition(halfMark.from, op) };
@@ -287,15 +294,14 @@ export class DocSession {
 
   /**
    * Somebody else's edit has landed. Answers what that changes on screen. When both made "Low" something else,
-   * as "# Low" and "- Low", only the mark that landed stays, and numbered lists count on over what both did.
+   * as "# Low" and "- Low", only the mark that landed stays.
    */
   #takeIn(frame: DocOpFrame, before: string | undefined): TextOp {
     const { op } = frame;
     if (before === undefined) return this.#client.applyRemote(op);
     const theirs = { op, text: this.#landedText ?? "" };
-    const both = this.#clashesWith(theirs, before);
-    const recounts = both.filter(isRecount);
-    const clashes = both.filter((clash) => !isRecount(clash));
+    const { op: mine } = this.#ownAfter([]);
+    const clashes = this.#clashesWith(theirs, before);
     this.#steps.leave(clashes.flatMap(({ mine, isMine }) => (isMine ? [] : mine)));
     // A mark goes before the words of others, but not before their mark.
     const half = this.halfMark;
@@ -304,7 +310,9 @@ export class DocSession {
     const come = this.#words.join(frame, before, apply(this.text, onScreen), isMineFirst);
     onScreen = compose(onScreen, come);
     onScreen = compose(onScreen, this.#amend(withTheirs(clashes, this.#ownAfter(onScreen))));
-    return compose(onScreen, this.#amend(countOn(recounts, op, this.#ownAfter(onScreen))));
+    const after = this.#ownAfter(onScreen);
+    const whole = { ...after, op: compose(op, after.op) };
+    return compose(onScreen, this.#amend(withItemsApart(before, [mine, op], whole)));
   }
 
   /** The lines that both have made something else. A mark that is still being typed makes nothing yet. */

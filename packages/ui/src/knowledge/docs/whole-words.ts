@@ -15,9 +15,6 @@ import { insertsIn } from "./undo-steps.ts";
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
 const OUT = "-out";
 
-/** An item of a numbered list stays where it landed: others may count it anew at any moment. */
-const NEW_ITEM = /\n.*\d[.)]\s/;
-
 /** The id of the edit that goes out next; `isAhead` when others wait behind it. */
 export const editId = (nextId: string, isAhead: boolean) => (isAhead ? nextId + OUT : nextId);
 
@@ -72,9 +69,7 @@ export class WholeWords {
   note(op: TextOp): void {
     const inserts = insertsIn(op);
     const goesOn = inserts.length === 0 || inserts.some(({ from }) => from === this.#end);
-    // A new item of a list is typed; the numbers below it follow.
-    const typed = inserts.findLast((insert) => /\D/.test(insert.text)) ?? inserts.at(-1);
-    const { at, text } = typed ?? { at: 0, text: "" };
+    const [{ at, text } = { at: 0, text: "" }] = inserts;
     this.#start = goesOn ? transformPosition(this.#start, op) : at;
     this.#end = goesOn ? transformPosition(this.#end, op, true) : at + text.length;
   }
@@ -158,9 +153,8 @@ export class WholeWords {
     // One word at a time is out.
     if (waiting.length > 1) return undefined;
     const places = insertsIn(op).map(({ from }) => from);
-    return insertsIn(sent).find(
-      ({ from, text }) => places.includes(from) && end.startsWith(text) && !NEW_ITEM.test(text),
-    )?.text;
+    return insertsIn(sent).find(({ from, text }) => places.includes(from) && end.startsWith(text))
+      ?.text;
   }
 
   /** Takes letters out that are on their way. What waits puts them back. */

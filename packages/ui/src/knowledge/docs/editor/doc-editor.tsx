@@ -162,6 +162,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   carets={view.carets}
                   follow={(selection, from) => engine.follow(selection, from)}
                   onEdit={(next, before, selection) => engine.changed(next, selection, before)}
+                  onOrder={(next, before) => engine.ordered(next, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
                 />
               ) : (

@@ -164,6 +164,12 @@ export class DocEngine {
     }, this.#options.holdMs ?? HOLD_MS);
   }
 
+  /** A text made out of `from` in which only the numbers of lists differ, which nobody typed. */
+  ordered(next: string, from: string): void {
+    this.#session.order(next, from);
+    this.#afterChange();
+  }
+
   canStep(direction: "back" | "forth"): boolean {
     return !this.#view.isReadOnly && this.#session.canStep(direction);
   }

@@ -1,2 +1,2 @@
-/** A change with this mark came with the doc's text: somebody else's, or a step back or forth. */
+/** A change with this mark came with the doc's text: "news" of somebody else, or a "step" back or forth. */
 export const REMOTE = "quillmereRemote";

@@ -13,6 +13,7 @@ import { parseDoc } from "../markdown-bridge.ts";
 import type { DocStreamConnect } from "../stream.ts";
 import { TestServer } from "../test-server.ts";
 import { DocEngine } from "./doc-engine.ts";
+import { orderNumbers } from "./numbered-lists.ts";
 import { RichDocEditor } from "./rich-doc-editor.tsx";
 
 Element.prototype.scrollIntoView = () => {};
@@ -133,6 +134,7 @@ function Rich({ engine }: { engine: DocEngine }) {
       carets={view.carets}
       follow={(selection, from) => engine.follow(selection, from)}
       onEdit={(next, before, selection) => engine.changed(next, selection, before)}
+      onOrder={(next, before) => engine.ordered(next, before)}
       onSelect={() => undefined}
     />
   );
@@ -175,7 +177,14 @@ async function open(text: string, where: "one" | "own", people = 2) {
       await settle();
     }
   };
-  return { server, writers, settle, type };
+  /** Nobody writes for a while: each looks whether the numbers are in order, until all are. */
+  const pause = async () => {
+    for (const _ of [1, 2]) {
+      for (const { editor } of writers) orderNumbers(editor);
+      await settle();
+    }
+  };
+  return { server, writers, settle, type, pause };
 }
 
 /** Each has the other's keys some time later. */
@@ -255,19 +264,21 @@ test.each([
     [0, 1],
     [1, 0],
   ] as const) {
-    const { server, writers, type, goTo } = await begin();
+    const { server, writers, type, goTo, pause } = await begin();
     for (const index of order) {
       goTo(index);
       await type(writers[index], typed[index] ?? "");
     }
+    await pause();
     inTurn.push(server.text);
   }
   for (const seed of [1, 2, 3, 4]) {
-    const { server, writers, settle, goTo } = await begin();
+    const { server, writers, settle, goTo, pause } = await begin();
     goTo(0);
     goTo(1);
     await typeAtOnce(chance(seed * 7919), writers, typed);
     await settle();
+    await pause();
     // A blank line more between two paragraphs can't be seen.
     expect(inTurn.map((text) => parseDoc(text).toString())).toContain(
       parseDoc(server.text).toString(),
@@ -276,22 +287,95 @@ test.each([
 });
 
 test.each([
-  { at: ["two", "two"], is: "1. one\n\n\ntwo\n\n\n1. three\n2. four" },
-  { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n1. four" },
-  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n1. four" },
-  { at: ["four", "two"], is: "1. one\n\ntwo\n\n1. three\n\nfour" },
-  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n\n\n1) three\n2) four" },
-  { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n1) four" },
-  { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\n\nthree\n\n1) four" },
+  { at: ["two", "two"], is: "1. one\n\n\ntwo\n\n\n3. three\n4. four" },
+  { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
+  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
+  { at: ["four", "two"], is: "1. one\n\ntwo\n\n3. three\n\nfour" },
+  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n\n2. three\n3. four" },
+  { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n4. four" },
+  { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\nthree\n\n4. four" },
 ])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
-  const { server, writers, settle } = await open("1. one\n2. two\n3. three\n4. four", "one");
+  const { server, writers, settle, pause } = await open("1. one\n2. two\n3. three\n4. four", "one");
   for (const [index, writer] of writers.entries()) {
     writer.editor.commands.setTextSelection(writer.find(row.at[index] ?? ""));
     for (let time = 0; time < (row.times?.[index] ?? 1); time++) writer.press("<Backspace>");
   }
   await settle();
+  await pause();
   expect(server.text).toBe(row.is);
   for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
+});
+
+test.each([
+  {
+    text: "1. a\n2. b\n3. c",
+    at: "a",
+    keys: "\nx",
+    is: "1. a\n2. x\n2. b\n3. c",
+    rests: "1. a\n2. x\n3. b\n4. c",
+  },
+  {
+    text: "1. a\n2. b",
+    at: "",
+    keys: "\n",
+    is: "1. \n2. a\n2. b",
+    rests: "1. \n2. a\n3. b",
+  },
+  { text: "1. a\n1. b\n1. c", at: "b", keys: "\nx", is: "1. a\n1. b\n1. x\n1. c" },
+  { text: "1. a\n2. b\n3. c", at: "a\n", keys: "<Backspace>", is: "1. a\n\nb\n\n3. c" },
+  {
+    text: "1. a\n2. b\n3. c",
+    at: "a\n",
+    keys: "<Backspace><Backspace>",
+    is: "1. ab\n3. c",
+    rests: "1. ab\n2. c",
+  },
+  { text: "- a\n- b\n- c", at: "a\n", keys: "<Backspace><Backspace>", is: "- ab\n- c" },
+  {
+    text: "1. a\n2. b\n3. c",
+    at: "",
+    keys: "<Backspace>",
+    is: "a\n\n1. b\n3. c",
+    rests: "a\n\n1. b\n2. c",
+  },
+  {
+    text: "8. a\n9. b\n   - c",
+    at: "a",
+    keys: "\nx",
+    is: "8. a\n9. x\n9. b\n   - c",
+    rests: "8. a\n9. x\n10. b\n    - c",
+  },
+])(
+  "$keys behind $at in $text changes no other line, and the numbers follow in a pause",
+  async (row) => {
+    const { server, writers, type, pause } = await open(row.text, "one");
+    const [ann] = writers;
+    const words = row.at.trim();
+    const place = words ? ann.find(words) + words.length : 3;
+    ann.editor.commands.setTextSelection(row.at.endsWith("\n") ? place + 4 : place);
+    await type(ann, keysIn(row.keys));
+    expect(server.text).toBe(row.is);
+    await pause();
+    expect(server.text).toBe(row.rests ?? row.is);
+    await type(ann, keysIn("<Ctrl+z>".repeat(5)));
+    await pause();
+    expect(server.text).toBe(row.text);
+  },
+);
+
+test("numbers are put in order once a person stops writing, and when they go", async () => {
+  const { server, writers, type, settle } = await open("1. a\n2. b", "one");
+  const [ann] = writers;
+  ann.editor.commands.setTextSelection(4);
+  await type(ann, "\n");
+  await vi.waitUntil(async () => {
+    await settle();
+    return server.text === "1. a\n2. \n3. b";
+  });
+  await type(ann, "x\n");
+  expect(server.text).toBe("1. a\n2. x\n3. \n3. b");
+  ann.close();
+  expect(ann.engine.session.text).toBe("1. a\n2. x\n3. \n4. b");
 });
 
 test.each([

@@ -27,7 +27,7 @@ interface Respelled {
  * "_emphasis_" stay. The editor's spelling only where no such edit reads the same.
  */
 export function keepSpelling({ source, base, next, links }: Respelled): string {
-  const edit = withWholeMark(base.text, editBetween(base.text, next.text));
+  const edit = editBetween(base.text, next.text);
   const text = withMarksOf(source.text, edit.text);
   const places = placesIn(source.text, base.text, edit);
   const [only, ...others] = places.map((place) => ({ ...place, text: edit.text }));
@@ -53,14 +53,6 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
     );
   });
   return found ?? next.text;
-}
-
-/** An edit that ends in an item's number takes its whole mark: the doc may have another number there. */
-function withWholeMark(before: string, edit: TextEdit): TextEdit {
-  const start = before.lastIndexOf("\n", edit.to - 1) + 1;
-  const [mark = ""] = /^[ \t]*\d+[.)][ \t]+/.exec(before.slice(start)) ?? [];
-  const to = edit.to === start ? start : Math.max(edit.to, start + mark.length);
-  return { ...edit, to, text: edit.text + before.slice(edit.to, to) };
 }
 
 /** Letters that come to others, or go from there, change no markup but a name in brackets. */

@@ -59,14 +59,12 @@ export const emptyBehind = ({ gap, isEdge }: Piece) =>
 /** The items of a list and the rows of a table; nothing else has parts. */
 export function partsOf({ text, token }: Piece): readonly Piece[] {
   if (token?.type === "list") {
-    // In a list only the first number counts.
-    const alone = (item: string) => item.replace(/(?<=^\s*)\d+/, "1");
     let end = 0;
     return token.items.map((item: Token) => {
       const start = end;
       end += item.raw.length;
       // Blanks behind the last one are the list's.
-      return pieceOf(text.slice(start, item === token.items.at(-1) ? undefined : end), alone);
+      return pieceOf(text.slice(start, item === token.items.at(-1) ? undefined : end));
     });
   }
   if (token?.type !== "table") return [];

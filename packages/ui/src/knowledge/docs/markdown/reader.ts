@@ -183,13 +183,13 @@ class Reader {
       const isEmptyTask = !item.task && EMPTY_TASK.test(item.tokens[0]?.raw ?? "");
       const isTask = !isOrdered && (item.task || isEmptyTask);
       const name = isOrdered ? "orderedList" : isTask ? "taskList" : "bulletList";
-      const node = this.#item(item, isTask, isEmptyTask);
+      const number = isOrdered ? Number.parseInt(item.raw, 10) : null;
+      const node = this.#item(item, { isTask, isEmptyTask, number });
       const last = lists.at(-1);
       if (last?.type.name === name) {
         lists[lists.length - 1] = last.copy(last.content.addToEnd(node));
       } else {
-        const start = isOrdered ? { start: Number.parseInt(item.raw, 10) || 1 } : null;
-        lists.push(this.#schema.node(name, start, node));
+        lists.push(this.#schema.node(name, isOrdered ? { start: number } : null, node));
       }
       if (item !== items.at(-1)) {
         lists.push(...emptyParagraphs(lineBreaksAfter(item), this.#schema));
@@ -198,12 +198,19 @@ class Reader {
     return lists;
   }
 
-  #item(item: Tokens.ListItem, isTask: boolean, isEmptyTask: boolean): RichNode {
+  #item(
+    item: Tokens.ListItem,
+    {
+      isTask,
+      isEmptyTask,
+      number,
+    }: { isTask: boolean; isEmptyTask: boolean; number: number | null },
+  ): RichNode {
     // Blank lines behind its last words stand between it and the next one.
     const end = item.tokens.findLastIndex(({ type }) => type !== "space") + 1;
     const blocks = this.blocks(item.tokens.slice(isTask && isEmptyTask ? 1 : 0, end));
     if (blocks[0]?.type.name !== "paragraph") blocks.unshift(this.#schema.node("paragraph"));
-    if (!isTask) return this.#schema.node("listItem", null, blocks);
+    if (!isTask) return this.#schema.node("listItem", { number }, blocks);
     const checked = isEmptyTask ? /x/i.test(item.text) : Boolean(item.checked);
     return this.#schema.node("taskItem", { checked }, blocks);
   }

@@ -45,12 +45,6 @@ test.each([
     is: "1) one\n1) two\n3) three\n",
   },
   {
-    what: "items below a new one have whole numbers",
-    source: "1. one\n1. two\n1. three\n",
-    edit: ["2. two\n3. three", "2. \n3. two\n4. three"],
-    is: "1. one\n1. \n3. two\n4. three\n",
-  },
-  {
     what: "lists that meet stay two",
     source: "* one\n\nwords\n\n* two\n",
     edit: ["\n\nwords\n\n- two", "\n\n* two"],

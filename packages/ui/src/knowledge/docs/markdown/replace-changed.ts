@@ -1,14 +1,8 @@
 import { lcsSteps } from "@quillmere/changes/lcs.ts";
-import { Fragment, type Node as RichNode, type Slice } from "@tiptap/pm/model";
-import { ReplaceStep, type Transform } from "@tiptap/pm/transform";
+import { Fragment, type Node as RichNode } from "@tiptap/pm/model";
+import { AttrStep, ReplaceStep, type Step, type Transform } from "@tiptap/pm/transform";
 import { isTableCell } from "./table-cells.ts";
 import { blockMarkdown } from "./writer.ts";
-
-interface Replacement {
-  from: number;
-  to: number;
-  slice: Slice;
-}
 
 /**
  * Makes a doc say what another one says that was read from Markdown. Each block changes for itself and
@@ -17,20 +11,15 @@ interface Replacement {
  */
 export function replaceChanged(change: Transform, next: RichNode, keepsBlanks = true): void {
   // From the end, so that the places of the others stay.
-  for (const { from, to, slice } of replacementsIn(change.doc, next, 0, keepsBlanks).reverse()) {
+  for (const step of stepsIn(change.doc, next, 0, keepsBlanks).reverse()) {
     // Both were cut at the same depths. `replace` would look for a place of its own, as in a new column.
-    const exact = change.maybeStep(new ReplaceStep(from, to, slice));
-    if (exact.failed) change.replace(from, to, slice);
+    const { failed } = change.maybeStep(step);
+    if (failed && step instanceof ReplaceStep) change.replace(step.from, step.to, step.slice);
   }
 }
 
 /** `start` is where the first child of `mine` stands. */
-function replacementsIn(
-  mine: RichNode,
-  read: RichNode,
-  start: number,
-  keepsBlanks: boolean,
-): Replacement[] {
+function stepsIn(mine: RichNode, read: RichNode, start: number, keepsBlanks: boolean): Step[] {
   let at = start;
   return stretchesOf(mine.children, read.children).flatMap(({ old, fresh }) => {
     const from = at;
@@ -42,8 +31,11 @@ function replacementsIn(
       const begin = place;
       place += block.nodeSize;
       if (saySame(block, other)) return [];
-      if (!block.isTextblock && block.sameMarkup(other)) {
-        return replacementsIn(block, other, begin + 1, keepsBlanks);
+      if (!block.isTextblock && block.type === other.type) {
+        const attributes = Object.entries(other.attrs)
+          .filter(([name, value]) => block.attrs[name] !== value)
+          .map(([name, value]) => new AttrStep(begin, name, value));
+        return [...attributes, ...stepsIn(block, other, begin + 1, keepsBlanks)];
       }
       const hasMargins = keepsBlanks && block.type === other.type;
       const kept = hasMargins ? withMargins(block, other, isTableCell(mine)) : other;
@@ -115,7 +107,7 @@ function gist(node: RichNode): string {
 }
 
 /** Between the first and the last difference. */
-function smallest(old: readonly RichNode[], fresh: RichNode, at: number): Replacement[] {
+function smallest(old: readonly RichNode[], fresh: RichNode, at: number): Step[] {
   const content = Fragment.from([...old]);
   const start = content.findDiffStart(fresh.content);
   const ends = content.findDiffEnd(fresh.content);
@@ -123,7 +115,7 @@ function smallest(old: readonly RichNode[], fresh: RichNode, at: number): Replac
   // Repeated text at both edges of a change counts for either.
   const overlap = Math.max(0, start - Math.min(ends.a, ends.b));
   const slice = fresh.slice(start, ends.b + overlap);
-  return [{ from: at + start, to: at + ends.a + overlap, slice }];
+  return [new ReplaceStep(at + start, at + ends.a + overlap, slice)];
 }
 
 /**

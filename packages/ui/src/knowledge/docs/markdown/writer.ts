@@ -69,7 +69,7 @@ const isBulleted = (node: RichNode) => isList(node) && node.type.name !== "order
 function listMarkdown(list: RichNode, bullet: string, afterNumber: string): string {
   const items = list.children.map((item, index) => {
     if (list.type.name === "orderedList") {
-      const mark = `${list.attrs.start + index}${afterNumber} `;
+      const mark = `${item.attrs.number ?? list.attrs.start + index}${afterNumber} `;
       return itemMarkdown(item, mark, mark.length);
     }
     const box = list.type.name === "taskList" ? `[${item.attrs.checked ? "x" : " "}] ` : "";
