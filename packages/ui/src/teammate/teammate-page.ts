@@ -123,6 +123,11 @@ export const liveEmptyLine = (by: string | null) =>
 export const joiningLine = (by: string | null) =>
   `Joining ${by ? `${by}'s` : "your teammate's"} session over Quillmere Local.`;
 
-/** What only the teammate can do with their agent. */
-export const onlyTheirs = (by: string | null, act: string) =>
-  `Only ${by ?? "your teammate"} can ${act}. You can steer it: type a message.`;
+/** What only the teammate can do with their agent, and what the reader of a joined page can. */
+export function onlyTheirs(
+  { by, composerDisabled }: ReturnType<typeof joinedPage>,
+  act: string,
+): string {
+  const only = `Only ${by ?? "your teammate"} can ${act}.`;
+  return composerDisabled === null ? `${only} You can steer it: type a message.` : only;
+}

@@ -138,8 +138,9 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
   useTabTitle({ title, agent: agent ?? undefined });
 
   const readChanges = useMemo(() => changesClientFromFiles(files, agent), [files, agent]);
-  const refuse = (reason: string) => () => Promise.reject(new Error(reason));
-  const answer = refuse(join ? onlyTheirs(by, "answer their agent's questions") : page.readOnly);
+  const refuseTo = (act: string) => () =>
+    Promise.reject(new Error(join ? onlyTheirs(page, act) : page.readOnly));
+  const answer = refuseTo("answer their agent's questions");
   const steer = async (text: string) => {
     if (!join) throw new Error(page.readOnly);
     await teammatesLive.steer(join.handle, text).catch((cause: unknown) => {
@@ -183,7 +184,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
       composerDisabled={page.composerDisabled}
       composer={{ draftKey: `shared-session:${owner}/${id}` }}
       onSend={steer}
-      onStop={refuse(join ? onlyTheirs(by, "stop their agent") : page.readOnly)}
+      onStop={refuseTo("stop their agent")}
       onAnswerQuestion={answer}
       onAnswerPermission={answer}
       onFork={canFork ? fork : undefined}
