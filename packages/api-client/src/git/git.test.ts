@@ -20,7 +20,8 @@ const home = realpathSync(mkdtempSync(join(tmpdir(), "quillmere-git-")));
 const env = { HOME: home, PATH: "/usr/local/bin:/usr/bin:/bin:/opt/homebrew/bin" };
 const far = join(home, "far.git");
 const folder = join(home, "harbor");
-const options = { folder, env };
+/** Hooks are the person's, and take their time. */
+const options = { folder, env, timeoutMs: 60_000 };
 const started = join(home, "started");
 const program = join(home, "program");
 

@@ -3,14 +3,13 @@ import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
 import { ADA, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
-import { cleanup, configure, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import { App } from "../../shell/app.tsx";
 import { TestBridge } from "../../test-bridge.ts";
 import issues from "./index.tsx";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(async () => {
   pretendLayout();
   await issues.Component.preload?.();

@@ -1,14 +1,13 @@
 // @vitest-environment jsdom
 
 import type { MemoryReviewRow, MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
-import { cleanup, configure, fireEvent, render, screen, within } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import { App } from "../../shell/app.tsx";
 import { TestBridge } from "../../test-bridge.ts";
 import features from "./index.tsx";
 
-configure({ asyncUtilTimeout: 20_000 }); // a busy machine takes its time
 beforeAll(async () => {
   for (const { Component } of features) await Component.preload?.();
 });
