@@ -121,7 +121,8 @@ test("files of a joined session are named from the folder that its agent works i
   const message = { eventId: "02", role: "assistant" as const, text: "", messageId: "m" };
   const type = "quillmere.session.created";
   openPage({
-    open: async () => join,
+    // A conversation is kept by its join: no other test goes on from this one.
+    open: async () => ({ ...join, handle: "edits" }),
     tail: async () => ({
       messages: [{ ...said, ...message, blocks: [edit] }],
       runEvents: [{ ...said, eventId: "01", type, payload: { cwd: "/srv/harbor" } }],
