@@ -2,7 +2,8 @@ import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import { RichDocEditor } from "@quillmere/ui/knowledge/docs/editor/rich-doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
-import { DocSession, type TextSelection } from "@quillmere/ui/knowledge/docs/session.ts";
+import type { TextSelection } from "@quillmere/ui/knowledge/docs/selection.ts";
+import { DocSession } from "@quillmere/ui/knowledge/docs/session.ts";
 import { useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 

@@ -2,7 +2,7 @@ import { fromDiff, transformPosition } from "@quillmere/changes/text-operations.
 import type { Node as RichNode } from "@tiptap/pm/model";
 import { positionsOf } from "../markdown/positions.ts";
 import { parseDoc } from "../markdown-bridge.ts";
-import type { DocCaret } from "../session.ts";
+import type { DocCaret } from "../others-carets.ts";
 import type { PlacedCaret } from "./rich-carets.ts";
 
 /** Where places in the Markdown stand in the rich text, as far as they have one there. */

@@ -1,5 +1,5 @@
 import { Fragment, type ReactNode, useEffect, useReducer, useRef } from "react";
-import type { DocCaret } from "../session.ts";
+import type { DocCaret } from "../others-carets.ts";
 import styles from "./carets.module.css";
 import { caretColours, NAME_MS } from "./person-colour.ts";
 

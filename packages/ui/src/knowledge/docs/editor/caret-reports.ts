@@ -1,4 +1,5 @@
-import type { DocSession, TextSelection } from "../session.ts";
+import type { TextSelection } from "../selection.ts";
+import type { DocSession } from "../session.ts";
 
 const REPORT_MS = 120;
 

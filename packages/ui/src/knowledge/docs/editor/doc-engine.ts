@@ -6,7 +6,8 @@ import type {
   DocStreamFrames,
 } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit, DocEditResult, DocsApi, DocWriteResult } from "../api.ts";
-import { DocSession, type TextSelection, type UnsentEdits } from "../session.ts";
+import type { TextSelection } from "../selection.ts";
+import { DocSession, type UnsentEdits } from "../session.ts";
 import {
   DOC_STREAM_RETRY_MS,
   type DocStreamConnect,
@@ -156,7 +157,7 @@ export class DocEngine {
     this.#session.edit(next, selection, from);
     this.#afterChange();
     clearTimeout(this.#timers.hold);
-    if (!this.#session.halfMark) return;
+    if (!this.#session.isHeld) return;
     this.#kept.keep(this.#session.unsent);
     this.#timers.hold = setTimeout(() => {
       this.#session.letGo();

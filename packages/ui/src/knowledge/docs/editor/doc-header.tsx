@@ -8,7 +8,7 @@ import { docHref } from "../../../links/hrefs.ts";
 import { UiLink } from "../../../links/link.tsx";
 import { PrincipalAvatar } from "../../../marks/principal-avatar.tsx";
 import { DocExport } from "../export/doc-export.tsx";
-import { lineOf } from "../session.ts";
+import { lineOf } from "../selection.ts";
 import type { DocPlaces } from "./doc-editor.tsx";
 import styles from "./doc-header.module.css";
 import type { DocView } from "./doc-view.ts";

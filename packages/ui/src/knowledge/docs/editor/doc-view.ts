@@ -1,5 +1,6 @@
 import type { DocDetail, DocPresencePerson, DocRecord } from "@quillmere/schema/procedures/docs.ts";
-import type { DocCaret, TextSelection } from "../session.ts";
+import type { DocCaret } from "../others-carets.ts";
+import type { TextSelection } from "../selection.ts";
 import type { DocStreamState } from "../stream.ts";
 import type { SaveState } from "./doc-saver.ts";
 

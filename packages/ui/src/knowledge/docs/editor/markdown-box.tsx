@@ -8,11 +8,12 @@ import {
   useState,
 } from "react";
 import { TextOverlay } from "../carets/text-overlay.tsx";
+import type { DocCaret } from "../others-carets.ts";
 import { type Mention, mentionAt } from "../references/mention.ts";
 import { RefPicker, refRowId } from "../references/picker.tsx";
 import type { RefChoice } from "../references/ref-search.ts";
 import { usePicker } from "../references/use-picker.ts";
-import type { DocCaret, TextSelection } from "../session.ts";
+import type { TextSelection } from "../selection.ts";
 import styles from "./markdown-box.module.css";
 
 const PLACEHOLDER =

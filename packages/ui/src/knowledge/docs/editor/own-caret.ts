@@ -4,7 +4,7 @@ import { TextSelection as RichSelection, Selection, type Transaction } from "@ti
 import { mapOffset, offsetsOf } from "../markdown/positions.ts";
 import { isTableCell } from "../markdown/table-cells.ts";
 import { isEditorsTrailer, serializeDoc } from "../markdown-bridge.ts";
-import type { TextSelection } from "../session.ts";
+import type { TextSelection } from "../selection.ts";
 
 const BLANK_END = /[^\S\n]+$/;
 

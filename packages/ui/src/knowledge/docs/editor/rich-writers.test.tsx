@@ -159,7 +159,7 @@ async function open(text: string, where: "one" | "own", people = 2) {
   const isSettled = () =>
     writers.every(
       ({ engine: { session }, told }) =>
-        (session.halfMark || !session.pending) && told === server.landed.length,
+        (session.isHeld || !session.pending) && told === server.landed.length,
     );
   const settle = async () => {
     while (!isSettled()) {
