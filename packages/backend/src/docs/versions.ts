@@ -3,6 +3,7 @@ import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
 import type { DocDetail, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { noteCorrections } from "../knowledge/note-corrections.ts";
+import { openText } from "../knowledge/open-text.ts";
 import { docVersion, docVersions, needDoc, savedText } from "../read-models/docs.ts";
 import { eventWithId } from "../store/event-log.ts";
 import { landEdit, liveText, needWritableDoc, writersSince } from "./live-text.ts";
@@ -88,5 +89,5 @@ export function versionText(
   const event = eventWithId(sql, docVersion(sql, entityId, version).eventId);
   const isText =
     event?.type === "quillmere.doc.created" || event?.type === "quillmere.doc.version_saved";
-  return { body: isText ? event.payload.body : "" };
+  return { body: isText ? openText(sql, entityId, event.payload.body) : "" };
 }

@@ -8,7 +8,6 @@ import { saveDoc } from "../docs/versions.ts";
 import { docVersions, PRUNED, savedText } from "../read-models/docs.ts";
 import { correctionsOf } from "../read-models/knowledge-corrections.ts";
 import { memoryAt } from "../read-models/memories.ts";
-import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";
 import {
   bareHeadings,
@@ -20,6 +19,7 @@ import {
   withoutBlocks,
 } from "./lines.ts";
 import { noteCorrections } from "./note-corrections.ts";
+import { isReadable } from "./open-text.ts";
 import { docsByModel, type WrittenByModel } from "./written-docs.ts";
 
 export type Outcome = "created" | "updated" | "unchanged" | "refused";
@@ -51,7 +51,7 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
     if (isGone || closed.length === 0) continue;
     noteEdits(context, docId);
     const edits = correctionsOf(sql, docId).filter(
-      ({ anchor }) => anchor && !anchor.citations.every((id) => isReadable(context, id)),
+      ({ anchor }) => anchor && !anchor.citations.every((id) => isReadable(sql, id)),
     );
     const texts = [...closed.map(blockOf), ...edits.flatMap(({ text }) => text ?? [])];
     const rest = withoutBlocks(liveText(sql, docId).body, texts);
@@ -110,10 +110,5 @@ function isOpen(context: WriteContext, { citations, correction }: KnowledgeLine)
   const { sql } = context;
   const isForgotten = (id: string) =>
     eventWithId(sql, id)?.type === "quillmere.memory.remembered" && !memoryAt(sql, id);
-  return citations.every((id) => isReadable(context, id) && (correction || !isForgotten(id)));
-}
-
-function isReadable({ sql }: WriteContext, eventId: string): boolean {
-  const event = eventWithId(sql, eventId);
-  return event !== undefined && (!event.sessionId || isOpenToAll(sql, event.sessionId));
+  return citations.every((id) => isReadable(sql, id) && (correction || !isForgotten(id)));
 }

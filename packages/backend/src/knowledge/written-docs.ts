@@ -1,4 +1,5 @@
 import type { KnowledgeDocWritten } from "@quillmere/schema/events/knowledge.ts";
+import { writingOf, writingsOf } from "../read-models/docs.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -9,12 +10,19 @@ export type WrittenByModel = KnowledgeDocWritten & {
 };
 
 export function docsByModel(sql: Sql): WrittenByModel[] {
-  const rows = sql.all<{ event_id: string; is_gone: number }>`
-    SELECT event_id, deleted OR coalesce(state ->> '$.facts.archived.value', 0) AS is_gone
-    FROM doc_writings JOIN docs USING (doc_id)`;
-  return rows.flatMap(({ event_id, is_gone }) => {
-    const event = eventWithId(sql, event_id);
-    const isWriting = event?.type === "quillmere.knowledge.doc_written";
-    return isWriting ? [{ ...event.payload, isGone: is_gone === 1 }] : [];
-  });
+  const rows = sql.all<{ doc_id: string; is_gone: number }>`
+    SELECT doc_id, deleted OR coalesce(state ->> '$.facts.archived.value', 0) AS is_gone
+    FROM docs WHERE doc_id IN (SELECT doc_id FROM doc_writings) ORDER BY doc_id`;
+  return rows.flatMap(({ doc_id, is_gone }) =>
+    writtenIn(sql, writingOf(sql, doc_id)).map((doc) => ({ ...doc, isGone: is_gone === 1 })),
+  );
+}
+
+/** A doc as a model wrote it each time, the first one first. */
+export const writingsByModel = (sql: Sql, docId: string): KnowledgeDocWritten[] =>
+  writingsOf(sql, docId).flatMap((eventId) => writtenIn(sql, eventId));
+
+function writtenIn(sql: Sql, eventId = ""): KnowledgeDocWritten[] {
+  const event = eventWithId(sql, eventId);
+  return event?.type === "quillmere.knowledge.doc_written" ? [event.payload] : [];
 }

@@ -43,9 +43,10 @@ export const docs: ReadModel = {
       PRIMARY KEY (doc_id, version)
     ) STRICT, WITHOUT ROWID;
     CREATE TABLE doc_writings (
-      doc_id TEXT PRIMARY KEY,
+      doc_id TEXT NOT NULL,
       version INTEGER NOT NULL,
-      event_id TEXT NOT NULL
+      event_id TEXT NOT NULL,
+      PRIMARY KEY (doc_id, version, event_id)
     ) STRICT, WITHOUT ROWID;
   `,
   fold(sql, events) {
@@ -195,8 +196,14 @@ export function docVersion(
 
 /** The event that tells how a doc was last written from sessions. */
 export function writingOf(sql: Sql, docId: string): string | undefined {
-  return sql.get<{ event_id: string }>`
-    SELECT event_id FROM doc_writings WHERE doc_id = ${docId}`?.event_id;
+  return writingsOf(sql, docId).at(-1);
+}
+
+/** The same for each time that it was written, the last one last. */
+export function writingsOf(sql: Sql, docId: string): string[] {
+  return sql.all<{ event_id: string }>`
+    SELECT event_id FROM doc_writings WHERE doc_id = ${docId}
+    ORDER BY version, event_id`.map(({ event_id }) => event_id);
 }
 
 function docsNaming(sql: Sql, ref: string): ReadonlySet<string> {
@@ -303,8 +310,7 @@ function foldWriting(sql: Sql, { id, type, payload }: StoredEvent): void {
   if (type !== "quillmere.knowledge.doc_written") return;
   sql.run`
     INSERT INTO doc_writings VALUES (${payload.docId}, ${payload.version}, ${id})
-    ON CONFLICT DO UPDATE SET version = excluded.version, event_id = excluded.event_id
-    WHERE (excluded.version, excluded.event_id) > (version, event_id)`;
+    ON CONFLICT DO NOTHING`;
 }
 
 function versionFacts({ type, payload, actor, occurredAt }: StoredEvent): VersionFacts {

@@ -35,6 +35,14 @@ export function correctionsOf(sql: Sql, docId: string): Correction[] {
     ORDER BY event_id`.map(({ id, told }) => ({ ...JSON.parse(told), id }));
 }
 
+/** Also those that were replaced. */
+export function everyCorrectionOf(sql: Sql, docId: string): KnowledgeCorrected[] {
+  return sql.all<{ told: string }>`
+    SELECT told FROM knowledge_corrections WHERE doc_id = ${docId}`.map(({ told }) =>
+    JSON.parse(told),
+  );
+}
+
 export function correctionWithId(sql: Sql, id: string): Correction | undefined {
   const row = sql.get<{ told: string }>`
     SELECT told FROM knowledge_corrections WHERE event_id = ${id}`;

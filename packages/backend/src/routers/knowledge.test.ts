@@ -182,7 +182,12 @@ test("docs lose at once what was forgotten, and what not everybody may read any 
   expect(written).toMatchObject({ sessions: 1, remembered: 2 });
   clock.now += MINUTE;
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
-  expect((await text()).body).toBe("## Fuel\n\nOil burns.\n\n## Wicks\n\nTrim it.");
+  const open = "## Fuel\n\nOil burns.\n\n## Wicks\n\nTrim it.";
+  const { entityId, body } = await text();
+  expect(body).toBe(open);
+  expect(await backend.call("docs.version", { entityId, version: 1 }, dana)).toEqual({
+    body: open,
+  });
   const { generated } = await sources();
   expect(generated).toMatchObject({ writtenAt, editedSince: false, lines: [{}, {}, {}, {}] });
   await edit("Trim it.", "Trim it weekly.");
