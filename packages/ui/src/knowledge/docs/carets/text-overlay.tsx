@@ -1,6 +1,7 @@
-import { Fragment, type ReactNode, useEffect, useReducer, useRef } from "react";
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useReducer, useRef } from "react";
 import type { DocCaret } from "../others-carets.ts";
 import styles from "./carets.module.css";
+import { flipAtEdge } from "./flip-at-edge.ts";
 import { caretColours, NAME_MS } from "./person-colour.ts";
 
 export interface TextOverlayProps {
@@ -22,11 +23,7 @@ export function TextOverlay({ text, carets, className, anchor, now = Date.now }:
     content: <Caret key={caret.principalId} caret={caret} isNamed={moved.has(caret.principalId)} />,
   }));
   if (anchor) {
-    const content = (
-      <span key="anchor" className={styles.anchor}>
-        {anchor.content}
-      </span>
-    );
+    const content = <Anchor key="anchor">{anchor.content}</Anchor>;
     marks.push({ at: Math.min(anchor.at, text.length), content });
   }
   const chosen = carets.flatMap(({ anchor: one, head, label }) =>
@@ -66,7 +63,29 @@ const endsOf =
     Math.min(to, text.length),
   ];
 
+/** Shows something under its character; further left where it would reach out of the text. */
+function Anchor({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLSpanElement>(null);
+  useLayoutEffect(() => {
+    const at = place.current;
+    const edge = at?.closest("div")?.getBoundingClientRect().right ?? 0;
+    const room = edge - (at?.getBoundingClientRect().left ?? 0);
+    const width = at?.firstElementChild?.clientWidth ?? 0;
+    at?.style.setProperty("--shift", `${Math.min(0, room - width)}px`);
+  });
+  return (
+    <span ref={place} className={styles.anchor}>
+      {children}
+    </span>
+  );
+}
+
 function Caret({ caret, isNamed }: { caret: DocCaret; isNamed: boolean }) {
+  const name = useRef<HTMLSpanElement>(null);
+  const { head } = caret;
+  useLayoutEffect(() => {
+    if (name.current) flipAtEdge(name.current, name.current.closest("div"));
+  }, [head]);
   return (
     <span
       aria-hidden
@@ -74,7 +93,9 @@ function Caret({ caret, isNamed }: { caret: DocCaret; isNamed: boolean }) {
       style={caretColours(caret.label)}
       data-quiet={!isNamed || undefined}
     >
-      <span className={styles.name}>{caret.label}</span>
+      <span ref={name} className={styles.name}>
+        {caret.label}
+      </span>
     </span>
   );
 }

@@ -1,3 +1,5 @@
+import { useEffect, useRef } from "react";
+import { showWhole } from "../../../screen/show-whole.ts";
 import styles from "./picker.module.css";
 import { RefRow } from "./ref-row.tsx";
 import type { RefChoice, RefSearch } from "./ref-search.ts";
@@ -14,9 +16,14 @@ export interface RefPickerProps extends RefSearch {
 /** What "@" offers, under the caret. The focus stays in the text. */
 export function RefPicker({ id, query, choices, isBusy, hasFailed, ...list }: RefPickerProps) {
   const { active, onPick, onHover } = list;
+  const picker = useRef<HTMLDivElement>(null);
+  // Whoever writes at the foot of the page sees the choices as well.
+  useEffect(() => {
+    showWhole(picker.current);
+  }, [choices.length]);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a press must not take the focus away
-    <div className={styles.picker} onMouseDown={(event) => event.preventDefault()}>
+    <div ref={picker} className={styles.picker} onMouseDown={(event) => event.preventDefault()}>
       {choices.length === 0 && (
         <p className={styles.note}>{pickerNote(query, { isBusy, hasFailed })}</p>
       )}
