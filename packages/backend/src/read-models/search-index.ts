@@ -65,18 +65,21 @@ export function matchOf(words: readonly string[], shortestBeginning = 1): string
 export function* searchMatches(sql: Sql, words: readonly string[]): Iterable<IndexMatch> {
   if (words.length === 0) return;
   const match = matchOf(words);
-  let newest = Number.MAX_SAFE_INTEGER;
-  for (let ranked = 0; newest > 0 && ranked < MOST_RANKED; ranked += RANKED_TOGETHER) {
-    const next = sql.get<{ place: number }>`
-      SELECT rowid AS place FROM search_index
-      WHERE search_index MATCH ${match} AND rowid <= ${newest}
-      ORDER BY rowid DESC LIMIT 1 OFFSET ${RANKED_TOGETHER}`;
-    const oldest = next?.place ?? 0;
-    yield* sql.each<IndexMatch>`
-      SELECT kind, object_id, title, -bm25(search_index, 0, 0, 5, 1) AS score FROM search_index
-      WHERE search_index MATCH ${match} AND rowid > ${oldest} AND rowid <= ${newest}
-      ORDER BY score DESC`;
-    newest = oldest;
+  let oldest = Number.MAX_SAFE_INTEGER;
+  for (let ranked = 0; ranked < MOST_RANKED; ranked += RANKED_TOGETHER) {
+    const newest = sql.each<IndexMatch & { place: number }>`
+      SELECT * FROM (
+        SELECT rowid AS place, kind, object_id, title, -bm25(search_index, 0, 0, 5, 1) AS score
+        FROM search_index WHERE search_index MATCH ${match} AND rowid < ${oldest}
+        ORDER BY rowid DESC LIMIT ${RANKED_TOGETHER}
+      ) ORDER BY score DESC`;
+    let found = 0;
+    for (const one of newest) {
+      yield one;
+      found += 1;
+      oldest = Math.min(oldest, one.place);
+    }
+    if (found < RANKED_TOGETHER) return;
   }
 }
 
