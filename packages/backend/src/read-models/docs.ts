@@ -17,7 +17,7 @@ export const PRUNED = "pruned";
 
 /** The workspace's docs with their saved texts. */
 export const docs: ReadModel = {
-  version: 4,
+  version: 5,
   // The text stands last: a list that does not ask for it never reads its pages.
   tables: `
     CREATE TABLE docs (
@@ -86,6 +86,8 @@ interface DocFacts {
   parentDocId: string | null;
   archived: boolean;
   writtenAt: string;
+  /** All that a model had written is taken out. */
+  isBare: boolean;
 }
 
 interface DocState {
@@ -103,12 +105,17 @@ interface DocState {
   sessions: Record<string, Latest<boolean>>;
 }
 
-/** Docs that are not archived, the newest change first. Searched for words, those titled so lead. */
+/**
+ * Docs that are not archived, the newest change first, without those of which only the title is left.
+ * Searched for words, those titled so lead.
+ */
 export function listDocs(
   { sql }: ReadContext,
   { query = "", mentions = "" }: { query?: string; mentions?: string },
 ): DocRecord[] {
-  const all = sql.all<DocRow>`SELECT doc_id, state FROM docs WHERE deleted = 0`
+  const all = sql.all<DocRow>`
+    SELECT doc_id, state FROM docs
+    WHERE deleted = 0 AND NOT (state ->> '$.facts.isBare.value' IS 1 AND state ->> '$.wordCount' = 0)`
     .map(docRecord)
     .filter(({ title, archived }) => title !== "" && !archived)
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1));
@@ -352,9 +359,14 @@ function withDocEvent(state: DocState, event: StoredEvent): DocState {
       return { ...changed, contributors: by(event.payload.contributors) };
     case "quillmere.doc.archived":
       return { ...state, facts: told({ archived: event.payload.archived }) };
-    case "quillmere.knowledge.doc_written":
-      if (event.payload.inputs === PRUNED) return state;
-      return { ...state, facts: told({ writtenAt: occurredAt }) };
+    case "quillmere.knowledge.doc_written": {
+      const { inputs, lines } = event.payload;
+      const isBare = lines.length === 0;
+      return {
+        ...state,
+        facts: told({ isBare, ...(inputs !== PRUNED && { writtenAt: occurredAt }) }),
+      };
+    }
     case "quillmere.doc.issue_linked": {
       const { ref, linked = true } = event.payload;
       return {

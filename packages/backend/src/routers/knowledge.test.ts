@@ -180,11 +180,13 @@ test("docs lose at once what was forgotten, and what not everybody may read any 
     text().then(({ entityId }) => backend.call("docs.provenance", { entityId }, dana));
   const { writtenAt, ...written } = (await sources()).generated;
   expect(written).toMatchObject({ sessions: 1, remembered: 2 });
+  await write([line("Look under the mat.", key)], "mat");
   clock.now += MINUTE;
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   const open = "## Fuel\n\nOil burns.\n\n## Wicks\n\nTrim it.";
   const { entityId, body } = await text();
   expect(body).toBe(open);
+  expect(await backend.call("docs.list", {}, dana)).toHaveLength(1);
   expect(await backend.call("docs.version", { entityId, version: 1 }, dana)).toEqual({
     body: open,
   });
