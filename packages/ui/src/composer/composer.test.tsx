@@ -69,6 +69,22 @@ test("words and files that come while a message is on its way stay for the next 
   ]);
 });
 
+test("who leaves a message on its way and comes back finds it being sent, not to be sent again", async () => {
+  const sent = Promise.withResolvers<void>();
+  const onSend = vi.fn(() => sent.promise);
+  const left = openComposer({ onSend });
+  left.type("Stop there.");
+  left.press("Enter");
+  left.view.unmount();
+
+  const { field, type, press } = openComposer({ onSend });
+  press("Enter");
+  expect(onSend).toHaveBeenCalledTimes(1);
+  type("Stop there. And look at b.");
+  await act(async () => sent.resolve());
+  expect(field.value).toBe("And look at b.");
+});
+
 test("a refused message stays whole, with the reason", async () => {
   const onSend = async () => Promise.reject(new Error("Nobody listens."));
   const { field, type, press } = openComposer({ onSend });

@@ -10,6 +10,8 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
+  useEffect,
+  useEffectEvent,
   useId,
   useImperativeHandle,
   useRef,
@@ -24,7 +26,7 @@ import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
 import { filesOf, isLongPaste } from "./transfer.ts";
-import { type AttachTarget, useAttachments } from "./use-attachments.ts";
+import { type AttachTarget, type ComposerAttachment, useAttachments } from "./use-attachments.ts";
 import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
 import { useDraft } from "./use-draft.ts";
@@ -94,6 +96,18 @@ export interface ComposerProps {
   footerEnd?: ReactNode;
 }
 
+interface Underway {
+  text: string;
+  attachments: readonly ComposerAttachment[];
+  /** What the host answers. */
+  answer: Promise<unknown>;
+  /** The box that waits for it: the latest one of the place. */
+  box?: object;
+}
+
+/** Messages on their way, by the place of their draft: who leaves it and comes back sends none twice. */
+const underway = new Map<string, Underway>();
+
 /** The box in which every message is written. */
 export function Composer(props: ComposerProps) {
   const { onSend, value, draftKey, attach, harness, slashCommands = [], size = "compact" } = props;
@@ -135,25 +149,40 @@ export function Composer(props: ComposerProps) {
     !sendBlocked &&
     (words.trim() !== "" || attachments.ready.length > 0);
 
-  const send = async (sentText = text) => {
-    if (!canSend(sentText)) return;
-    dictation.stop();
-    const sent = { items: attachments.items, refs: attachments.ready };
-    const message = composeMessage(sentText, sent.refs);
+  const follow = async (sent: Underway) => {
+    const box = {};
+    sent.box = box;
     setSendError(undefined);
     setSending(true);
     try {
-      const input = { text: sentText.trim(), message, attachments: sent.refs };
-      if ((await onSend(input)) === "refused") return;
-      if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sentText));
-      attachments.removeSent(sent.items);
+      if ((await sent.answer) === "refused" || sent.box !== box) return;
+      if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sent.text));
+      attachments.removeSent(sent.attachments);
     } catch (failure) {
       setSendError(ipcSentence(failure, "Could not send. Try again."));
     } finally {
       setSending(false);
-      textarea.current?.focus();
     }
   };
+
+  const send = async (sentText = text) => {
+    if (!canSend(sentText)) return;
+    dictation.stop();
+    const { items, ready } = attachments;
+    const message = composeMessage(sentText, ready);
+    const answer = onSend({ text: sentText.trim(), message, attachments: ready });
+    const sent: Underway = { text: sentText, attachments: items, answer };
+    if (draftKey) underway.set(draftKey, sent);
+    await follow(sent);
+    if (draftKey && underway.get(draftKey) === sent) underway.delete(draftKey);
+    textarea.current?.focus();
+  };
+
+  const followLast = useEffectEvent((key: string | undefined) => {
+    const sent = key === undefined ? undefined : underway.get(key);
+    if (sent) void follow(sent);
+  });
+  useEffect(() => followLast(draftKey), [draftKey]);
 
   const menu = useSlashMenu({
     entries: slashCommands,
