@@ -27,13 +27,13 @@ import { insertsIn, UndoSteps } from "./undo-steps.ts";
 import { Undrawn } from "./undrawn.ts";
 import { editId, type InHand, WholeWords } from "./whole-words.ts";
 
-/** What did not get through to the server, to go on with later. */
+/** What is not settled with the server, to go on with later. */
 export interface UnsentEdits {
   revision: number;
   /** The text on screen, with them. */
   text: string;
-  /** The edit on its way, as it was sent. */
-  inflight: DocEdit;
+  /** The edit on its way, as it was sent. None when only letters that the person cut are about to come back. */
+  inflight?: DocEdit;
   /** The id under which the next one goes out: whoever sends it, it lands once. */
   nextId: string;
   /** The server's text at `revision` with these is `text`: what is on its way, then what waits. */
@@ -126,11 +126,11 @@ export class DocSession {
   }
 
   get unsent(): UnsentEdits | undefined {
+    if (this.isSettled) return undefined;
     const { text, revision } = this;
     const ops = this.#client.unacknowledged;
-    const [first] = ops;
-    if (!first) return undefined;
-    const inflight = this.inflight ?? { revision, op: first, clientOpId: this.#nextId };
+    const [op] = ops;
+    const inflight = this.inflight ?? (op && { revision, op, clientOpId: this.#nextId });
     const landed = this.#landedText;
     const back = landed === undefined ? undefined : invert(landed, ops.reduce(compose, []));
     const { inHand } = this.#words;

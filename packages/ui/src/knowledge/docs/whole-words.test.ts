@@ -22,7 +22,7 @@ class Writer {
   #open(before?: DocSession): DocSession {
     const { text, landed } = this.#server;
     const unsent = before?.unsent && JSON.parse(JSON.stringify(before.unsent));
-    this.#sent = unsent ? [unsent.inflight] : [];
+    this.#sent = unsent?.inflight ? [unsent.inflight] : [];
     return new DocSession({
       ...{ me: this.#me, text, revision: landed.length, before, unsent },
       send: (edit) => this.#sent.push(edit),
@@ -31,8 +31,7 @@ class Writer {
 
   /** Closes the window. The next one goes on with what it left; without that it reads the doc. */
   reopen(): void {
-    const { pending, isSettled } = this.session;
-    if (pending || isSettled) this.session = this.#open(this.session);
+    this.session = this.#open(this.session);
   }
 
   get isDone(): boolean {
@@ -152,4 +151,18 @@ test("whoever writes on at a line's end stays in it when somebody's next line la
   ann.write("\n\ntide");
   for (const letter of "er") ben.write(letter);
   expect(settled(writers)).toEqual(["Lower\n\ntide", "Lower\n\ntide"]);
+});
+
+test("what somebody has cut stays cut when they close the doc before its writer puts it back", () => {
+  const server = new TestServer("ab");
+  const cat = new Writer("cat", server);
+  cat.write("", 1, 2);
+  server.land("ann", { revision: 0, op: [1, { d: 1 }], clientOpId: "b-out" });
+  cat.hear();
+  cat.send();
+  cat.hear();
+  expect(cat.isDone).toBe(true);
+  cat.reopen();
+  server.land("ann", { revision: 2, op: [1, "b"], clientOpId: "b" });
+  expect(settled([cat])).toEqual(["a"]);
 });

@@ -61,6 +61,6 @@ export function deliverEdits(options: DeliveryOptions): Promise<Delivery> {
       onView: () => undefined,
     });
     const limit = setTimeout(() => finish(session.pending ? "unreachable" : "delivered"), withinMs);
-    void send(unsent.inflight);
+    if (unsent.inflight) void send(unsent.inflight);
   });
 }

@@ -226,11 +226,11 @@ test("a mark typed by hand goes out whole, or after a moment, and outlives the w
   await vi.advanceTimersByTimeAsync(1);
   engine.changed("\\#");
   await vi.advanceTimersByTimeAsync(500);
-  expect([sent, kept?.inflight.op]).toEqual([[], ["\\#"]]);
+  expect([sent, kept?.inflight?.op]).toEqual([[], ["\\#"]]);
   engine.changed("\\##");
   engine.changed("## ");
   expect(sent.map(({ op }) => op)).toEqual([["## "]]);
-  expect(sent[0]?.clientOpId).toBe(kept?.inflight.clientOpId);
+  expect(sent[0]?.clientOpId).toBe(kept?.inflight?.clientOpId);
 });
 
 test("a sign that becomes no mark goes out after a moment", async () => {
