@@ -11,6 +11,7 @@ import { InviteBox } from "./invite-box.tsx";
 import { ProjectsIndex } from "./projects-index.tsx";
 import { ProjectTeamMenu, type RowTarget } from "./row-menus.tsx";
 import { orderViews } from "./saved-views.ts";
+import { TeamForm } from "./team-form.tsx";
 import { TeamHeader } from "./team-header.tsx";
 
 afterEach(() => {
@@ -76,6 +77,31 @@ test("a refused project stays in the form, also when the page is opened anew", a
   expect(name.isConnected).toBe(true);
   fireEvent.keyDown(screen.getByLabelText("Add a project lead"), { key: "Escape" });
   expect(name.isConnected).toBe(false);
+});
+
+test("a half-made team is there again until it is made", async () => {
+  const made: unknown[] = [];
+  const open = () =>
+    render(
+      <TeamForm
+        principals={[{ id: "ana", kind: "human", displayName: "Ana", member: true }]}
+        onCreate={async (...team) => {
+          made.push(team);
+          return null;
+        }}
+        onCancel={() => {}}
+      />,
+    );
+  const page = open();
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Pier" } });
+  fireEvent.click(screen.getByRole("checkbox"));
+  page.unmount();
+  const again = open();
+  fireEvent.click(screen.getByRole("button", { name: "Create team" }));
+  await waitFor(() => expect(made).toEqual([["Pier", ["ana"]]]));
+  again.unmount();
+  open();
+  expect(screen.getByLabelText("Name")).toHaveProperty("value", "");
 });
 
 test("an address stays in its field until it was invited, also when the page is opened anew", async () => {

@@ -1,5 +1,6 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import { useId, useState } from "react";
+import { useId } from "react";
+import { useDraft } from "../composer/use-draft.ts";
 import { TextField } from "../controls/field.tsx";
 import { CheckBox } from "../controls/tick.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
@@ -14,17 +15,31 @@ export interface TeamFormProps {
   onCancel: () => void;
 }
 
-/** Makes a team. */
+interface HalfMade {
+  name: string;
+  members: string[];
+}
+
+/** Makes a team. What was filled in outlives the page. */
 export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
   const listId = useId();
-  const [name, setName] = useState("");
-  const [members, setMembers] = useState<readonly string[]>([]);
-  const submit = async () =>
-    name.trim() ? onCreate(name.trim(), [...members]) : "A team needs a name.";
+  const [kept, keep] = useDraft("team:new");
+  const { name, members }: HalfMade = kept ? JSON.parse(kept) : { name: "", members: [] };
+  const change = (part: Partial<HalfMade>) => keep(JSON.stringify({ name, members, ...part }));
+  const submit = async () => {
+    if (!name.trim()) return "A team needs a name.";
+    const refusal = await onCreate(name.trim(), members);
+    if (refusal === null) keep("");
+    return refusal;
+  };
+  const cancel = () => {
+    keep("");
+    onCancel();
+  };
   const tick = (id: string, isMember: boolean) =>
-    setMembers(isMember ? [...members, id] : members.filter((one) => one !== id));
+    change({ members: isMember ? [...members, id] : members.filter((one) => one !== id) });
   return (
-    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={onCancel}>
+    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={cancel}>
       <div className={styles.field}>
         <span>Name</span>
         <TextField
@@ -33,7 +48,7 @@ export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
           placeholder="Platform"
           maxLength={60}
           value={name}
-          onValueChange={setName}
+          onValueChange={(value) => change({ name: value })}
         />
       </div>
       <fieldset className={styles.field}>
