@@ -25,6 +25,8 @@ export function DocsHostProvider({ host, children }: { host: DocsHost; children:
 
 export function useDocsHost(): DocsHost {
   const host = useContext(DocsHostContext);
-  if (!host) throw new Error("A doc surface needs a DocsHostProvider.");
+  if (!host) {
+    throw new Error("A doc surface needs a DocsHostProvider (or a registered fallback).");
+  }
   return host;
 }
