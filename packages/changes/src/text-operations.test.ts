@@ -106,6 +106,12 @@ test("a new item of a list is one line that comes in behind the one above", () =
   expect(fromWordDiff("- a\n- b", "- a\n- \n- b", 6)).toEqual([3, "\n- "]);
 });
 
+test("a new item comes in apart from the blanks of the lines that go with it", () => {
+  const op = [4, "\n10. ", 1, " ", 5, " "];
+  expect(fromWordDiff("9. a\n   b\n   c", "9. a\n10. \n    b\n    c", 9)).toEqual(op);
+  expect(fromWordDiff("9. a\n   b", "9. a\n10. \n    b", 9)).toEqual(op.slice(0, 4));
+});
+
 test("an item of a list that becomes text keeps its words", () => {
   expect(fromWordDiff("- a\n- b\n- c", "- a\n\nb\n\n- c")).toEqual([4, "\n", { d: 2 }, 1, "\n"]);
 });

@@ -159,8 +159,18 @@ const MAX_WORDS_LENGTH = 20_000;
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
   const whole = behindLine(fromDiff(before, after, caret), before, caret);
   const { start, come, gone } = stretchOf(whole);
-  if (!come || !gone || come.length + gone > MAX_WORDS_LENGTH) return whole;
-  return compose([], [start, ...wordDiff(before.slice(start, start + gone), come)]);
+  if (come.length + gone > MAX_WORDS_LENGTH) return whole;
+  const isReplaced = come !== "" && gone > 0;
+  const words = isReplaced && wordDiff(before.slice(start, start + gone), come);
+  return apartFromIndent(words ? compose([], [start, ...words]) : whole, before);
+}
+
+/** A new item comes in behind the line above, and apart from it the blanks of the lines that go with it. */
+function apartFromIndent(op: TextOp, text: string): TextOp {
+  const [start, come, ...more] = op;
+  const [, line, blanks] = (typeof come === "string" && /^(.*)\n([ \t]+)$/s.exec(come)) || [];
+  if (!line || !blanks || typeof start !== "number" || text[start - 1] !== "\n") return op;
+  return compose([], [start - 1, `\n${line}`, 1, blanks, ...more]);
 }
 
 /** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */

@@ -9,11 +9,10 @@ import {
  * What makes a line a quote, an item, a task or a heading, with the blanks around it. An editor writes a
  * "#" that waits for its blank as "\#".
  */
-const MARK =
-  /(?:[ \t]*(?:>|(?:[-+*]|(?=[.)]*\d)(?=\d*[.)])[\d.)]+|\[[ xX]\])(?=\s|$)))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
+const MARK = /(?:[ \t]*(?:>|(?:[-+*]|\d+[.)]|\[[ xX]\])(?=\s|$)))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
 
-/** The number of a list's item, and what stands before it. Two who count at once leave several: "12)." */
-const NUMBER = /^([ \t>]*)((?=[.)]*\d)(?=\d*[.)])[\d.)]+)(?=\s|$)/;
+/** The number of a list's item, and what stands before it. */
+const NUMBER = /^([ \t>]*)\d+[.)](?=\s|$)/;
 
 /** An edit, and a text after it. */
 export interface Edited {
