@@ -42,12 +42,26 @@ export function wakeUps(pids: number[]): number {
   return counts.reduce((sum, each) => sum + each, 0);
 }
 
-/** What they share is counted once. */
+/**
+ * What they share is counted once. Programs of others that run from the same files, such as the
+ * person's own browser, change nothing.
+ */
 export function memoryMb(pids: number[]): number {
-  const shares = pids.map((pid) =>
-    Number(/^Pss: +(\d+)/m.exec(read(pid, "smaps_rollup"))?.[1] ?? 0),
+  const own = pids.map((pid) =>
+    Number(/^Pss_Anon: +(\d+)/m.exec(read(pid, "smaps_rollup"))?.[1] ?? 0),
   );
-  return shares.reduce((sum, each) => sum + each, 0) / 1024;
+  const files = new Map<string, number>();
+  for (const [, part = "", resident, changed] of pids.flatMap(mappedFiles)) {
+    files.set(part, Math.max(files.get(part) ?? 0, Number(resident) - Number(changed)));
+  }
+  return [...own, ...files.values()].reduce((sum, kb) => sum + kb, 0) / 1024;
+}
+
+/** Of each mapped part of a file: its place, and the KiB in memory with those that were changed since. */
+function mappedFiles(pid: number): RegExpExecArray[] {
+  const mapping =
+    /^\S+-\S+ \S+ (\S+ \S+ [1-9]\d*) .*\n[\s\S]*?^Rss: +(\d+)[\s\S]*?^Anonymous: +(\d+)/gm;
+  return [...read(pid, "smaps").matchAll(mapping)];
 }
 
 /** The browser that uses a profile folder; not one of its helper processes. */

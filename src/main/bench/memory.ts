@@ -30,8 +30,13 @@ export async function ratio(): Promise<number> {
   try {
     for (let minute = 0; minute < 60; minute++) await passMinute(app);
     await app.inPage("() => comeToRest()", "none");
+    const window = await openEmptyWindow(process);
+    const node = spawn(process.execPath, ["--eval", "setInterval(() => {}, 60_000)"]);
     await pause(SETTLED_MS);
-    return memoryMb(processesOf(home.path)) / (await emptyMb());
+    const emptyMb = memoryMb([...window.processes(), node.pid ?? 0]);
+    node.kill();
+    window.close();
+    return memoryMb(processesOf(home.path)) / emptyMb;
   } finally {
     await close();
   }
@@ -39,14 +44,4 @@ export async function ratio(): Promise<number> {
 
 async function passMinute(app: TestApp): Promise<void> {
   await Promise.all([app.inPage(POLL_A_MINUTE), pause(FAST_MINUTE_MS)]);
-}
-
-async function emptyMb(): Promise<number> {
-  const window = await openEmptyWindow(process);
-  const node = spawn(process.execPath, ["--eval", "setInterval(() => {}, 60_000)"]);
-  await pause(3000); // both have come to rest
-  const used = memoryMb([...window.processes(), node.pid ?? 0]);
-  node.kill();
-  window.close();
-  return used;
 }
