@@ -205,8 +205,10 @@ test("a daemon whose folder was removed ends, and does not bring the folder back
   const env = newComputer();
   changeEnabledRepositories(env, () => [{ root: env.HOME }]);
   const daemon = await start(env);
-  const positions = join(localPaths(env).dir, "capture/positions.db-wal");
-  await vi.waitFor(() => expect(existsSync(positions)).toBe(true), { timeout: 100_000 });
+  // The last that capture makes at its start is the lock of the repository.
+  const locks = join(localPaths(env).dir, "capture/locks");
+  const isLocked = () => expect(readdirSync(locks)).toEqual([expect.stringMatching(/^\w+$/)]);
+  await vi.waitFor(isLocked, { timeout: 100_000 });
   rmSync(join(env.HOME, ".quillmere"), { recursive: true, maxRetries: 10 });
   await daemon?.ended;
   expect(readdirSync(env.HOME, { recursive: true })).toEqual([]);
