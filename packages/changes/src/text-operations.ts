@@ -208,7 +208,8 @@ function fromSteps(
   let [gone, come] = ["", ""];
   const replace = () => {
     let kept = gone.length;
-    for (const part of fromDiff(gone, come)) {
+    // As early as it can stand: what others type in an empty item stays behind the box that it gets.
+    for (const part of fromDiff(gone, come, 0)) {
       op.push(part);
       if (typeof part !== "string") kept -= lengthOf(part);
     }

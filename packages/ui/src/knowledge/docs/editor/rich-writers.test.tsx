@@ -582,6 +582,19 @@ test.each([
   expect(ann.box.querySelector(`a[href="http://${address}"]`)?.textContent).toBe(address);
 });
 
+test("a list becomes a checklist while somebody writes in a new item", async () => {
+  const { server, writers, settle, type } = await open("- Low\n- End", "one");
+  const [ann, ben] = writers;
+  ann.editor.commands.setTextSelection(ann.find("Low") + "Low".length);
+  await type(ann, "\n");
+  ann.press("a");
+  ann.press("b");
+  ann.send();
+  ben.press("<Ctrl+Shift+9>");
+  await settle();
+  expect(server.text).toBe("- [ ] Low\n- [ ] ab\n- [ ] End");
+});
+
 test("an empty line that a person made below a list outlives the list", async () => {
   const { server, writers, settle } = await open("", "one");
   const [ann, ben] = writers;
