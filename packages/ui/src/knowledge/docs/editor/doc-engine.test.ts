@@ -113,6 +113,13 @@ test.each([
   expect(server.body).toBe("high tide at noon");
 });
 
+test("whoever writes in an open doc is named among its writers at once", async () => {
+  const { server, view } = await open();
+  server.land({ op: ["At noon "], clientOpId: "1" }, "ben");
+  server.land({ op: ["Low: "], clientOpId: "2" }, "ben");
+  expect(view().doc.lastContributors).toEqual(["ben", ...doc.lastContributors]);
+});
+
 test("an edit that nobody answers counts as not saved", async () => {
   const { server, engine, view } = await open();
   server.isSilent = true;

@@ -325,6 +325,7 @@ export class DocEngine {
     const { revision } = this.#session;
     try {
       if (this.#session.receive(frame)) this.#show();
+      this.#noteWriter(frame.principalId);
     } catch {
       // The stream goes on from our revision; if that does not help, the text is not the server's.
       const isBroken = this.#brokenAt === revision || this.#session.revision !== revision;
@@ -332,6 +333,12 @@ export class DocEngine {
       if (isBroken) void this.#dropUnsent();
       else this.#connect();
     }
+  }
+
+  #noteWriter(principalId: string): void {
+    const { doc } = this.#view;
+    if (doc.lastContributors.includes(principalId)) return;
+    this.#show({ doc: { ...doc, lastContributors: [principalId, ...doc.lastContributors] } });
   }
 
   #noteSaved({ version, revision }: DocStreamFrames["saved"]): void {
