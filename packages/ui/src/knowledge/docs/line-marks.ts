@@ -11,9 +11,6 @@ import {
  */
 const MARK = /(?:[ \t]*(?:>|(?:[-+*]|\d+[.)]|\[[ xX]\])(?=\s|$)))*(?:[ \t]*#{1,6}(?=\s|$))?[ \t]*/y;
 
-/** The number of a list's item, and what stands before it. */
-const NUMBER = /^([ \t>]*)\d+[.)](?=\s|$)/;
-
 /** An edit, and a text after it. */
 export interface Edited {
   op: TextOp;
@@ -31,8 +28,6 @@ interface LineMark {
 export interface MarkClash {
   mine: LineMark;
   theirs: LineMark;
-  /** The others have only numbered an item that the person has made something else. */
-  isMine?: boolean;
 }
 
 /**
@@ -68,8 +63,7 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
       ? takes(clash.theirs) || adds(clash.theirs)
       : takes(clash.theirs) && adds(clash.mine);
     const isBoth = isChanged(clash.theirs) && isChanged(clash.mine) && !isApart;
-    const isMine = areNumbered(clash.theirs.mark, mark) && !areNumbered(clash.mine.mark, mark);
-    if (isLine && isBoth) clashes.push({ ...clash, isMine });
+    if (isLine && isBoth) clashes.push(clash);
   }
   return clashes;
 }
@@ -81,12 +75,6 @@ export function changesMarks(text: string, { op, text: after }: Edited): boolean
     const isEmpty = to === text.length || text[to] === "\n";
     return markAt(after, lineStart(after, transformPosition(to, op, !isEmpty))).mark !== mark;
   });
-}
-
-/** Whether two marks differ in their numbers only. */
-function areNumbered(one: string, other: string): boolean {
-  const isNumbered = NUMBER.test(one) && NUMBER.test(other);
-  return isNumbered && one.replace(NUMBER, "$1") === other.replace(NUMBER, "$1");
 }
 
 /**
@@ -115,10 +103,9 @@ function itemBelow(text: string, from: number): number | undefined {
   return markAt(text, start).mark.trim() ? start : itemBelow(text, start);
 }
 
-/** Takes the person's marks out of their text where those of others stay. */
+/** Takes the person's marks out of their text: those of others stay. */
 export function withoutMine(clashes: readonly MarkClash[]): TextOp {
-  const lost = clashes.filter(({ isMine }) => !isMine);
-  return inPlaces(lost.map(({ mine: { from, to } }) => ({ from, to, op: [{ d: to - from }] })));
+  return inPlaces(clashes.map(({ mine: { from, to } }) => ({ from, to, op: [{ d: to - from }] })));
 }
 
 /**
@@ -127,12 +114,11 @@ export function withoutMine(clashes: readonly MarkClash[]): TextOp {
  */
 export function withTheirs(clashes: readonly MarkClash[], { op: own, text }: Edited): TextOp {
   return inPlaces(
-    clashes.flatMap(({ mine, theirs, isMine }) => {
-      const to = transformPosition(theirs.to, own, isMine);
-      const from = Math.min(transformPosition(theirs.from, own, !isMine), to);
+    clashes.flatMap(({ theirs }) => {
+      const to = transformPosition(theirs.to, own);
+      const from = Math.min(transformPosition(theirs.from, own, true), to);
       const left = text.slice(from, to);
       const breaks = left.replaceAll(/[^\n]/g, "");
-      if (isMine) return { from, to, op: fromLetterDiff(left, breaks + mine.mark) };
       const missing = fromLetterDiff(left.replaceAll("\n", ""), theirs.mark);
       // What the person has typed in there stays, and line breaks come before the mark.
       const isTyped = missing.some((part) => typeof part === "object");

@@ -261,7 +261,7 @@ export class DocSession {
     const theirs = { op, text: this.#landedText ?? "" };
     const mine = this.#ownAfter([]);
     const clashes = this.#halfMark.clashes(before, theirs, mine);
-    this.#steps.leave(clashes.flatMap((clash) => (clash.isMine ? [] : clash.mine)));
+    this.#steps.leave(clashes.map(({ mine }) => mine));
     // A mark goes before the words of others, but not before their mark.
     const isMineFirst = this.#halfMark.isFirst(this.text) && !changesMarks(before, theirs);
     let onScreen = this.#amend(withoutMine(clashes));

@@ -38,7 +38,9 @@ export const NumberedLists = Extension.create({
         },
       },
       appendTransaction(transactions, _, state) {
-        const places = transactions.flatMap(placesChanged);
+        const places = transactions
+          .filter((change) => !change.getMeta(REMOTE))
+          .flatMap(placesChanged);
         if (places.length === 0) return null;
         const { tr } = state;
         for (const list of changedLists(state)) setNumbers(tr, list, withNewItems(list, places));
