@@ -3,6 +3,10 @@ import type { Admission, Backend } from "@quillmere/backend/backend.ts";
 import { madeBackend } from "@quillmere/backend/made-transcript.ts";
 
 export const name = "the slowest of four lists with 5,000 sessions";
+/**
+ * Search is the slowest, and swings between 1.6 and 3: it ranks the newest 300 matches, of which the few
+ * sessions have 100, and takes half a millisecond there, or twice that until Node has compiled it well.
+ */
 export const goal = 3;
 
 const ROUNDS = 15;

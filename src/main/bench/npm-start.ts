@@ -1,6 +1,11 @@
 import { openEmptyWindow, startBuiltApp, startWithNpm } from "../test-app/measured-start.ts";
 
 export const name = "start to the first painted window through npm start";
+/**
+ * Out of reach, as that of the app alone. Of the processor time before the app's first line npm takes
+ * three quarters. The look whether all is installed and built takes an eighth, and so does one more
+ * start of Node, which gives the app its flags.
+ */
 export const goal = 1.3;
 
 const ROUNDS = 5;
