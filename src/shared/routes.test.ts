@@ -17,6 +17,8 @@ test.each<[string, Route]>([
   ["/make-team?team=org_", { kind: "make-team" }],
   ["/wendrel?q=++", { kind: "wendrel" }],
   ["/new?issue=12&prompt=", { kind: "new" }],
+  ["/knowledge#log/i1", { kind: "knowledge", at: "log/i1" }],
+  ["/knowledge#", { kind: "knowledge" }],
 ])("the path %s opens its screen", (href, route) => {
   expect(targetForHref(href)).toEqual({ kind: "route", route });
 });
@@ -46,6 +48,7 @@ test.each<Route>([
   { kind: "settings", section: "usage" },
   { kind: "doc", id: "d" },
   { kind: "wendrel", conversation: ISSUE },
+  { kind: "knowledge", at: "log/i1" },
   { kind: "views" },
   { kind: "setup" },
 ])("the path of $kind reads back as the same screen", (route) => {

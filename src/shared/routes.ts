@@ -17,10 +17,13 @@ export const hrefFor = (route: Route): string =>
 export function targetForHref(href: string): HrefTarget {
   if (/^[a-z][a-z0-9+.-]*:/i.test(href)) return { kind: "external", url: href };
   const queryAt = href.indexOf("?");
-  const path = (queryAt < 0 ? href : href.slice(0, queryAt)).split("#")[0] ?? "";
+  const [path = "", fragment] = (queryAt < 0 ? href : href.slice(0, queryAt)).split("#");
   const query = queryAt < 0 ? "" : href.slice(queryAt + 1);
   const segments = path.split("/").filter((segment) => segment !== "");
-  const route = routeOf(segments, new URLSearchParams(query));
+  const fields = new URLSearchParams(query);
+  // Links into Knowledge name what they lead to behind the "#".
+  if (fragment) fields.set("at", fragment);
+  const route = routeOf(segments, fields);
   if (route) return { kind: "route", route };
   if (!path.startsWith("/")) return { kind: "web", path: `/${path}` };
   return { kind: "web", path: query ? `${path}?${query}` : path };

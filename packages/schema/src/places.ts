@@ -7,8 +7,10 @@ import { isWhyTarget } from "./why.ts";
  * comment that the screen opens at.
  */
 export type Route =
-  | { kind: "home" | "inbox" | "issues" | "sessions" | "knowledge" | "projects" | "teams" }
+  | { kind: "home" | "inbox" | "issues" | "sessions" | "projects" | "teams" }
   | { kind: "people" | "views" | "agents" | "setup" }
+  /** It opens at "logs", "memory", "log/" with an issue's id, or the decision with this id. */
+  | { kind: "knowledge"; at?: string }
   /** With `conversation`, a past one opens. */
   | { kind: "wendrel"; question?: string; conversation?: string }
   | { kind: "person" | "doc" | "project" | "team" | "view"; id: string }
@@ -99,6 +101,7 @@ const question = optional("q", anyWords, (text) => anyWords(text)?.slice(0, MAX_
 const conversation = optional("conversation", matching(UUID));
 const target = { ...optional("target", whyTarget, whyTarget), required: true } as const;
 const root = optional("root", folder);
+const at = optional("at", anyText);
 const newSession = {
   prompt: optional("prompt", anyText, (text) => anyWords(text) && text.slice(0, MAX_PROMPT)),
   repository: optional("repository", anyText, matching(REPOSITORY)),
@@ -120,7 +123,7 @@ export const PLACES = {
   inbox:     { title: "Inbox", icon: "inbox", path: "inbox", links: ["inbox"], fields: {} },
   issues:    { title: "Issues", icon: "issues", path: "issues", links: ["issues"], fields: {} },
   sessions:  { title: "Sessions", icon: "sessions", path: "sessions", links: ["sessions"], fields: {} },
-  knowledge: { title: "Knowledge", icon: "knowledge", path: "knowledge", links: ["knowledge"], fields: {} },
+  knowledge: { title: "Knowledge", icon: "knowledge", path: "knowledge", links: ["knowledge"], fields: { at } },
   projects:  { title: "Projects", icon: "projects", path: "projects", links: ["projects"], fields: {} },
   teams:     { title: "Teams", icon: "teams", path: "teams", links: ["teams"], fields: {} },
   people:    { title: "People", icon: "people", path: "people", links: ["people"], fields: {} },

@@ -13,11 +13,13 @@ import { sessionTitle } from "./knowledge-model.ts";
 
 export interface DecisionLogPageProps {
   log: Log;
+  /** The id of the entry that a link led to. */
+  marked?: string;
   onBack: () => void;
 }
 
 /** Everything that was decided about one issue. */
-export function DecisionLogPage({ log, onBack }: DecisionLogPageProps) {
+export function DecisionLogPage({ log, marked, onBack }: DecisionLogPageProps) {
   const { issue, sessions } = log;
   const { ref, title, status, statusCategory } = issue;
   const { entries, hasMore, isLoading, failure, loadMore } = useLogEntries(log);
@@ -57,6 +59,7 @@ export function DecisionLogPage({ log, onBack }: DecisionLogPageProps) {
       {entries.length > 0 ? (
         <DecisionLog
           decisions={entries}
+          marked={marked}
           sessions={sessions.map((session) => ({
             ...session,
             displayTitle: sessionTitle(session),

@@ -36,6 +36,22 @@ export const logMatches = (filter: string, { issue, sessions, decisions }: Decis
 export const newestLogsFirst = (logs: readonly DecisionLog[]): DecisionLog[] =>
   newestFirst(logs, ({ decisions }) => decisions[0]?.recordedAt ?? "");
 
+export type KnowledgePane =
+  | { kind: "index" | "search" | "logs" | "memory" }
+  /** The entry with this id is marked. */
+  | { kind: "log"; issueId: string; entryId?: string };
+
+/** What a link leads to, see the route of Knowledge. Nothing for an entry that no log holds. */
+export function paneAt(at: string, logs: readonly DecisionLog[]): KnowledgePane | undefined {
+  if (at === "logs" || at === "memory") return { kind: at };
+  if (at.startsWith("log/")) return { kind: "log", issueId: at.slice("log/".length) };
+  const holder = newestLogsFirst(logs).find(
+    ({ decisions, decisionIds }) =>
+      decisionIds?.includes(at) || decisions.some(({ citationEventId }) => citationEventId === at),
+  );
+  return holder && { kind: "log", issueId: holder.issue.entityId, entryId: at };
+}
+
 export type DocGrouping = "team" | "project";
 
 /** The docs of one team or project; without a place, those that have none. */

@@ -1,4 +1,3 @@
-import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import { BookOpen, Brain, type LucideIcon, Plus, ScrollText, Search } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
@@ -17,6 +16,7 @@ import {
   type DocGrouping,
   docMatches,
   firstDocsComing,
+  type KnowledgePane,
   type KnowledgeProject,
   type KnowledgeTeam,
   logMatches,
@@ -26,8 +26,7 @@ import styles from "./knowledge-surface.module.css";
 import { type KnowledgeFound, SearchView } from "./search-view.tsx";
 import { SpaceTree } from "./space-tree.tsx";
 import { useKnowledgeKeys } from "./use-knowledge-keys.ts";
-
-type Pane = { kind: "index" | "search" | "logs" | "memory" } | { kind: "log"; issueId: string };
+import { type PaneSources, useKnowledgePane } from "./use-knowledge-pane.ts";
 
 /** Which row of the column is the current one. */
 const ROW_OF = {
@@ -36,17 +35,14 @@ const ROW_OF = {
   logs: "logs",
   log: "logs",
   memory: "memory",
-} as const satisfies Record<Pane["kind"], Pane["kind"]>;
+} as const satisfies Record<KnowledgePane["kind"], KnowledgePane["kind"]>;
 
-export interface KnowledgeSurfaceProps {
+export interface KnowledgeSurfaceProps extends PaneSources {
   docs: readonly DocRecord[];
-  logs: readonly DecisionLog[];
   unlinkedCount: number;
   projects: readonly KnowledgeProject[];
   teams: readonly KnowledgeTeam[];
   status: StatusRead;
-  /** The answers to the last search. */
-  found?: KnowledgeFound;
   onSearch: (query: string) => void;
   emptyLinks: readonly EmptyLink[];
   /** The workspace's memory: whether it is on, once that is known, and its pane. */
@@ -62,20 +58,13 @@ export interface KnowledgeSurfaceProps {
 export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   const { docs, logs, unlinkedCount, projects, teams, status, found, onSearch, memory } = props;
   const { host, writes } = useKnowledge();
-  const [chosen, setPane] = useState<Pane>({ kind: "index" });
-  const [lastDocs, setLastDocs] = useState(found?.docs);
+  const { pane, open } = useKnowledgePane(props);
   const [filter, setFilter] = useState("");
   const [groupBy, setGroupBy] = useState<DocGrouping>("team");
   const [issue, setIssue] = useState(props.issue);
   const [isCreating, setCreating] = useState(false);
   const [error, setError] = useState<string>();
   const search = useRef<HTMLDivElement>(null);
-  // A new search; what teammates answer later belongs to the same one.
-  if (found?.docs !== lastDocs) {
-    setLastDocs(found?.docs);
-    if (found) setPane({ kind: "search" });
-  }
-  const pane: Pane = chosen.kind === "search" && !found ? { kind: "index" } : chosen;
   const shownDocs = docs.filter((doc) => docMatches(filter, doc));
   const shownLogs = newestLogsFirst(logs).filter((log) => logMatches(filter, log));
   const log = pane.kind === "log" && logs.find((one) => one.issue.entityId === pane.issueId);
@@ -104,7 +93,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
     label,
     Icon,
     isCurrent: kind === ROW_OF[pane.kind],
-    onOpen: () => setPane({ kind }),
+    onOpen: () => open({ kind }),
   });
   const memoryState = memory?.isOn === undefined ? undefined : memory.isOn ? "On" : "Off";
   return (
@@ -163,14 +152,20 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
         <div key={placeIn(pane, found)} className={styles.main}>
           {pane.kind === "memory" && memory?.pane}
           {pane.kind === "search" && found && <SearchView {...found} />}
-          {log && <DecisionLogPage log={log} onBack={() => setPane({ kind: "logs" })} />}
+          {log && (
+            <DecisionLogPage
+              log={log}
+              marked={pane.entryId}
+              onBack={() => open({ kind: "logs" })}
+            />
+          )}
           {(pane.kind === "logs" || (pane.kind === "log" && !log)) && (
             <DecisionLogs
               logs={shownLogs}
               total={logs.length}
               filter={filter}
               unlinkedCount={unlinkedCount}
-              onOpen={(issueId) => setPane({ kind: "log", issueId })}
+              onOpen={(issueId) => open({ kind: "log", issueId })}
             />
           )}
           {pane.kind === "index" && (
@@ -194,7 +189,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
 }
 
 /** Each has a scroll position of its own, and begins at its top. */
-function placeIn(pane: Pane, found: KnowledgeFound | undefined): string {
+function placeIn(pane: KnowledgePane, found: KnowledgeFound | undefined): string {
   if (pane.kind === "log") return `log ${pane.issueId}`;
   return pane.kind === "search" ? `search ${found?.query}` : pane.kind;
 }

@@ -9,7 +9,7 @@ import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { ListSkeleton } from "@quillmere/ui/screen/screen-states.tsx";
 import { useCallback, useMemo } from "react";
 import { openHref, useDesktopOpenEntries } from "../../lib/open-entries.ts";
-import { useApi, useBridge, useNavigate } from "../../shell/shell-context.ts";
+import { useApi, useBridge, useNavigate, useRoute } from "../../shell/shell-context.ts";
 import styles from "./knowledge-screen.module.css";
 import { useKnowledgeData } from "./use-knowledge-data.ts";
 import { useKnowledgeMemory } from "./use-knowledge-memory.tsx";
@@ -31,6 +31,8 @@ export default function KnowledgeScreen() {
     void reloadMemory();
   }, [reloadScreen, reloadMemory]);
   const { host, writes } = useKnowledgeHost(refresh);
+  const route = useRoute();
+  const navigate = useNavigate();
   return (
     <div className={styles.screen}>
       {!screen.data && <ScreenHeader place="knowledge" title="Knowledge" />}
@@ -49,6 +51,8 @@ export default function KnowledgeScreen() {
               found={found}
               onSearch={(query) => void search(query)}
               emptyLinks={EMPTY_LINKS}
+              at={route.kind === "knowledge" ? route.at : undefined}
+              onLeave={() => navigate({ kind: "knowledge" }, { replace: true })}
             />
           </KnowledgeHostProvider>
         )}
