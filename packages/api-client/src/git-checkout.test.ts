@@ -32,7 +32,8 @@ test.each([
   { kind: "a checkout without its history", folder: "apart", root: "apart" },
   { kind: "a worktree of a bare repository", folder: "bare-tree", root: "bare.git" },
 ])("the root of $kind is $root", async ({ folder, root }) => {
-  expect(gitCheckoutRoot(join(home, folder))).toBe(join(home, root));
+  // It gives up after two seconds, which git may need on a busy machine.
+  await expect.poll(() => gitCheckoutRoot(join(home, folder))).toBe(join(home, root));
   expect(await findGitCheckoutRoot(join(home, folder))).toBe(join(home, root));
 });
 

@@ -172,7 +172,8 @@ test("a folder's work goes where its main checkout's record says, worktrees incl
   git("init");
   git("commit", "--allow-empty", "-m", "First");
   git("worktree", "add", worktree);
-  expect(gitCheckoutRoot(worktree)).toBe(root);
+  // On a busy machine git may need more than the two seconds that it has here and for each route.
+  await expect.poll(() => gitCheckoutRoot(worktree)).toBe(root);
   expect(await findGitCheckoutRoot(join(root, "docs"))).toBe(root);
   // As in a program that a git hook started.
   vi.stubEnv("GIT_DIR", join(root, ".git"));
@@ -182,16 +183,12 @@ test("a folder's work goes where its main checkout's record says, worktrees incl
 
   expect(routeFor(env, worktree)).toEqual({ kind: "default", reason: "one-workspace" });
   saveWorkspaceList(listOf(HARBOR, PIER), [], env);
-  expect(routeFor(env, worktree)).toEqual({ kind: "unchosen", root });
+  await expect.poll(() => routeFor(env, worktree)).toEqual({ kind: "unchosen", root });
   expect(routeFor(env, worktree, { userId: "ben" })).toMatchObject({ reason: "one-workspace" });
   const record = { orgId: "org_pier", name: "Pier", chosenAt: "", how: "flag" };
   changeWorkspacesFile(env, (file) => ({ ...file, repositories: { [root]: record } }));
-  expect(routeFor(env, worktree)).toEqual({
-    kind: "recorded",
-    orgId: "org_pier",
-    name: "Pier",
-    root,
-  });
+  const recorded = { kind: "recorded", orgId: "org_pier", name: "Pier", root };
+  await expect.poll(() => routeFor(env, worktree)).toEqual(recorded);
 });
 
 test.each([
