@@ -1,3 +1,4 @@
+import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 import { firstName } from "@quillmere/schema/words.ts";
 import { ActionError } from "../actions/action.ts";
@@ -16,10 +17,14 @@ export async function findTeammate(
 ): Promise<TeamMember | undefined> {
   const known = teammateCalled(who, teams);
   if (known) return known;
-  await Promise.all(teams.map((team) => refreshMembers(team, now))).catch((cause: Error) => {
-    throw serviceRefusal(cause);
-  });
-  return teammateCalled(who, teams);
+  const refused = await Promise.all(
+    teams.map((team) => refreshMembers(team, now).catch((error: Error) => error)),
+  );
+  const found = teammateCalled(who, teams);
+  // That the person has left a team is no failure.
+  const failure = refused.find((error) => error && !isNotWorkspaceMember(error));
+  if (!found && failure) throw serviceRefusal(failure);
+  return found;
 }
 
 /** As the lists were read last. */
