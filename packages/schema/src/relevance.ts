@@ -1,3 +1,5 @@
+import { wordsOf } from "./memory-claims.ts";
+
 /** Words that questions are made of, and that say nothing of what is asked for. */
 const FILLERS = new Set(
   `a about an and any are as at be been but by can could did do does for from had has have how i if in
@@ -18,11 +20,7 @@ const UNSPACED =
 /** Without accents: people leave them out when they search. */
 function wordsIn(text: string): string[] {
   const plain = text.normalize("NFKD").replace(/[\u0300-\u036f]/g, "");
-  const runs =
-    plain
-      .normalize("NFKC")
-      .toLowerCase()
-      .match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+  const runs = wordsOf(plain).split(" ").filter(Boolean);
   return UNSPACED.test(text) ? runs.flatMap(wordsOfRun) : runs;
 }
 

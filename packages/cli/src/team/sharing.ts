@@ -6,7 +6,7 @@ import {
   sharingHurdle,
 } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";
 
@@ -17,9 +17,7 @@ export const sharing: Command = async (surroundings) => {
   const [what] = readArguments(args, form).values;
   const root = await repositoryHere(surroundings);
   if (what === "on" || what === "off") saveSharingAnswer(root, what === "on", env, now);
-  else if (what !== "status") {
-    throw new Error(`quillmere team sharing does not know "${what}". Run quillmere help team.`);
-  }
+  else if (what !== "status") throw unknownWord("team sharing", what);
   const line = await whyOff(root, env);
   const on = line === undefined;
   answer(surroundings, { on, ...(line && { line }) }, [

@@ -2,7 +2,7 @@ import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { findTeammate } from "@quillmere/daemon/team/find-teammate.ts";
 import { teamsOf } from "@quillmere/daemon/team/team-people.ts";
 import { readWatchers, saveWatcher, type WatcherRight } from "@quillmere/daemon/team/watchers.ts";
-import { readArguments } from "../arguments.ts";
+import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
 import { SIGNED_OUT } from "../words.ts";
 
@@ -34,7 +34,7 @@ export const watchers: Command = async (surroundings) => {
     const person = await teammate(name, surroundings);
     saveWatcher({ userId: person.userId, name: person.name, right }, env);
   } else if (what !== undefined) {
-    throw new Error(`quillmere team watchers does not know "${what}". Run quillmere help team.`);
+    throw unknownWord("team watchers", what);
   }
   const people = readWatchers(env).map((watcher) => ({ name: watcher.name, right: watcher.right }));
   answer(surroundings, { watchers: people }, [

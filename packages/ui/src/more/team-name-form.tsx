@@ -16,7 +16,7 @@ export interface TeamNameFormProps {
 /** Makes a Local team. */
 export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) {
   const { text, setText, isOff, submit } = useTextForm({
-    draftKey: "new-team",
+    draftKey: "local-team:new",
     isBusy: busy !== undefined,
     send: onCreate,
   });
