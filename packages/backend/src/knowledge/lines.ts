@@ -50,8 +50,21 @@ export function withoutBlocks(body: string, texts: readonly string[]): string {
   return kept.length === parts.length ? body : kept.join("").trimEnd();
 }
 
-/** The headings under which a text says nothing any more, once the lines below them are gone from it. */
-export function bareHeadings(
+/** A text and its written lines without some of these, nor the headings that would have nothing below them. */
+export function withoutLines(
+  body: string,
+  lines: readonly KnowledgeLine[],
+  gone: readonly KnowledgeLine[],
+): { body: string; lines: KnowledgeLine[] } {
+  const rest = withoutBlocks(body, gone.map(blockOf));
+  const bare = bareHeadings(lines, gone, rest);
+  return {
+    body: withoutBlocks(rest, bare.map(blockOf)),
+    lines: lines.filter((line) => !gone.includes(line) && !bare.includes(line)),
+  };
+}
+
+function bareHeadings(
   lines: readonly KnowledgeLine[],
   gone: readonly KnowledgeLine[],
   body: string,

@@ -2,7 +2,7 @@ import { everyCorrectionOf } from "../read-models/knowledge-corrections.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import { bareHeadings, blockOf, withoutBlocks } from "./lines.ts";
+import { withoutBlocks, withoutLines } from "./lines.ts";
 import { writingsByModel } from "./written-docs.ts";
 
 /** Everybody may read what this event tells. */
@@ -26,9 +26,7 @@ export function openText(sql: Sql, docId: string, body: string): string {
     edits.flatMap(({ text }) => text ?? []),
   );
   for (const { lines } of writingsByModel(sql, docId)) {
-    const closed = lines.filter(isClosed);
-    open = withoutBlocks(open, closed.map(blockOf));
-    open = withoutBlocks(open, bareHeadings(lines, closed, open).map(blockOf));
+    open = withoutLines(open, lines, lines.filter(isClosed)).body;
   }
   return open;
 }

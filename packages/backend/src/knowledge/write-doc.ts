@@ -10,13 +10,12 @@ import { correctionsOf } from "../read-models/knowledge-corrections.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { eventWithId } from "../store/event-log.ts";
 import {
-  bareHeadings,
-  blockOf,
   inOrderOf,
   keepsOwnWords,
   markdownOf,
   withCorrections,
   withoutBlocks,
+  withoutLines,
 } from "./lines.ts";
 import { noteCorrections } from "./note-corrections.ts";
 import { isReadable } from "./open-text.ts";
@@ -53,11 +52,10 @@ export function pruneDocs(context: WriteContext, rests = (_cited: string[]) => t
     const edits = correctionsOf(sql, docId).filter(
       ({ anchor }) => anchor && !anchor.citations.every((id) => isReadable(sql, id)),
     );
-    const texts = [...closed.map(blockOf), ...edits.flatMap(({ text }) => text ?? [])];
-    const rest = withoutBlocks(liveText(sql, docId).body, texts);
-    const bare = bareHeadings(doc.lines, closed, rest);
-    landText(context, docId, withoutBlocks(rest, bare.map(blockOf)));
-    const lines = doc.lines.filter((line) => !closed.includes(line) && !bare.includes(line));
+    const edited = edits.flatMap(({ text }) => text ?? []);
+    const unedited = withoutBlocks(liveText(sql, docId).body, edited);
+    const { body, lines } = withoutLines(unedited, doc.lines, closed);
+    landText(context, docId, body);
     // No sources have this `inputs`, so the next pass finds them changed and writes the doc anew.
     context.append("quillmere.knowledge.doc_written", { ...doc, lines, inputs: PRUNED });
     pruned += 1;
