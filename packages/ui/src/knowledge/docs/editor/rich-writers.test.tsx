@@ -595,6 +595,17 @@ test("a list becomes a checklist while somebody writes in a new item", async () 
   expect(server.text).toBe("- [ ] Low\n- [ ] ab\n- [ ] End");
 });
 
+test("an item that is made one of the item above stays that while somebody writes", async () => {
+  const { server, writers, settle, type } = await open("- Low\n- End", "one");
+  const [ann, ben] = writers;
+  ann.editor.commands.setTextSelection(ann.find("Low") + "Low".length);
+  await type(ann, ["\n", "<Tab>"]);
+  await type(ben, "a");
+  ann.press("b");
+  await settle();
+  expect(server.text).toBe("- aLow\n  - b\n- End");
+});
+
 test("an empty line that a person made below a list outlives the list", async () => {
   const { server, writers, settle } = await open("", "one");
   const [ann, ben] = writers;

@@ -47,10 +47,14 @@ const marked = new Marked({
       return withEndBlank(this, Tokenizer.prototype.heading.call(this, text));
     },
     lheading(text) {
-      return withEndBlank(this, Tokenizer.prototype.lheading.call(this, text));
+      const heading = Tokenizer.prototype.lheading.call(this, text);
+      return heading && isNewItem(heading) ? undefined : withEndBlank(this, heading);
     },
   },
 });
+
+/** Below the words of an item a "-" begins a list that nobody has written in yet. It underlines no heading. */
+const isNewItem = ({ raw }: Tokens.Heading) => /\n[ \t]*-[ \t]*\n*$/.test(raw);
 
 /** The Markdown reader leaves out the blanks behind a heading, where somebody may be about to write on. */
 function withEndBlank({ lexer }: Tokenizer, heading?: Tokens.Heading): Tokens.Heading | undefined {
