@@ -43,25 +43,14 @@ export function wakeUps(pids: number[]): number {
 }
 
 /**
- * What they share is counted once. Programs of others that run from the same files, such as the
- * person's own browser, change nothing.
+ * What they share is counted once. The files that they run from are left out: how much of them is in
+ * memory depends on what else runs here.
  */
 export function memoryMb(pids: number[]): number {
-  const own = pids.map((pid) =>
+  const shares = pids.map((pid) =>
     Number(/^Pss_Anon: +(\d+)/m.exec(read(pid, "smaps_rollup"))?.[1] ?? 0),
   );
-  const files = new Map<string, number>();
-  for (const [, part = "", resident, changed] of pids.flatMap(mappedFiles)) {
-    files.set(part, Math.max(files.get(part) ?? 0, Number(resident) - Number(changed)));
-  }
-  return [...own, ...files.values()].reduce((sum, kb) => sum + kb, 0) / 1024;
-}
-
-/** Of each mapped part of a file: its place, and the KiB in memory with those that were changed since. */
-function mappedFiles(pid: number): RegExpExecArray[] {
-  const mapping =
-    /^\S+-\S+ \S+ (\S+ \S+ [1-9]\d*) .*\n[\s\S]*?^Rss: +(\d+)[\s\S]*?^Anonymous: +(\d+)/gm;
-  return [...read(pid, "smaps").matchAll(mapping)];
+  return shares.reduce((sum, each) => sum + each, 0) / 1024;
 }
 
 /** The browser that uses a profile folder; not one of its helper processes. */
