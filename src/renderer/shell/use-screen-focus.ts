@@ -39,6 +39,7 @@ function useFallenFocus(screen: RefObject<HTMLElement | null>): void {
     const element = screen.current;
     if (!element) return undefined;
     let focused: EventTarget | null = null;
+    let timer: ReturnType<typeof setTimeout> | undefined;
     const note = ({ target }: FocusEvent) => {
       focused = target;
     };
@@ -46,13 +47,15 @@ function useFallenFocus(screen: RefObject<HTMLElement | null>): void {
     const changes = new MutationObserver(() => {
       if (!(focused instanceof Node) || focused.isConnected) return;
       focused = null;
-      setTimeout(() => focusIfFree(element), MOMENT_MS);
+      clearTimeout(timer);
+      timer = setTimeout(() => focusIfFree(element), MOMENT_MS);
     });
     element.addEventListener("focusin", note);
     changes.observe(element, { childList: true, subtree: true });
     return () => {
       element.removeEventListener("focusin", note);
       changes.disconnect();
+      clearTimeout(timer);
     };
   }, [screen]);
 }
