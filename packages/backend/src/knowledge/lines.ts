@@ -50,7 +50,7 @@ export function withoutBlocks(body: string, texts: readonly string[]): string {
   return kept.length === parts.length ? body : kept.join("").trimEnd();
 }
 
-/** A text and its written lines without some of these, nor the headings that would have nothing below them. */
+/** A text and its written lines without some of these, nor the headings that then stand alone. */
 export function withoutLines(
   body: string,
   lines: readonly KnowledgeLine[],
