@@ -78,8 +78,8 @@ export function changesMarks(text: string, { op, text: after }: Edited): boolean
 }
 
 /**
- * Keeps an item apart from the line above that somebody else has made words at the same moment: a number right below
- * a paragraph is a part of it. `whole` leads from `text` to the one after both edits.
+ * Keeps items apart from words that somebody else has put right above them at the same moment: a number there would be
+ * a part of the paragraph. `whole` leads from `text` to the one after both edits.
  */
 export function withItemsApart(
   text: string,
@@ -87,20 +87,27 @@ export function withItemsApart(
   whole: Edited,
 ): TextOp {
   const own = new Set(changedLines(text, mine));
-  const places = changedLines(text, theirs).flatMap((line) => {
-    const words = transformPosition(markAt(text, line).to, whole.op);
-    const { mark, to } = markAt(whole.text, lineStart(whole.text, words));
-    const item = own.has(line) && !mark ? itemBelow(whole.text, to) : undefined;
-    return item ? [{ from: item, to: item, op: ["\n"] }] : [];
-  });
-  return inPlaces(places);
+  const places = changedLines(text, theirs)
+    .filter((line) => own.has(line))
+    .flatMap((line) => {
+      const end = `${text}\n`.indexOf("\n", line);
+      const start = lineStart(whole.text, transformPosition(line, whole.op));
+      return itemsBelowWords(whole.text, start, transformPosition(end, whole.op, true));
+    });
+  return inPlaces([...new Set(places)].map((at) => ({ from: at, to: at, op: ["\n"] })));
 }
 
-/** Where a line begins with a mark and has none but words above it, up to this place. */
-function itemBelow(text: string, from: number): number | undefined {
-  const start = text.indexOf("\n", from) + 1;
-  if (start === 0 || text[start] === "\n") return undefined;
-  return markAt(text, start).mark.trim() ? start : itemBelow(text, start);
+/** Where items begin right below words, from this line to the end of the paragraph that stands at `to`. */
+function itemsBelowWords(text: string, from: number, to: number): number[] {
+  const places: number[] = [];
+  let isWords = false;
+  for (let start = from; start <= to || isWords; start = text.indexOf("\n", start) + 1) {
+    const { mark, to: words } = markAt(text, start);
+    if (isWords && mark.trim()) places.push(start);
+    isWords = mark === "" && (text[words] ?? "\n") !== "\n";
+    if (!text.includes("\n", start)) break;
+  }
+  return places;
 }
 
 /** Takes the person's marks out of their text: those of others stay. */

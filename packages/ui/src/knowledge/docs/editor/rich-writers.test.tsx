@@ -291,7 +291,7 @@ test.each([
   { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
   { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
   { at: ["four", "two"], is: "1. one\n\ntwo\n\n3. three\n\nfour" },
-  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n\n2. three\n3. four" },
+  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n2. three\n3. four" },
   { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n4. four" },
   { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\nthree\n\n4. four" },
 ])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
