@@ -54,3 +54,12 @@ test.each([
 test("carets at one place stay together, and several keep their own", () => {
   expect(positionsOf("one **two** three", [4, 4, 12, 0])).toEqual([5, 5, 9, 1]);
 });
+
+test.each(["- [ ]", "##", "-", "- a\n- [ ]"])(
+  "a caret behind %j stands in the empty line",
+  (source) => {
+    const [first, second] = positionsOf(source, [source.length, source.length]);
+    expect(parseDoc(source).resolve(first ?? 0).parent.isTextblock).toBe(true);
+    expect([first, second]).toEqual([first, first]);
+  },
+);

@@ -37,6 +37,13 @@ export function settle(source: string, offset: number): number {
   return at;
 }
 
+/** Whether a line without words ends here in a mark, as "- [ ]": words would need a blank behind it. */
+function isBareMark(source: string, at: number): boolean {
+  const line = source.slice(source.lastIndexOf("\n", at - 1) + 1, at);
+  const isEnd = (source[at] ?? "\n") === "\n";
+  return isEnd && /\S$/.test(line) && BLOCK_PREFIX.exec(`${line} `)?.[0] === `${line} `;
+}
+
 interface Tag {
   at: number;
   index: number;
@@ -71,7 +78,9 @@ export function positionsOf(
   const plain = source.replaceAll(SENTINELS, "");
   let tagged = plain;
   for (const { at, index } of lastFirst(offsets.map((offset) => settle(plain, offset)))) {
-    tagged = tagged.slice(0, at) + sentinel(index) + tagged.slice(at);
+    const blank = isBareMark(plain, at) ? " " : "";
+    const after = tagged.slice(at + (tagged.startsWith(" ", at) ? blank.length : 0));
+    tagged = tagged.slice(0, at) + blank + sentinel(index) + after;
   }
   const size = parseDoc(plain, schema).content.size;
   const doc = parseDoc(tagged, schema);
