@@ -104,7 +104,7 @@ export function filterOf(filters: SessionFilters): (session: SidebarSession) => 
 const holds = (words: string) => (text: string) => folded(text).includes(words);
 
 /** An accented letter is found by its plain one, in either case. */
-function folded(text: string): string {
+export function folded(text: string): string {
   // Most titles have none, and a list of thousands is filtered at each key.
   if (PLAIN.test(text)) return text.toLowerCase();
   return text.normalize("NFKD").replaceAll(/\p{M}/gu, "").toLowerCase();
