@@ -38,6 +38,7 @@ export function HostedTeam({ name, team, invite, withdraw, onChange }: HostedTea
           <p className={styles.quiet}>Only the workspace's admin can invite people.</p>
         ) : (
           <InviteBox
+            to={name}
             busy={busy}
             invitations={team?.invitations ?? []}
             onInvite={(email) =>

@@ -9,6 +9,8 @@ import styles from "./team-block.module.css";
 import { useTextForm } from "./use-text-form.ts";
 
 export interface InviteBoxProps {
+  /** The team's name. */
+  to: string;
   /** The action that runs: "invite" or another one of the page. */
   busy: string | undefined;
   invitations: readonly LocalTeamInvitation[];
@@ -18,9 +20,9 @@ export interface InviteBoxProps {
 }
 
 /** Invites people to a team, and withdraws what nobody has answered yet. */
-export function InviteBox({ busy, invitations, onInvite, onWithdraw }: InviteBoxProps) {
+export function InviteBox({ to, busy, invitations, onInvite, onWithdraw }: InviteBoxProps) {
   const { text, setText, isOff, submit } = useTextForm({
-    draftKey: "invite",
+    draftKey: `invite:${to}`,
     isBusy: busy !== undefined,
     send: (email) => onInvite(email.trim()),
   });

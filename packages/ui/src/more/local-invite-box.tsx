@@ -1,14 +1,14 @@
 import { useScreenData } from "../live/use-screen-data.tsx";
-import { InviteBox } from "./invite-box.tsx";
+import { InviteBox, type InviteBoxProps } from "./invite-box.tsx";
 import type { LocalTeamPort, TeamView } from "./local-team.ts";
 
-export interface LocalInviteBoxProps {
+export interface LocalInviteBoxProps extends Pick<InviteBoxProps, "to"> {
   port: LocalTeamPort;
   team: Pick<TeamView, "busy" | "act">;
 }
 
 /** Invites people to the Local team that the window shows. */
-export function LocalInviteBox({ port, team: { busy, act } }: LocalInviteBoxProps) {
+export function LocalInviteBox({ to, port, team: { busy, act } }: LocalInviteBoxProps) {
   const waiting = useScreenData(async () => {
     const answer = await port.localTeamInvitations();
     return answer.ok ? answer.invitations : [];
@@ -20,6 +20,7 @@ export function LocalInviteBox({ port, team: { busy, act } }: LocalInviteBoxProp
   };
   return (
     <InviteBox
+      to={to}
       busy={busy}
       invitations={waiting.data ?? []}
       onInvite={async (email) =>

@@ -161,7 +161,7 @@ function OwnTeam({ port, team, current: { name, admin } }: OwnTeamProps) {
         appear here as soon as they join.
       </p>
       {admin ? (
-        <LocalInviteBox port={port} team={team} />
+        <LocalInviteBox to={name} port={port} team={team} />
       ) : (
         <p className={styles.quiet}>Only the team's admin can invite people.</p>
       )}

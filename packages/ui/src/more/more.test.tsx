@@ -104,11 +104,12 @@ test("a half-made team is there again until it is made", async () => {
   expect(screen.getByLabelText("Name")).toHaveProperty("value", "");
 });
 
-test("an address stays in its field until it was invited, also when the page is opened anew", async () => {
+test("an address stays in its team's field until it was invited, also when the page is opened anew", async () => {
   const answers = [false, true];
-  const open = () =>
+  const open = (to: string) =>
     render(
       <InviteBox
+        to={to}
         busy={undefined}
         invitations={[]}
         onInvite={async () => answers.shift() ?? true}
@@ -117,12 +118,15 @@ test("an address stays in its field until it was invited, also when the page is 
     );
   const field = () => screen.getByLabelText("Email address to invite");
   const invite = () => fireEvent.click(screen.getByRole("button", { name: "Invite" }));
-  const page = open();
+  const page = open("Harbor");
   fireEvent.change(field(), { target: { value: "sam@harbor.example" } });
   invite();
   await waitFor(() => expect(answers).toEqual([true]));
   page.unmount();
-  open();
+  const other = open("Pier");
+  expect(field()).toHaveProperty("value", "");
+  other.unmount();
+  open("Harbor");
   expect(field()).toHaveProperty("value", "sam@harbor.example");
   invite();
   await waitFor(() => expect(field()).toHaveProperty("value", ""));

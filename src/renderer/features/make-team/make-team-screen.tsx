@@ -129,7 +129,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
             Use the email address each person signs in with. They get an email from Quillmere, and
             show on People as Invited until they join.
           </p>
-          {name && isShown && <LocalInviteBox port={port} team={team} />}
+          {name && isShown && <LocalInviteBox to={name} port={port} team={team} />}
           {name && madeId && !isShown && (
             <SecondaryButton onClick={() => quietly(shell.switchLocalWorkspace(madeId))}>
               Open {name} to invite people
