@@ -55,7 +55,9 @@ export function keepCaret(
   const blank = blankBefore(caret) || !isSameWord ? "" : blankBefore($head);
   const after = caret.nodeAfter?.text ?? "";
   const isThere = after.startsWith(blank) && !/^\S/.test(after.slice(blank.length));
-  if (blank && !isThere) transaction.insertText(blank, caret.pos);
+  // Not in bold like the word before it, when it was not.
+  const written = $head.nodeBefore?.marks;
+  if (blank && !isThere) transaction.insert(caret.pos, $head.doc.type.schema.text(blank, written));
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + blank.length)));
 }
 
@@ -73,13 +75,15 @@ function keepEmptyLine(transaction: Transaction, caret: ResolvedPos, line: RichN
 const isInEmptyLine = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
   !nodeBefore && (!nodeAfter || Boolean(nodeAfter.text?.startsWith("\n")));
 
-const blankBefore = ({ nodeBefore }: ResolvedPos) =>
-  BLANK_END.exec(nodeBefore?.text ?? "")?.[0] ?? "";
+const textBefore = ({ parent, parentOffset }: ResolvedPos) =>
+  parent.textBetween(0, parentOffset, undefined, "\n");
+
+const blankBefore = (place: ResolvedPos) => BLANK_END.exec(textBefore(place))?.[0] ?? "";
 
 /** Markdown has no blanks there, so others write in front of them. */
 const isCellEnd = (caret: ResolvedPos) => caret.pos === caret.end() && isTableCell(caret.node(-1));
 
-const letterBefore = ({ nodeBefore }: ResolvedPos) => nodeBefore?.text?.trimEnd().at(-1);
+const letterBefore = (place: ResolvedPos) => textBefore(place).replace(BLANK_END, "").at(-1);
 
 /** Puts the caret behind what changed last. */
 export function showLastChange(transaction: Transaction): void {

@@ -515,6 +515,27 @@ test("what is typed after Ctrl+B is bold, also when somebody's news come in betw
   expect(server.text).toBe("High **low** tide\n\n## Looo");
 });
 
+test.each([
+  { text: "Low  \nEnd", keys: " <Ctrl+b>at<Ctrl+b> x", is: "Low **at** x  \nEndooooooo" },
+  { text: "| Low | End |", keys: " <Ctrl+b>at<Ctrl+b> x", is: "| Low **at** x | Endooooooo |" },
+  { text: "Low  \nEnd", keys: "<Shift+Enter>ab", is: "Low  \nab  \nEndooo" },
+])("$keys in $text stands there while somebody writes in the next line", async (row) => {
+  const rule = row.text.startsWith("|") ? "\n| --- | --- |" : "";
+  const { server, writers, type } = await open(row.text + rule, "one");
+  const [ann, ben] = writers;
+  for (const [writer, words] of [
+    [ann, "Low"],
+    [ben, "End"],
+  ] as const) {
+    writer.editor.commands.setTextSelection(writer.find(words) + words.length);
+  }
+  for (const key of keysIn(row.keys)) {
+    await type(ann, [key]);
+    await type(ben, "o");
+  }
+  expect(server.text).toBe(row.is + rule);
+});
+
 test("an input method writes to the end of its word before others' news are drawn", async () => {
   const { server, writers, settle } = await open("High tide", "one");
   const [ann, ben] = writers;

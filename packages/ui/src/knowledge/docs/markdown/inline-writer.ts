@@ -39,7 +39,7 @@ export function inlineMarkdown(block: RichNode, form: InlineForm): string {
     const isLineStart = !isOneLine && line.isAtLineStart;
     const text = isOneLine ? node.text?.replaceAll("\n", " ") : node.text;
     if (node.type.name === "docSession") line.add(`session:${node.attrs.sessionId}`);
-    else if (text === undefined) line.addBreak(isOneLine || !children[index + 1]?.isText);
+    else if (text === undefined) line.addBreak(isOneLine || !isBeforeText(children, index));
     else if (hasMark(node, "code")) line.add(codeSpan(text));
     else if (isBare || (hasLiterals && hasMark(node, "docLiteral"))) line.add(text);
     else line.addText(escaped(text, isLineStart));
@@ -47,6 +47,10 @@ export function inlineMarkdown(block: RichNode, form: InlineForm): string {
   line.setMarks([]);
   return line.text;
 }
+
+/** A sentinel changes nothing about how a break is written. */
+const isBeforeText = (nodes: readonly RichNode[], index: number) =>
+  nodes.slice(index + 1).find(({ text }) => text?.replaceAll(SENTINELS, "") !== "")?.isText;
 
 const isLink = ({ type }: Mark) => type.name === "link";
 const isDelimited = (mark: Mark) => isLink(mark) || mark.type.name in DELIMITERS;
