@@ -30,6 +30,7 @@ import { CaretBlock } from "./caret-block.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
 import { DrawnTaskItem } from "./drawn-task-item.ts";
 import { EnterAtBreak } from "./enter-at-break.ts";
+import { EnterPlace } from "./enter-place.ts";
 import { NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
@@ -124,6 +125,7 @@ export function RichDocEditor({
       CaretBlock,
       AllSelected,
       TableEdges,
+      EnterPlace,
       EnterAtBreak,
       OwnAddresses,
       NumberedLists,

@@ -442,6 +442,32 @@ test.each([
   expect(mine).toBe(others);
 });
 
+test.each([
+  { text: "High tide at noon", behind: "tide", keys: "\n", is: "High tide \n\nat noon" },
+  {
+    text: "- High **tide** at noon",
+    behind: "tide",
+    keys: "\n",
+    is: "- High **tide** \n- at noon",
+  },
+  { text: "# Low", behind: "Low", typed: " TIDE", keys: " at\nnoon", is: "# Low at TIDE\n\nnoon" },
+  { text: "", behind: "", typed: "TIDE", keys: "# Low\nat\nnoon", is: "# LowTIDE\n\nat\n\nnoon" },
+])("$keys behind $behind in $text breaks it where everybody sees the same", async (row) => {
+  const { server, writers, settle, type } = await open(row.text, "one");
+  for (const writer of writers) {
+    const place = row.behind ? writer.find(row.behind) + row.behind.length : 1;
+    writer.editor.commands.setTextSelection(place);
+  }
+  const [begun = "", ...lines] = row.keys.split(/(?=\n)/);
+  const [ann, ben] = writers;
+  for (const key of begun) ann.press(key);
+  for (const key of row.typed ?? "") ben.press(key);
+  await settle();
+  await type(ann, lines.join(""));
+  expect(server.text).toBe(row.is);
+  expect(ann.editor.state.doc.toString()).toBe(ben.editor.state.doc.toString());
+});
+
 test("in a table each goes on behind their own blank", async () => {
   const { server, writers, type } = await open("| High tide |\n| --- |", "one");
   for (const { editor } of writers) editor.commands.setTextSelection(4 + "High tide".length);
