@@ -38,6 +38,7 @@ import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import { REMOTE } from "./remote.ts";
 import styles from "./rich-doc-editor.module.css";
+import { TabStays } from "./tab-stays.ts";
 import { TableEdges } from "./table-edges.ts";
 import { isOnSpareLine, keepSpareLine, TrailingParagraph } from "./trailing-paragraph.ts";
 import { useRichMention } from "./use-rich-mention.ts";
@@ -125,6 +126,7 @@ export function RichDocEditor({
       CaretBlock,
       AllSelected,
       TableEdges,
+      TabStays,
       EnterPlace,
       EnterAtBreak,
       OwnAddresses,

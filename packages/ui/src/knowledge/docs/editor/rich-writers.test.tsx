@@ -615,6 +615,21 @@ test.each([
 });
 
 test.each([
+  { text: "- Low\n- End", is: "- Lowa\n- End" },
+  { text: "- [ ] Low", is: "- [ ] Lowa" },
+  { text: "```\nLow\n```", is: "```\nLow  a\n```" },
+])("Tab in $text does not leave it for a button", async (row) => {
+  const { server, writers, type } = await open(row.text, "one");
+  const [ann] = writers;
+  ann.editor.commands.setTextSelection(ann.find("Low") + "Low".length);
+  const tab = new KeyboardEvent("keydown", { key: "Tab", bubbles: true, cancelable: true });
+  ann.editor.view.dom.dispatchEvent(tab);
+  expect(tab.defaultPrevented).toBe(true);
+  await type(ann, "a");
+  expect(server.text).toBe(row.is);
+});
+
+test.each([
   { behind: "docs", typed: "s", is: "The [docs](https://a.co)s, www.b.co" },
   { behind: "b.co", typed: "m/c?d e", is: "The [docs](https://a.co), www.b.com/c?d e" },
   { behind: "www.b", typed: "e", is: "The [docs](https://a.co), www.be.co" },
