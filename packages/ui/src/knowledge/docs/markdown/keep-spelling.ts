@@ -27,6 +27,13 @@ interface Respelled {
  * "_emphasis_" stay. The editor's spelling only where no such edit reads the same.
  */
 export function keepSpelling({ source, base, next, links }: Respelled): string {
+  const [blanks, shown] = [blanksBehind(source), blanksBehind(base)];
+  if (blanks > shown) {
+    // Somebody else has begun with a blank in an empty item: their next letter goes behind it.
+    const end = source.text.length - blanks + shown;
+    const mine = { ...source, text: source.text.slice(0, end) };
+    return keepSpelling({ source: mine, base, next, links }) + source.text.slice(end);
+  }
   const edit = editBetween(base.text, next.text);
   const text = withMarksOf(source.text, edit.text);
   const places = placesIn(source.text, base.text, edit);
@@ -54,6 +61,8 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   });
   return found ?? next.text;
 }
+
+const blanksBehind = ({ text }: Piece) => text.length - text.replace(/[^\S\n]+$/, "").length;
 
 /** Letters that come to others, or go from there, change no markup but a name in brackets. */
 const isInWord = (before: string, { from, to, text }: TextEdit) =>

@@ -86,6 +86,12 @@ test.each([
     edit: ["one", "one more"],
     is: "- [x] one more\n* two\n\n> two\n",
   },
+  {
+    what: "words in an item that has only a blank of somebody else go before that",
+    source: "* one\n*  \n* two\n",
+    edit: ["- \n", "- more\n"],
+    is: "* one\n* more \n* two\n",
+  },
 ])("$what", ({ source, edit: [from = "", to = ""], is }) => {
   expect(after(source, from, to)).toBe(is);
 });
