@@ -153,6 +153,19 @@ test("whoever writes on at a line's end stays in it when somebody's next line la
   expect(settled(writers)).toEqual(["Lower\n\ntide", "Lower\n\ntide"]);
 });
 
+test.each(["# ", "- ", "1. "])("%s stays before the words that land first in its line", (mark) => {
+  const server = new TestServer("High\n\n");
+  const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
+  const [ann, ben] = writers;
+  ann.write(mark, 6);
+  ben.write("T", 6);
+  ben.send();
+  ann.send();
+  ann.write("Low");
+  ben.write("IDE");
+  expect(settled(writers)).toEqual(Array(2).fill(`High\n\n${mark}LowTIDE`));
+});
+
 test("what somebody has cut stays cut when they close the doc before its writer puts it back", () => {
   const server = new TestServer("ab");
   const cat = new Writer("cat", server);

@@ -123,7 +123,8 @@ export class WholeWords {
     const between = insertsIn(drawn).find(
       ({ from, text }) =>
         from < this.#end &&
-        (from > this.#start || (from === this.#start && isNextLine(text, screen, from))),
+        (from > this.#start ||
+          (from === this.#start && (isNextLine(text, screen, from) || isMarked(screen, from)))),
     );
     if (!between) return drawn;
     const { from, at, text: theirs } = between;
@@ -169,6 +170,10 @@ export class WholeWords {
 /** Whether a new line has come in where the person goes on with the words before it. */
 const isNextLine = (text: string, screen: string, at: number) =>
   text.startsWith("\n") && at > 0 && screen[at - 1] !== "\n" && screen[at] !== "\n";
+
+/** Whether the line begins there, with what makes it something. */
+const isMarked = (screen: string, at: number) =>
+  lineStart(screen, at) === at && marksAt(screen, at) > at;
 
 /** What makes a line something stays before all its words. */
 const isMark = (text: string, screen: string, at: number) =>
