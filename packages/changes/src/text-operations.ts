@@ -8,7 +8,7 @@ import { lcsSteps, type Step } from "./lcs.ts";
  * insert before a delete at the same place, no keep at the end. The empty list changes nothing.
  */
 export type TextOp = readonly TextOpPart[];
-export type TextOpPart = number | string | { readonly d: number };
+type TextOpPart = number | string | { readonly d: number };
 
 /** An operation that does not fit its text, or an acknowledgement that nothing waits for. */
 export class OtError extends Error {

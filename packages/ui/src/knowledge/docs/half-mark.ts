@@ -26,8 +26,9 @@ interface Typed {
 }
 
 /**
- * A mark that the person is typing at the start of a line's words, as the "#" in "- #Low". Nobody else gets it before
- * it is whole: of two who make one line something, the first one's mark stays, and half a mark is none.
+ * A mark that the person is typing at the start of a line's words, as the "#" in "- #Low". Nobody else
+ * gets it before it is whole: of two who make one line something, the first one's mark stays, and half a
+ * mark is none.
  */
 export class HalfMark {
   #typed: Typed | undefined;
@@ -59,8 +60,8 @@ export class HalfMark {
   }
 
   /**
-   * Gives way when it is whole and somebody else was first to make the line something. Answers what takes it out of
-   * the text, and the words that the person's next edit of that text adds behind it.
+   * Gives way when it is whole and somebody else was first to make the line something. Answers what takes
+   * it out of the text, and the words that the person's next edit of that text adds behind it.
    */
   giveWay(text: string, next: TextOp = []): { gone: TextOp; words: TextOp } | undefined {
     const typed = this.#typed;

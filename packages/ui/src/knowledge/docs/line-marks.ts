@@ -78,8 +78,8 @@ export function changesMarks(text: string, { op, text: after }: Edited): boolean
 }
 
 /**
- * Keeps items apart from words that somebody else has put right above them at the same moment: a number there would be
- * a part of the paragraph. `whole` leads from `text` to the one after both edits.
+ * Keeps items apart from words that somebody else has put right above them at the same moment: a number
+ * there would be a part of the paragraph. `whole` leads from `text` to the one after both edits.
  */
 export function withItemsApart(
   text: string,

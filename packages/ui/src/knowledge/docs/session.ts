@@ -61,8 +61,8 @@ export interface DocSessionOptions {
  * carets, in step with the server. It holds: `text` is the server's text at `revision` with our own
  * edits on top that the server has not told us yet. Offsets are UTF-16 units of the markdown.
  *
- * The person's edits come in by `edit`, everybody's by `receive`. What makes both fit each other for those who write
- * at one place has files of its own: `whole-words.ts`, `line-marks.ts`, `half-mark.ts`.
+ * The person's edits come in by `edit`, everybody's by `receive`. What makes both fit each other for those
+ * who write at one place has files of its own: `whole-words.ts`, `line-marks.ts`, `half-mark.ts`.
  */
 export class DocSession {
   readonly #me: string;
@@ -115,7 +115,7 @@ export class DocSession {
     return this.#client.pending;
   }
 
-  /** The last edit stays here until `letGo`, or until it is clear what the person types: "#" can become a mark. */
+  /** The last edit stays here until it is clear what the person types, as "#" can become a mark, or `letGo`. */
   get isHeld(): boolean {
     return this.#halfMark.isTyped;
   }

@@ -5,7 +5,7 @@ import { Mapping } from "@tiptap/pm/transform";
 import { isBareLink } from "../markdown/inline-writer.ts";
 import { REMOTE } from "./remote.ts";
 
-/** An address that is a link by itself leads where it says, also once the person has changed it or gone on with it. */
+/** An address that is a link by itself leads where it says, also once the person has changed it. */
 export const OwnAddresses = Extension.create({
   name: "docOwnAddresses",
   addProseMirrorPlugins: () => [

@@ -180,16 +180,14 @@ class Reader {
   #lists(isOrdered: boolean, items: readonly Tokens.ListItem[]): RichNode[] {
     const lists: RichNode[] = [];
     for (const item of items) {
-      const isEmptyTask = !item.task && EMPTY_TASK.test(item.tokens[0]?.raw ?? "");
-      const isTask = !isOrdered && (item.task || isEmptyTask);
+      const node = this.#item(item, isOrdered);
+      const isTask = node.type.name === "taskItem";
       const name = isOrdered ? "orderedList" : isTask ? "taskList" : "bulletList";
-      const number = isOrdered ? Number.parseInt(item.raw, 10) : null;
-      const node = this.#item(item, { isTask, isEmptyTask, number });
       const last = lists.at(-1);
       if (last?.type.name === name) {
         lists[lists.length - 1] = last.copy(last.content.addToEnd(node));
       } else {
-        lists.push(this.#schema.node(name, isOrdered ? { start: number } : null, node));
+        lists.push(this.#schema.node(name, isOrdered ? { start: node.attrs.number } : null, node));
       }
       if (item !== items.at(-1)) {
         lists.push(...emptyParagraphs(lineBreaksAfter(item), this.#schema));
@@ -198,19 +196,16 @@ class Reader {
     return lists;
   }
 
-  #item(
-    item: Tokens.ListItem,
-    {
-      isTask,
-      isEmptyTask,
-      number,
-    }: { isTask: boolean; isEmptyTask: boolean; number: number | null },
-  ): RichNode {
+  #item(item: Tokens.ListItem, isOrdered: boolean): RichNode {
+    const isEmptyTask = !isOrdered && !item.task && EMPTY_TASK.test(item.tokens[0]?.raw ?? "");
     // Blank lines behind its last words stand between it and the next one.
     const end = item.tokens.findLastIndex(({ type }) => type !== "space") + 1;
-    const blocks = this.blocks(item.tokens.slice(isTask && isEmptyTask ? 1 : 0, end));
+    const blocks = this.blocks(item.tokens.slice(isEmptyTask ? 1 : 0, end));
     if (blocks[0]?.type.name !== "paragraph") blocks.unshift(this.#schema.node("paragraph"));
-    if (!isTask) return this.#schema.node("listItem", { number }, blocks);
+    if (isOrdered) {
+      return this.#schema.node("listItem", { number: Number.parseInt(item.raw, 10) }, blocks);
+    }
+    if (!item.task && !isEmptyTask) return this.#schema.node("listItem", null, blocks);
     const checked = isEmptyTask ? /x/i.test(item.text) : Boolean(item.checked);
     return this.#schema.node("taskItem", { checked }, blocks);
   }
