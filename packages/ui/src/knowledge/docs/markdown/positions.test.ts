@@ -60,6 +60,6 @@ test.each(["- [ ]", "##", "-", "- a\n- [ ]"])(
   (source) => {
     const [first, second] = positionsOf(source, [source.length, source.length]);
     expect(parseDoc(source).resolve(first ?? 0).parent.isTextblock).toBe(true);
-    expect([first, second]).toEqual([first, first]);
+    expect(second).toBe(first);
   },
 );
