@@ -25,7 +25,7 @@ import { type DocCaret, OthersCarets } from "./others-carets.ts";
 import { caretAfter, movedBy, type TextSelection } from "./selection.ts";
 import { insertsIn, UndoSteps } from "./undo-steps.ts";
 import { Undrawn } from "./undrawn.ts";
-import { editId, type InHand, WholeWords } from "./whole-words.ts";
+import { editId, type InHand, isTakenOut, WholeWords } from "./whole-words.ts";
 
 /** What is not settled with the server, to go on with later. */
 export interface UnsentEdits {
@@ -260,7 +260,7 @@ export class DocSession {
     if (before === undefined) return this.#client.applyRemote(op);
     const theirs = { op, text: this.#landedText ?? "" };
     const mine = this.#ownAfter([]);
-    const clashes = this.#halfMark.clashes(before, theirs, mine);
+    const clashes = isTakenOut(frame) ? [] : this.#halfMark.clashes(before, theirs, mine);
     this.#steps.leave(clashes.map(({ mine }) => mine));
     // A mark goes before the words of others, but not before their mark.
     const isMineFirst = this.#halfMark.isFirst(this.text) && !changesMarks(before, theirs);

@@ -166,6 +166,18 @@ test.each(["# ", "- ", "1. "])("%s stays before the words that land first in its
   expect(settled(writers)).toEqual(Array(2).fill(`High\n\n${mark}LowTIDE`));
 });
 
+test("an item stays one while the words that stood before its mark are taken out, to come behind it", () => {
+  const server = new TestServer("");
+  const ann = new Writer("ann", server);
+  ann.write("- low", 0);
+  server.land("ben", { revision: 0, op: ["tide"], clientOpId: "b" });
+  ann.hear();
+  ann.send();
+  ann.hear();
+  server.land("ben", { revision: 2, op: [{ d: 4 }], clientOpId: "c-out" });
+  expect(settled([ann])).toEqual(["- low"]);
+});
+
 test("what somebody has cut stays cut when they close the doc before its writer puts it back", () => {
   const server = new TestServer("ab");
   const cat = new Writer("cat", server);

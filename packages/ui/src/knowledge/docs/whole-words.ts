@@ -18,6 +18,9 @@ const OUT = "-out";
 /** The id of the edit that goes out next; `isAhead` when others wait behind it. */
 export const editId = (nextId: string, isAhead: boolean) => (isAhead ? nextId + OUT : nextId);
 
+/** Whether an edit only takes letters out that its writer puts back at once. */
+export const isTakenOut = ({ clientOpId }: DocOpFrame) => clientOpId.endsWith(OUT);
+
 /** Letters that were taken out, and those of them that nobody else had cut by then. */
 interface Taken {
   all: string;
@@ -81,9 +84,9 @@ export class WholeWords {
   }
 
   /** An own edit has landed in `text`. Answers what it changes on screen: letters go that others have cut. */
-  land({ clientOpId, op }: DocOpFrame, text: string): TextOp {
-    if (!clientOpId.endsWith(OUT)) return [];
-    const taken = { all: this.#out, left: deletedBy(op, text) };
+  land(frame: DocOpFrame, text: string): TextOp {
+    if (!isTakenOut(frame)) return [];
+    const taken = { all: this.#out, left: deletedBy(frame.op, text) };
     const cut = withoutCut(this.#client.unacknowledged.at(-1) ?? [], taken);
     this.#client.applyLocal(cut);
     this.carry(cut);
@@ -105,11 +108,12 @@ export class WholeWords {
 
   /** Letters that others took out while the person was cutting them are cut again once they are back. */
   #cutAgain(
-    { clientOpId, op }: DocOpFrame,
+    frame: DocOpFrame,
     text: string,
     { whole, screen }: { whole: TextOp; screen: string },
   ): TextOp {
-    if (clientOpId.endsWith(OUT)) {
+    const { clientOpId, op } = frame;
+    if (isTakenOut(frame)) {
       const taken = { all: deletedBy(op, text), left: deletedBy(whole, screen) };
       if (taken.all !== taken.left) this.#cut.set(clientOpId.slice(0, -OUT.length), taken);
     }
