@@ -232,10 +232,13 @@ export class TeamRelay {
     const { signal } = this.#stopping;
     while (this.#isRosterOld && !signal.aborted) {
       this.#isRosterOld = false;
-      const team = await fetchRelayTeam(this.#options, signal).catch(() => undefined);
-      if (team) {
-        this.#renew(team);
-      } else if (this.#link) {
+      const isRead = await fetchRelayTeam(this.#options, signal)
+        .then((team) => this.#renew(team))
+        .then(
+          () => true,
+          () => false,
+        );
+      if (!isRead && this.#link) {
         this.#isRosterOld = true;
         await sleep(ROSTER_PAUSE_MS, undefined, { signal }).catch(() => undefined);
       }
