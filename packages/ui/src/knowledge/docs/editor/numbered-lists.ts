@@ -103,10 +103,11 @@ function withNewItems(
   places: readonly number[],
 ): number[] {
   // Both halves of a list that was cut in two have its very attributes: the lower one counts on.
-  const isLowerHalf = above.some(({ attrs }) => attrs === list.attrs);
+  const upper = above.findLast(({ attrs }) => attrs === list.attrs);
+  const numbersAbove = upper?.children.map(({ attrs }) => attrs.number) ?? [];
   const [first = null] = numbers;
-  const step = stepIn(numbers);
-  let last = (isLowerHalf && first) || list.attrs.start;
+  const step = stepIn([...numbersAbove, ...numbers]);
+  let last = (upper && first && Math.max(first, numbersAbove.at(-1) + step)) || list.attrs.start;
   let end = at + 1;
   return numbers.map((number, index) => {
     const start = end;

@@ -322,6 +322,14 @@ test.each([
     rests: "1. \n2. a\n3. b",
   },
   { text: "1. a\n1. b\n1. c", at: "b", keys: "\nx", is: "1. a\n1. b\n1. x\n1. c" },
+  {
+    text: "1. a\n2. b\n3. c",
+    at: "a",
+    keys: "\nx\n\ny",
+    is: "1. a\n2. x\n\ny\n\n3. b\n3. c",
+    rests: "1. a\n2. x\n\ny\n\n3. b\n4. c",
+  },
+  { text: "1. a\n1. b\n1. c", at: "b", keys: "\n\ny", is: "1. a\n1. b\n\ny\n\n1. c" },
   { text: "1. a\n2. b\n3. c", at: "a\n", keys: "<Backspace>", is: "1. a\n\nb\n\n3. c" },
   {
     text: "1. a\n2. b\n3. c",
