@@ -40,7 +40,10 @@ export function keepCaret(
     });
   }
   const [anchor, found] = isAnew ? find() : [];
-  const caret = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  const moved = transaction.doc.resolve(found ?? transaction.mapping.map(head, -1));
+  // Markdown loses a blank in front of a line break, which then stands where it was.
+  const isOverBreak = blankBefore($head) && moved.nodeBefore?.type.name === "hardBreak";
+  const caret = isOverBreak ? transaction.doc.resolve(moved.pos - 1) : moved;
   if (!empty) {
     if (anchor === undefined || found === undefined) return;
     transaction.setSelection(RichSelection.between(transaction.doc.resolve(anchor), caret));

@@ -476,6 +476,22 @@ test.each([
   expect(ann.editor.state.doc.toString()).toBe(ben.editor.state.doc.toString());
 });
 
+test.each(["", "t"])(
+  "a line break behind a word leaves others the blank there (%j)",
+  async (sent) => {
+    const { server, writers, settle, type } = await open("High", "one");
+    const [ann, ben] = writers;
+    for (const { editor } of writers) editor.commands.setTextSelection(1 + "High".length);
+    await type(ann, " ");
+    for (const key of sent) ann.press(key);
+    ann.send();
+    for (const key of ["<Shift+Enter>", "n"]) ben.press(key);
+    await settle();
+    await type(ann, "tide".slice(sent.length));
+    expect(server.text).toBe("High tide  \nn");
+  },
+);
+
 test("in a table each goes on behind their own blank", async () => {
   const { server, writers, type } = await open("| High tide |\n| --- |", "one");
   for (const { editor } of writers) editor.commands.setTextSelection(4 + "High tide".length);

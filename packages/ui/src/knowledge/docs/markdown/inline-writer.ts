@@ -132,8 +132,7 @@ class InlineWriter {
 
   /** Two blanks at a line's end break it only between words. */
   addBreak(needsTag: boolean): void {
-    const words = this.#end.trimEnd();
-    this.#end = words + (needsTag || !words ? "<br>" : "  \n");
+    this.#end += needsTag || !this.#end.trimEnd() ? "<br>" : "  \n";
   }
 
   addText(text: string): void {
