@@ -44,6 +44,7 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   const candidates = [
     ...places.map((place) => edited(source.text, { ...place, text })),
     ...places.flatMap((place) => withNameKept(source.text, { ...place, text })),
+    ...withNewLines(source.text, base.text, edit),
     ...withLineOf(next.text, source.text, base.text),
     withMarksOf(source.text, next.text),
   ].map((candidate) => candidate.replace(/\n+$/, ""));
@@ -85,6 +86,16 @@ function withNameKept(source: string, edit: TextEdit): string[] {
   const words = edited(name, { ...edit, from: edit.from - start, to: edit.to - start });
   const kept = name.replaceAll(/\s+/g, " ");
   return [`${source.slice(0, start)}${words}][${kept}]${source.slice(start + mark.length)}`];
+}
+
+/** A new item's edit begins behind the mark that the next item has too. In the doc that mark may be another one. */
+function withNewLines(source: string, base: string, { from, to, text }: TextEdit): string[] {
+  const start = base.lastIndexOf("\n", from - 1) + 1;
+  const mark = base.slice(start, from);
+  if (from !== to || !mark || !text.endsWith(`\n${mark}`)) return [];
+  const lines = withMarksOf(source, mark + text.slice(0, -mark.length));
+  const places = placesIn(source, base, { from: start, to: start, text: lines });
+  return places.map((place) => edited(source, { ...place, text: lines }));
 }
 
 /** New items look like the others. Where two lists follow each other, their marks still differ. */

@@ -45,6 +45,12 @@ test.each([
     is: "1) one\n1) two\n3) three\n",
   },
   {
+    what: "a task in front of a list with another mark leaves that list alone",
+    source: "- [ ] one\n\n* two\n",
+    edit: ["- two", "- [ ] new\n- two"],
+    is: "- [ ] one\n- [ ] new\n\n* two\n",
+  },
+  {
     what: "lists that meet stay two",
     source: "* one\n\nwords\n\n* two\n",
     edit: ["\n\nwords\n\n- two", "\n\n* two"],
