@@ -23,7 +23,7 @@ const leftovers = "scripts/test-leftovers.ts";
 
 /** Files that start the tool, and those with many rounds of several editors. */
 const takesLong = ({ moduleId }: TestSpecification) =>
-  /\/packages\/cli\/|\/rich-(writers|keys)\.test/.test(moduleId);
+  /\/packages\/cli\/|\/rich-(writers|lines|keys)\.test/.test(moduleId);
 
 /** Whatever takes long begins early, else it would still run when nothing else is left. */
 class LongestFirst extends BaseSequencer {

@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+
+import { afterEach, expect, test } from "vitest";
+import { chance } from "../../../../../changes/test/chance.ts";
+import { parseDoc } from "../markdown-bridge.ts";
+import { closeWriters, open, typeAtOnce } from "./test-writers.tsx";
+
+afterEach(closeWriters);
+
+test.each([
+  { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low  \nEnd", behind: ["Low", "Low"] },
+  { text: "> Low  \n> End\n\nHigh", behind: ["Low", "Low"] },
+  { text: "Low\nEnd", behind: ["Low", "Low"], typed: ["\nabc", "FGH"] },
+  { text: "Low\n\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "Low\n", behind: ["Low", "Low"] },
+  { text: "Low\n\n\n\n", behind: ["Low", "Low"] },
+  { text: "# Low\n", behind: ["Low", "Low"] },
+  { text: "# Low\n\n", behind: ["Low", "Low"] },
+  { text: "# Low\n\nEnd\n", behind: ["Low", "Low"] },
+  { text: "> Low\n\nEnd\n", behind: ["Low", "Low"], typed: ["\nabc", "\nFGH"] },
+  { text: "- Low\n- End\n", behind: ["Low", "Low"] },
+  { text: "- [ ] Low\n- [ ] End\n", behind: ["Low", "Low"] },
+  { text: "- High\n- Low\n\nEnd", behind: ["Low", "Low"], typed: ["\n\nabc", "\nFGH"] },
+  { text: "1. Low\n2. two\n3. three\n4. End\n", behind: ["Low", "three"] },
+])("two who add lines to $text behind $behind have each their own", async (row) => {
+  const { text, behind, typed = ["\nabc\ndef", "\nFGH\nIJK"] } = row;
+  const begin = async () => {
+    const { writers, ...others } = await open(text, "one");
+    const goTo = (index: 0 | 1) => {
+      const words = behind[index] ?? "";
+      const { editor } = writers[index];
+      editor.commands.setTextSelection(writers[index].find(words) + words.length);
+    };
+    return { writers, goTo, ...others };
+  };
+  const inTurn: string[] = [];
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ] as const) {
+    const { server, writers, type, goTo, pause } = await begin();
+    for (const index of order) {
+      goTo(index);
+      await type(writers[index], typed[index] ?? "");
+    }
+    await pause();
+    inTurn.push(server.text);
+  }
+  for (const seed of [1, 2, 3, 4]) {
+    const { server, writers, settle, goTo, pause } = await begin();
+    goTo(0);
+    goTo(1);
+    await typeAtOnce(chance(seed * 7919), writers, typed);
+    await settle();
+    await pause();
+    // A blank line more between two paragraphs can't be seen.
+    expect(inTurn.map((text) => parseDoc(text).toString())).toContain(
+      parseDoc(server.text).toString(),
+    );
+  }
+});
+
+test.each([
+  { at: ["two", "two"], is: "1. one\n\n\ntwo\n\n\n3. three\n4. four" },
+  { at: ["three", "two"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
+  { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
+  { at: ["four", "two"], is: "1. one\n\ntwo\n\n3. three\n\nfour" },
+  { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n2. three\n3. four" },
+  { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n4. four" },
+  { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\nthree\n\n4. four" },
+])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
+  const { server, writers, settle, pause } = await open("1. one\n2. two\n3. three\n4. four", "one");
+  for (const [index, writer] of writers.entries()) {
+    writer.editor.commands.setTextSelection(writer.find(row.at[index] ?? ""));
+    for (let time = 0; time < (row.times?.[index] ?? 1); time++) writer.press("<Backspace>");
+  }
+  await settle();
+  await pause();
+  expect(server.text).toBe(row.is);
+  for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
+});
