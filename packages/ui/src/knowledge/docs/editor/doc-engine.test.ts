@@ -113,6 +113,19 @@ test.each([
   expect(server.body).toBe("high tide at noon");
 });
 
+test("through a whole outage a doc says that it has no connection", async () => {
+  const { server, engine, view } = await open();
+  const words = new Set<string>();
+  server.hurdle = { ok: false, offline: true };
+  server.drop();
+  engine.subscribe(() => words.add(saveWords(view())));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([...words]).toEqual(["Not saved. Reconnecting"]);
+  server.hurdle = undefined;
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(saveWords(view())).toBe("Saved, version 1");
+});
+
 test("whoever writes in an open doc is named among its writers at once", async () => {
   const { server, view } = await open();
   server.land({ op: ["At noon "], clientOpId: "1" }, "ben");

@@ -315,6 +315,8 @@ export class DocEngine {
   }
 
   #seeState(state: DocStreamState): void {
+    // A new try is no connection yet.
+    if (state === "connecting" && this.#view.state === "offline") return;
     this.#show({ state });
     if (state !== "live") return;
     this.#saver.tryAgain();
