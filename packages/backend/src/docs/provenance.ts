@@ -1,7 +1,8 @@
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { GeneratedProvenance, ProvenanceLine } from "@quillmere/schema/procedures/docs.ts";
 import type { ReadContext } from "../context.ts";
-import { docVersions, needDoc, writingOf } from "../read-models/docs.ts";
+import { lastWriting } from "../knowledge/written-docs.ts";
+import { docVersions, needDoc } from "../read-models/docs.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { titleOf } from "../read-models/session-state.ts";
@@ -15,8 +16,8 @@ export function docProvenance(
 ): { generated: GeneratedProvenance } {
   const { sql } = context;
   const doc = needDoc(sql, entityId);
-  const written = eventWithId(sql, writingOf(sql, entityId) ?? "");
-  if (written?.type !== "quillmere.knowledge.doc_written") throw notFound();
+  const written = lastWriting(sql, entityId);
+  if (!written) throw notFound();
   const { subject, lines, version } = written.payload;
   const cited = [...new Set(lines.flatMap(({ citations }) => citations))];
   const events = cited.flatMap((id) => eventWithId(sql, id) ?? []);

@@ -1,14 +1,13 @@
 import { KNOWLEDGE_LINE_MAX, type KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { WriteContext } from "../context.ts";
-import { writingOf } from "../read-models/docs.ts";
 import {
   type Correction,
   correctionsOf,
   correctionWithId,
 } from "../read-models/knowledge-corrections.ts";
-import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type Change, changesIn } from "./lines.ts";
+import { lastWriting } from "./written-docs.ts";
 
 interface Saved {
   docId: string;
@@ -23,8 +22,8 @@ export function noteCorrections(
   { docId, version: atVersion, body, contributors: authors }: Saved,
 ): void {
   const { sql } = context;
-  const written = eventWithId(sql, writingOf(sql, docId) ?? "");
-  if (written?.type !== "quillmere.knowledge.doc_written") return;
+  const written = lastWriting(sql, docId);
+  if (!written) return;
   const { lines, version: fromVersion } = written.payload;
   const changes = changesIn(lines, body).map((change) => onModelsLine(sql, change));
   const known = correctionsOf(sql, docId).filter((one) => one.fromVersion === fromVersion);

@@ -1,5 +1,5 @@
 import type { KnowledgeDocWritten } from "@quillmere/schema/events/knowledge.ts";
-import { writingOf, writingsOf } from "../read-models/docs.ts";
+import { writingsOf } from "../read-models/docs.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -13,16 +13,21 @@ export function docsByModel(sql: Sql): WrittenByModel[] {
   const rows = sql.all<{ doc_id: string; is_gone: number }>`
     SELECT doc_id, deleted OR coalesce(state ->> '$.facts.archived.value', 0) AS is_gone
     FROM docs WHERE doc_id IN (SELECT doc_id FROM doc_writings) ORDER BY doc_id`;
-  return rows.flatMap(({ doc_id, is_gone }) =>
-    writtenIn(sql, writingOf(sql, doc_id)).map((doc) => ({ ...doc, isGone: is_gone === 1 })),
-  );
+  return rows.flatMap(({ doc_id, is_gone }) => {
+    const written = lastWriting(sql, doc_id);
+    return written ? { ...written.payload, isGone: is_gone === 1 } : [];
+  });
 }
+
+/** The event with which a model wrote a doc last. */
+export const lastWriting = (sql: Sql, docId: string) =>
+  writingWithId(sql, writingsOf(sql, docId).at(-1));
 
 /** A doc as a model wrote it each time, the first one first. */
 export const writingsByModel = (sql: Sql, docId: string): KnowledgeDocWritten[] =>
-  writingsOf(sql, docId).flatMap((eventId) => writtenIn(sql, eventId));
+  writingsOf(sql, docId).flatMap((eventId) => writingWithId(sql, eventId)?.payload ?? []);
 
-function writtenIn(sql: Sql, eventId = ""): KnowledgeDocWritten[] {
+function writingWithId(sql: Sql, eventId = "") {
   const event = eventWithId(sql, eventId);
-  return event?.type === "quillmere.knowledge.doc_written" ? [event.payload] : [];
+  return event?.type === "quillmere.knowledge.doc_written" ? event : undefined;
 }

@@ -201,12 +201,7 @@ export function docVersion(
   return found;
 }
 
-/** The event that tells how a doc was last written from sessions. */
-export function writingOf(sql: Sql, docId: string): string | undefined {
-  return writingsOf(sql, docId).at(-1);
-}
-
-/** The same for each time that it was written, the last one last. */
+/** The events with which a model wrote a doc, the last one last. */
 export function writingsOf(sql: Sql, docId: string): string[] {
   return sql.all<{ event_id: string }>`
     SELECT event_id FROM doc_writings WHERE doc_id = ${docId}
