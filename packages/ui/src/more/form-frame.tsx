@@ -8,11 +8,14 @@ export interface FormFrameProps {
   /** Answers why it was refused; the form stays as it is then. */
   onSubmit: () => Promise<string | null>;
   onCancel: () => void;
+  /** What was filled in has been taken, or given up. */
+  forget: () => void;
   children: ReactNode;
 }
 
 /** A form in place: Return in a field sends it, Escape leaves it. */
-export function FormFrame({ submitLabel, onSubmit, onCancel, children }: FormFrameProps) {
+export function FormFrame(props: FormFrameProps) {
+  const { submitLabel, onSubmit, onCancel, forget, children } = props;
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
 
@@ -24,6 +27,11 @@ export function FormFrame({ submitLabel, onSubmit, onCancel, children }: FormFra
     const refusal = await onSubmit();
     setBusy(false);
     setError(refusal);
+    if (refusal === null) forget();
+  };
+  const cancel = () => {
+    forget();
+    onCancel();
   };
 
   return (
@@ -34,7 +42,7 @@ export function FormFrame({ submitLabel, onSubmit, onCancel, children }: FormFra
         if (event.key !== "Escape" || isComposing(event)) return;
         event.stopPropagation();
         event.preventDefault();
-        onCancel();
+        cancel();
       }}
     >
       {children}
@@ -44,7 +52,7 @@ export function FormFrame({ submitLabel, onSubmit, onCancel, children }: FormFra
         </p>
       )}
       <footer className={styles.foot}>
-        <SecondaryButton onClick={onCancel}>Cancel</SecondaryButton>
+        <SecondaryButton onClick={cancel}>Cancel</SecondaryButton>
         <PrimaryButton type="submit" disabled={isBusy}>
           {submitLabel}
         </PrimaryButton>

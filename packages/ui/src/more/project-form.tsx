@@ -1,6 +1,5 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { X } from "lucide-react";
-import { useDraft } from "../composer/use-draft.ts";
 import { TextArea, TextField } from "../controls/field.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { Select } from "../controls/select.tsx";
@@ -8,6 +7,7 @@ import { projectColor } from "../marks/projects.ts";
 import styles from "./form.module.css";
 import { FormFrame } from "./form-frame.tsx";
 import { choiceLabel, peopleToChoose, shortName } from "./people.ts";
+import { useFormDraft } from "./use-form-draft.ts";
 
 const HUES = [25, 65, 105, 155, 195, 230, 265, 305, 340];
 const NOBODY = "";
@@ -35,26 +35,15 @@ const EMPTY: ProjectSubmission = { name: "", description: "", hue: null, leadPri
 /** Makes and edits a project. */
 export function ProjectForm(props: ProjectFormProps) {
   const { draftKey, initial = EMPTY, principals, submitLabel, onSubmit, onCancel } = props;
-  const [kept, keep] = useDraft(draftKey);
-  const project: ProjectSubmission = kept ? JSON.parse(kept) : initial;
+  const { filled: project, change, forget } = useFormDraft(draftKey, initial);
   const { name, description, hue, leadPrincipalIds: leads } = project;
-  const change = (part: Partial<ProjectSubmission>) =>
-    keep(JSON.stringify({ ...project, ...part }));
-  const submit = async () => {
-    if (!name.trim()) return "A project needs a name.";
-    const refusal = await onSubmit({ ...project, name: name.trim() });
-    if (refusal === null) keep("");
-    return refusal;
-  };
-  const cancel = () => {
-    keep("");
-    onCancel();
-  };
+  const submit = async () =>
+    name.trim() ? onSubmit({ ...project, name: name.trim() }) : "A project needs a name.";
 
   const known = new Map(principals.map((principal) => [principal.id, principal]));
   const others = peopleToChoose(principals).filter(({ id }) => !leads.includes(id));
   return (
-    <FormFrame submitLabel={submitLabel} onSubmit={submit} onCancel={cancel}>
+    <FormFrame submitLabel={submitLabel} onSubmit={submit} onCancel={onCancel} forget={forget}>
       <div className={styles.field}>
         <span>Name</span>
         <TextField

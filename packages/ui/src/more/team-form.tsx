@@ -1,12 +1,12 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { useId } from "react";
-import { useDraft } from "../composer/use-draft.ts";
 import { TextField } from "../controls/field.tsx";
 import { CheckBox } from "../controls/tick.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import styles from "./form.module.css";
 import { FormFrame } from "./form-frame.tsx";
 import { peopleToChoose, shortName } from "./people.ts";
+import { useFormDraft } from "./use-form-draft.ts";
 
 export interface TeamFormProps {
   principals: readonly Principal[];
@@ -15,31 +15,19 @@ export interface TeamFormProps {
   onCancel: () => void;
 }
 
-interface HalfMade {
-  name: string;
-  members: string[];
-}
+const EMPTY = { name: "", members: [] as string[] };
 
 /** Makes a team. What was filled in outlives the page. */
 export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
   const listId = useId();
-  const [kept, keep] = useDraft("team:new");
-  const { name, members }: HalfMade = kept ? JSON.parse(kept) : { name: "", members: [] };
-  const change = (part: Partial<HalfMade>) => keep(JSON.stringify({ name, members, ...part }));
-  const submit = async () => {
-    if (!name.trim()) return "A team needs a name.";
-    const refusal = await onCreate(name.trim(), members);
-    if (refusal === null) keep("");
-    return refusal;
-  };
-  const cancel = () => {
-    keep("");
-    onCancel();
-  };
+  const { filled: team, change, forget } = useFormDraft("team:new", EMPTY);
+  const { name, members } = team;
+  const submit = async () =>
+    name.trim() ? onCreate(name.trim(), members) : "A team needs a name.";
   const tick = (id: string, isMember: boolean) =>
     change({ members: isMember ? [...members, id] : members.filter((one) => one !== id) });
   return (
-    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={cancel}>
+    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={onCancel} forget={forget}>
       <div className={styles.field}>
         <span>Name</span>
         <TextField
