@@ -95,7 +95,9 @@ export class Daemon {
       },
       threadEntry: threadEntry("store"),
     });
-    this.#doorkeeper = new Doorkeeper(env);
+    this.#doorkeeper = new Doorkeeper(env, () =>
+      this.#askJobs("action", ["team", "refresh"], { body: {} }),
+    );
     const handler = createBackendHandler(this.#backend, {
       admit: (credentials) => this.#doorkeeper.admit(credentials),
       onFault,
@@ -185,7 +187,7 @@ export class Daemon {
       env: this.#env,
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {
-        const admission = this.#doorkeeper.admissionTo(orgId, guest);
+        const admission = await this.#doorkeeper.enter(orgId, guest);
         const answer = await this.#backend.performBytes(path, input, admission);
         if (GIVES_WORDS.test(path)) this.#lookForMessages();
         return answer;

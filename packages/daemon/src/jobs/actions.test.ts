@@ -75,6 +75,25 @@ test("without a relay the team's actions say why live sessions are not shared", 
   expect(existsSync(teamMembersCachePath(orgId, env))).toBe(false);
 });
 
+test("who opens a Local team for the first time sees at once who else is on it", async () => {
+  const service = await HostedService.start();
+  undo.push(() => service.stop());
+  const ana = service.directory.addPerson("Ana");
+  const ben = service.directory.addPerson("Ben");
+  const { orgId, name } = service.directory.addWorkspace("Harbor", [ana, ben], {
+    isLocalTeam: true,
+  });
+  const env = await newComputer();
+  signIn(service, env, ana);
+  ensureLocalTeamWorkspace({ orgId, name }, env);
+  const access = { kind: "local", socket: localPaths(env).socket, token: localToken(env) } as const;
+  const people = await openBackend(access).forWorkspace(orgId).query("people.list");
+  expect(people.map(({ displayName, member }) => [displayName, member])).toEqual([
+    ["Ana", true],
+    ["Ben", true],
+  ]);
+});
+
 const ISSUE = {
   id: "linear-1",
   identifier: "HAR-7",

@@ -74,7 +74,8 @@ export class Jobs {
         now,
         layers: this.#layers,
         refresh: async () => {
-          await Promise.all([this.#refreshMembers(), this.#layers.refresh()]);
+          // What fails is tried again by itself.
+          await Promise.allSettled([this.#refreshMembers(), this.#layers.refresh()]);
         },
       }),
       integrations: {
@@ -156,8 +157,8 @@ export class Jobs {
   }
 
   #refreshMembers(): Promise<void> {
-    const { env, now, log } = this.#options;
-    return refreshMembersFiles(env, now, log);
+    const { env, now } = this.#options;
+    return refreshMembersFiles(env, now);
   }
 }
 

@@ -1,6 +1,9 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "@quillmere/schema/words.ts";
 
+/** After a failure. */
+const TRY_AGAIN_MS = 60_000;
+
 /** Does things again and again, each at its own pace, until it is stopped. */
 export class Schedule {
   readonly #stopping = new AbortController();
@@ -15,7 +18,10 @@ export class Schedule {
     return this.#stopping.signal;
   }
 
-  /** The pause begins when the work is done. The same failure is told once in a row. */
+  /**
+   * The pause begins when the work is done; after a failure it is a minute at most. The same failure is
+   * told once in a row.
+   */
   every(pauseMs: number, name: string, work: () => Promise<unknown>): void {
     this.#running.push(this.#repeat(pauseMs, name, work));
   }
@@ -36,7 +42,8 @@ export class Schedule {
         if (reason !== trouble && !this.signal.aborted) this.#log(`${name}: ${reason}`);
         trouble = reason;
       }
-      await sleep(pauseMs, undefined, { signal: this.signal }).catch(() => undefined);
+      const waitMs = trouble ? Math.min(pauseMs, TRY_AGAIN_MS) : pauseMs;
+      await sleep(waitMs, undefined, { signal: this.signal }).catch(() => undefined);
     }
   }
 }

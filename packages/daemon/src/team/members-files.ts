@@ -13,21 +13,19 @@ import type { TeamOfPerson } from "./team-people.ts";
  * Reads who is on each Local team of this computer, for the app. What was read last stays when the
  * service does not answer, and goes when nobody is signed in.
  */
-export async function refreshMembersFiles(
-  env: Environment,
-  now: () => number,
-  log: (line: string) => void,
-): Promise<void> {
+export async function refreshMembersFiles(env: Environment, now: () => number): Promise<void> {
   const userId = signedInUser(env);
   if (!userId) {
     rmSync(join(localPaths(env).dir, "team", "members"), { recursive: true, force: true });
     return;
   }
+  const failures: string[] = [];
   for (const { orgId, name } of readLocalWorkspaces(env).teams) {
     await refreshMembers({ orgId, userId, env }, now).catch((error: Error) =>
-      log(`The members of ${name} could not be read: ${error.message}`),
+      failures.push(`The members of ${name} could not be read: ${error.message}`),
     );
   }
+  if (failures.length > 0) throw new Error(failures.join("\n"));
 }
 
 export async function refreshMembers(

@@ -27,6 +27,8 @@ export async function localSetupStatus(
   { orgId, name }: LocalTeamOption,
   isPerTeam: boolean | undefined,
 ): Promise<SetupStatus> {
+  // This computer has its team's list at the latest when it answers.
+  const told = await orNothing(api.query("workspace.setup"));
   const file = await orNothing(bridge.team.localTeamMembers());
   const members = file?.orgId === orgId ? file : undefined;
   const saved = await orNothing(bridge.local.repositoryLocalWorkspaces());
@@ -34,7 +36,6 @@ export async function localSetupStatus(
     isPerTeam ? repository.current?.orgId === orgId : repository.backend === "local",
   );
   const keys = repositories?.length ? await orNothing(bridge.team.keys()) : undefined;
-  const told = await orNothing(api.query("workspace.setup"));
   const paths = new Set(repositories?.map(({ path }) => path));
   const sharing = (keys?.repositories ?? []).filter(
     ({ path, remote, error }) => paths.has(path) && remote && error === null,

@@ -25,10 +25,14 @@ export default function PeopleScreen() {
   const { backend } = useShell();
   const read = useScreenData(
     async () => {
+      const peopleRead = api.query("people.list");
+      // This computer has its team's list at the latest when it answers who is there.
       const membersRead =
-        backend === "local" ? localTeam.localTeamMembers() : hostedTeamMembers(api);
+        backend === "local"
+          ? peopleRead.then(() => localTeam.localTeamMembers())
+          : hostedTeamMembers(api);
       const [people, me, team] = await Promise.all([
-        api.query("people.list"),
+        peopleRead,
         api.query("principals.me").catch(() => undefined),
         membersRead.catch(() => null),
       ]);
