@@ -14,6 +14,7 @@ import { QuietButton } from "../controls/button.tsx";
 import { useCopied } from "../controls/copy-button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { writePageHash } from "../links/page-hash.ts";
 import { useSessionRoot } from "../session/context.tsx";
 import { bringToTop } from "./bring-to-top.ts";
 import type { DiffMode } from "./diff-table.tsx";
@@ -178,12 +179,5 @@ function useFileInAddress(files: readonly FileSummary[], open: (path: string) =>
   useLayoutEffect(() => () => nameInAddress(undefined), []);
 }
 
-function nameInAddress(path: string | undefined): void {
-  const { pathname, search } = location;
-  const fragment = path === undefined ? "" : `#file=${encodeURIComponent(path)}`;
-  try {
-    history.replaceState(history.state, "", `${pathname}${search}${fragment}`);
-  } catch {
-    // The file is shown all the same.
-  }
-}
+const nameInAddress = (path: string | undefined): void =>
+  writePageHash(path === undefined ? "" : `#file=${encodeURIComponent(path)}`);

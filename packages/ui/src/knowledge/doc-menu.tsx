@@ -7,6 +7,7 @@ import { docHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import { useForgetTab } from "../tabs/use-forget-tab.ts";
 import { useKnowledge } from "./knowledge-host.tsx";
+import { docTitle } from "./knowledge-model.ts";
 
 const ASKS = {
   archive: {
@@ -44,7 +45,7 @@ export function DocMenu({ doc, children }: { doc: DocRecord; children: ReactNode
   return (
     <>
       <ContextMenuArea
-        label={`${doc.title} actions`}
+        label={`${docTitle(doc)} actions`}
         entries={[
           ...host.openEntries(docHref(doc)),
           "separator",
@@ -56,7 +57,7 @@ export function DocMenu({ doc, children }: { doc: DocRecord; children: ReactNode
       </ContextMenuArea>
       <ConfirmDialog
         open={asked !== undefined}
-        title={`${ask.verb} ${doc.title}?`}
+        title={`${ask.verb} ${docTitle(doc)}?`}
         body={ask.body}
         confirmLabel={ask.confirm}
         onConfirm={confirm}

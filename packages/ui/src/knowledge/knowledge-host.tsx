@@ -44,10 +44,16 @@ interface Knowledge {
   writes: KnowledgeWrites;
 }
 
+const withEntries = (host: KnowledgeHost): Knowledge["host"] => ({
+  ...host,
+  openEntries: host.openEntries ?? openEntriesFor({ open: host.open, linkFor: webLink }),
+});
+
 const nothingHere = () => Promise.reject(new Error("This is not available here."));
 
+/** Without an app around it Knowledge can only be read, each place a page of its own. */
 const KnowledgeContext = createContext<Knowledge>({
-  host: { open: () => {}, refresh: () => {}, openEntries: () => [] },
+  host: withEntries({ open: (path) => location.assign(path), refresh: () => {} }),
   writes: {
     createDoc: nothingHere,
     archiveDoc: nothingHere,
@@ -64,10 +70,7 @@ export interface KnowledgeHostProviderProps {
 }
 
 export function KnowledgeHostProvider({ host, writes, children }: KnowledgeHostProviderProps) {
-  const knowledge = useMemo(() => {
-    const openEntries = host.openEntries ?? openEntriesFor({ open: host.open, linkFor: webLink });
-    return { host: { ...host, openEntries }, writes };
-  }, [host, writes]);
+  const knowledge = useMemo(() => ({ host: withEntries(host), writes }), [host, writes]);
   return <KnowledgeContext value={knowledge}>{children}</KnowledgeContext>;
 }
 

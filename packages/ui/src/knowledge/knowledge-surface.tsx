@@ -1,101 +1,95 @@
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
-import { BookOpen, Brain, type LucideIcon, Plus, ScrollText, Search } from "lucide-react";
-import { type ReactNode, useRef, useState } from "react";
+import type { MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
+import { Plus, Search } from "lucide-react";
+import { type ReactNode, useMemo, useRef, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
-import { PlainButton } from "../controls/plain-button.tsx";
-import { Segmented } from "../controls/segmented.tsx";
-import { ipcSentence } from "../errors/sentence.ts";
 import { docHref } from "../links/hrefs.ts";
 import { ScreenHeader } from "../screen/screen-header.tsx";
+import { ListSkeleton } from "../screen/screen-states.tsx";
 import { DecisionLogPage } from "./decision-log-page.tsx";
 import { DecisionLogs } from "./decision-logs.tsx";
-import { DocIndex, type EmptyLink, type NamedIssue, type StatusRead } from "./doc-index.tsx";
+import { DocIndex, type StatusRead } from "./doc-index.tsx";
+import { KnowledgeColumn } from "./knowledge-column.tsx";
 import { useKnowledge } from "./knowledge-host.tsx";
 import {
-  type DocGrouping,
   docMatches,
-  firstDocsComing,
+  type EmptyLink,
+  isOut,
   type KnowledgePane,
   type KnowledgeProject,
   type KnowledgeTeam,
   logMatches,
   newestLogsFirst,
+  type SideRead,
 } from "./knowledge-model.ts";
 import styles from "./knowledge-surface.module.css";
-import { type KnowledgeFound, SearchView } from "./search-view.tsx";
-import { SpaceTree } from "./space-tree.tsx";
+import { MemoryPane, MemoryPaneLoading } from "./memory/memory-pane.tsx";
+import { SearchView, type SearchViewProps } from "./search-view.tsx";
+import { useAct } from "./use-act.ts";
 import { useKnowledgeKeys } from "./use-knowledge-keys.ts";
 import { type PaneSources, useKnowledgePane } from "./use-knowledge-pane.ts";
 
-/** Which row of the column is the current one. */
-const ROW_OF = {
-  index: "index",
-  search: "index",
-  logs: "logs",
-  log: "logs",
-  memory: "memory",
-} as const satisfies Record<KnowledgePane["kind"], KnowledgePane["kind"]>;
-
 export interface KnowledgeSurfaceProps extends PaneSources {
-  docs: readonly DocRecord[];
-  unlinkedCount: number;
-  projects: readonly KnowledgeProject[];
-  teams: readonly KnowledgeTeam[];
-  status: StatusRead;
-  onSearch: (query: string) => void;
-  emptyLinks: readonly EmptyLink[];
-  /** The workspace's memory: whether it is on, once that is known, and its pane. */
-  memory?: { isOn?: boolean; pane: ReactNode };
-  /** Where the screen was opened on: new docs go there. */
-  team?: string;
-  project?: string;
-  /** Where it was opened on an issue. */
-  issue?: NamedIssue;
+  /** How many decisions reach no issue, and so no log. */
+  unlinkedCount?: number;
+  docs?: readonly DocRecord[];
+  projects?: readonly KnowledgeProject[];
+  teams?: readonly KnowledgeTeam[];
+  /** The last search, with what it found in docs and among teammates; `results` is the rest. */
+  query?: string;
+  docResults?: readonly DocRecord[];
+  teammateResults?: SearchViewProps["teammates"];
+  /** Left out: Enter asks the server for this page, with the words as its "q". */
+  onSearch?: (query: string) => void;
+  /** The ref of the issue that the index begins with, and the docs that name it, once known. */
+  issue?: string;
+  issueDocIds?: readonly string[];
+  memory?: SideRead<MemorySettingsView>;
+  /** What memory holds, where the reader can go through it. */
+  memoryReview?: ReactNode;
+  knowledgeStatus?: StatusRead;
+  /** What the person can do while there are no docs. */
+  emptyLinks?: readonly EmptyLink[];
+  /** Whether letters and arrows act on the list. */
+  keys?: boolean;
+  /** What could not be read. */
+  unavailable?: readonly ("docs" | "logs" | "search")[];
 }
+
+const NONE: readonly never[] = [];
 
 /** The workspace's docs and decisions: a column that chooses, and the pane that shows. */
 export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
-  const { docs, logs, unlinkedCount, projects, teams, status, found, onSearch, memory } = props;
+  const { logs, docs = NONE, projects = NONE, teams = NONE, unavailable = NONE } = props;
+  const { query = "", results, onSearch, team, project, memory, keys = false } = props;
   const { host, writes } = useKnowledge();
   const { pane, open } = useKnowledgePane(props);
-  const [filter, setFilter] = useState("");
-  const [groupBy, setGroupBy] = useState<DocGrouping>("team");
+  const [filter, setFilter] = useState(query);
   const [issue, setIssue] = useState(props.issue);
-  const [isCreating, setCreating] = useState(false);
-  const [error, setError] = useState<string>();
-  const search = useRef<HTMLDivElement>(null);
-  const shownDocs = docs.filter((doc) => docMatches(filter, doc));
-  const shownLogs = newestLogsFirst(logs).filter((log) => logMatches(filter, log));
+  const creation = useAct("Could not create the doc.");
+  const search = useRef<HTMLFormElement>(null);
+  const shownDocs = useMemo(() => docs.filter((doc) => docMatches(filter, doc)), [docs, filter]);
+  const newestLogs = useMemo(() => newestLogsFirst(logs), [logs]);
+  const shownLogs = newestLogs.filter((log) => logMatches(filter, log));
   const log = pane.kind === "log" && logs.find((one) => one.issue.entityId === pane.issueId);
+  const isMissing = (part: "docs" | "logs") => unavailable.includes(part) && !props[part]?.length;
 
-  const create = async () => {
-    if (isCreating) return;
-    setCreating(true);
-    setError(undefined);
-    try {
-      const place = { teamEntityId: props.team, projectEntityId: props.project };
+  const create = () => {
+    if (creation.isBusy) return;
+    void creation.run(async () => {
+      const place = { teamEntityId: team, projectEntityId: project };
       host.open(docHref(await writes.createDoc({ title: "Untitled", ...place })));
-    } catch (refusal) {
-      setError(ipcSentence(refusal, "Could not create the doc."));
-    }
-    setCreating(false);
+    });
   };
-  useKnowledgeKeys({
+  useKnowledgeKeys(keys, {
     search: () => search.current?.querySelector("input") ?? undefined,
     filter,
     onClear: () => setFilter(""),
-    onCreate: () => void create(),
+    onCreate: create,
     onOpenTab: host.openInNewTab,
   });
 
-  const place = (kind: "index" | "logs" | "memory", label: string, Icon: LucideIcon) => ({
-    label,
-    Icon,
-    isCurrent: kind === ROW_OF[pane.kind],
-    onOpen: () => open({ kind }),
-  });
-  const memoryState = memory?.isOn === undefined ? undefined : memory.isOn ? "On" : "Off";
   return (
     <div className={styles.surface}>
       <ScreenHeader
@@ -107,51 +101,64 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
           </span>
         }
       >
-        <div ref={search} className={styles.search}>
+        <form
+          ref={search}
+          className={styles.search}
+          onSubmit={(event) => {
+            if (onSearch) event.preventDefault();
+          }}
+        >
           <TextField
             icon={<Search />}
             type="search"
+            name="q"
             label="Search docs, decision logs and cited memory"
             placeholder="Search… Enter searches docs and memory"
             value={filter}
             onValueChange={setFilter}
-            onEnter={() => onSearch(filter.trim())}
+            onEnter={onSearch && (() => onSearch(filter.trim()))}
           />
-        </div>
-        <SecondaryButton keys="c" disabled={isCreating} onClick={() => void create()}>
+        </form>
+        <SecondaryButton keys={keys ? "c" : undefined} disabled={creation.isBusy} onClick={create}>
           <Plus size={14} />
           New doc
         </SecondaryButton>
       </ScreenHeader>
-      {error && (
+      {creation.error && (
         <p role="alert" className={styles.error}>
-          {error}
+          {creation.error}
         </p>
       )}
       <div className={styles.body}>
-        <nav aria-label="Knowledge" className={styles.side}>
-          <SpaceRow {...place("index", "Index", BookOpen)} count={shownDocs.length} />
-          <SpaceRow {...place("logs", "Decision logs", ScrollText)} count={shownLogs.length} />
-          {memory && <SpaceRow {...place("memory", "Memory", Brain)} count={memoryState} />}
-          <h2>Spaces</h2>
-          <Segmented
-            label="Group docs by"
-            className={styles.by}
-            value={groupBy}
-            options={[
-              { value: "team", label: "Team" },
-              { value: "project", label: "Project" },
-            ]}
-            onChange={setGroupBy}
-          />
-          <SpaceTree docs={shownDocs} groupBy={groupBy} projects={projects} teams={teams} />
-          {shownDocs.length === 0 && (
-            <p className={styles.none}>{noDocsLine(docs.length, filter, status)}</p>
+        <KnowledgeColumn
+          pane={pane}
+          onOpen={open}
+          docs={shownDocs}
+          docTotal={isMissing("docs") ? undefined : docs.length}
+          logCount={isMissing("logs") ? undefined : shownLogs.length}
+          projects={projects}
+          teams={teams}
+          memory={memory}
+          status={props.knowledgeStatus}
+          filter={filter}
+        />
+        <div key={placeIn(pane, props)} className={styles.main}>
+          {pane.kind === "memory" &&
+            (isOut(memory) ? (
+              <MemoryPaneLoading />
+            ) : (
+              <MemoryPane view={memory?.data} review={props.memoryReview} onRetry={host.refresh} />
+            ))}
+          {pane.kind === "search" && results && (
+            <SearchView
+              query={query}
+              results={results}
+              docs={props.docResults ?? NONE}
+              teammates={props.teammateResults}
+              failed={unavailable.includes("search")}
+              onRetry={host.refresh}
+            />
           )}
-        </nav>
-        <div key={placeIn(pane, found)} className={styles.main}>
-          {pane.kind === "memory" && memory?.pane}
-          {pane.kind === "search" && found && <SearchView {...found} />}
           {log && (
             <DecisionLogPage
               log={log}
@@ -164,8 +171,10 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
               logs={shownLogs}
               total={logs.length}
               filter={filter}
-              unlinkedCount={unlinkedCount}
+              unlinkedCount={props.unlinkedCount ?? 0}
               onOpen={(issueId) => open({ kind: "log", issueId })}
+              failed={unavailable.includes("logs")}
+              onRetry={host.refresh}
             />
           )}
           {pane.kind === "index" && (
@@ -174,12 +183,14 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
               total={docs.length}
               projects={projects}
               teams={teams}
-              status={status}
+              initialTeam={team}
+              initialProject={project}
               issue={issue}
-              initialTeam={props.team}
-              initialProject={props.project}
+              issueDocIds={props.issueDocIds}
               onClearIssue={() => setIssue(undefined)}
+              status={props.knowledgeStatus}
               emptyLinks={props.emptyLinks}
+              failed={unavailable.includes("docs")}
             />
           )}
         </div>
@@ -188,39 +199,21 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   );
 }
 
-/** Each has a scroll position of its own, and begins at its top. */
-function placeIn(pane: KnowledgePane, found: KnowledgeFound | undefined): string {
+/** Stands where the surface will, below its header. */
+export const KnowledgeSkeleton = ({ testId }: { testId?: string }) => (
+  <div className={styles.surface}>
+    <div className={styles.body}>
+      <div className={styles.side} />
+      <div className={styles.main}>
+        <ListSkeleton testId={testId} />
+      </div>
+    </div>
+  </div>
+);
+
+/** Each has a scroll position and choices of its own, and begins at its top. */
+function placeIn(pane: KnowledgePane, { query, team, project }: KnowledgeSurfaceProps): string {
   if (pane.kind === "log") return `log ${pane.issueId}`;
-  return pane.kind === "search" ? `search ${found?.query}` : pane.kind;
-}
-
-/** Why the column names no doc; nothing while that is not known. */
-function noDocsLine(total: number, filter: string, status: StatusRead): string | undefined {
-  if (total > 0) return `No doc matches “${filter}”.`;
-  if (status.data === undefined && !status.failure) return undefined;
-  return firstDocsComing(status.data)
-    ? "The first docs are on the way."
-    : "No docs yet. New doc starts one.";
-}
-
-interface SpaceRowProps {
-  label: string;
-  Icon: LucideIcon;
-  count?: number | string;
-  isCurrent: boolean;
-  onOpen: () => void;
-}
-
-function SpaceRow({ label, Icon, count, isCurrent, onOpen }: SpaceRowProps) {
-  return (
-    <PlainButton
-      className={styles.place}
-      aria-current={isCurrent ? "page" : undefined}
-      onClick={onOpen}
-    >
-      <Icon size={14} />
-      {label}
-      <span>{count}</span>
-    </PlainButton>
-  );
+  if (pane.kind === "index") return `index ${team} ${project}`;
+  return pane.kind === "search" ? `search ${query}` : pane.kind;
 }

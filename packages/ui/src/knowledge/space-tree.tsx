@@ -8,6 +8,7 @@ import { ProjectSquare } from "../marks/project-square.tsx";
 import { DocMenu } from "./doc-menu.tsx";
 import {
   type DocGrouping,
+  docTitle,
   groupsFor,
   type KnowledgeProject,
   type KnowledgeTeam,
@@ -48,7 +49,7 @@ export function SpaceTree({ docs, groupBy, projects, teams }: SpaceTreeProps) {
             <DocMenu key={doc.entityId} doc={doc}>
               <UiLink href={docHref(doc)} className={styles.page} data-child={isChild || undefined}>
                 <FileText size={14} />
-                <span>{doc.title || "Untitled"}</span>
+                <span>{docTitle(doc)}</span>
               </UiLink>
             </DocMenu>
           ))}

@@ -13,27 +13,36 @@ export interface KnowledgeKeys {
   onOpenTab?: (path: string) => void;
 }
 
-/** J, K and the arrows walk through the docs, C makes one, and the window's Find goes to the search. */
-export function useKnowledgeKeys(keys: KnowledgeKeys): void {
-  useShellCommand("find", () => {
-    keys.search()?.focus();
-    keys.search()?.select();
-  });
+/**
+ * J, K and the arrows walk through the docs, C makes one, and Find goes to the search. A window with
+ * shortcuts of its own finds the search even while these keys are not on.
+ */
+export function useKnowledgeKeys(isOn: boolean, keys: KnowledgeKeys): void {
+  useShellCommand("find", () => void findIn(keys));
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isComposing(event)) return;
     if (act(event, keys)) event.preventDefault();
   });
   useEffect(() => {
+    if (!isOn) return;
     const listen = (event: KeyboardEvent) => press(event);
     window.addEventListener("keydown", listen);
     return () => window.removeEventListener("keydown", listen);
-  }, []);
+  }, [isOn]);
+}
+
+function findIn({ search }: KnowledgeKeys): boolean {
+  search()?.focus();
+  search()?.select();
+  return true;
 }
 
 /** Whether the press meant something here. */
 function act(event: KeyboardEvent, keys: KnowledgeKeys): boolean {
-  const { key, altKey, metaKey, ctrlKey, target } = event;
+  const { key, altKey, shiftKey, metaKey, ctrlKey, target } = event;
   const hasMod = metaKey || ctrlKey;
+  const isInLayer = target instanceof Element && target.closest("[role='menu'], [role='dialog']");
+  if (key === "f" && hasMod && !altKey && !shiftKey) return !isInLayer && findIn(keys);
   if (isTypingTarget(target)) {
     if (key !== "Escape" || target !== keys.search()) return false;
     keys.search()?.blur();
@@ -43,7 +52,7 @@ function act(event: KeyboardEvent, keys: KnowledgeKeys): boolean {
     keys.onClear();
     return true;
   }
-  if (target instanceof Element && target.closest("[role='menu'], [role='dialog']")) return false;
+  if (isInLayer) return false;
   const row = document.activeElement?.closest(ROWS);
   if (key === "Enter" && hasMod && row instanceof HTMLAnchorElement) {
     keys.onOpenTab?.(row.getAttribute("href") ?? "");

@@ -18,7 +18,7 @@ function logOf(entityId: string, hour: number, decisionIds: string[]): DecisionL
 }
 
 function openAt(at: string, logs: DecisionLog[]) {
-  const propsOf = (read: DecisionLog[]) => ({ at, logs: read, onLeave: () => {} });
+  const propsOf = (read: DecisionLog[]) => ({ at, logs: read, syncHash: false });
   const { result, rerender } = renderHook(useKnowledgePane, { initialProps: propsOf(logs) });
   return { result, readAgain: (...read: DecisionLog[]) => rerender(propsOf(read)) };
 }

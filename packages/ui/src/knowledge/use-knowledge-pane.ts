@@ -1,42 +1,67 @@
 import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
+import type { RecallResult } from "@quillmere/schema/procedures/memory.ts";
 import { useState } from "react";
-import { type KnowledgePane, paneAt } from "./knowledge-model.ts";
-import type { KnowledgeFound } from "./search-view.tsx";
+import { usePageHash, writePageHash } from "../links/page-hash.ts";
+import { hashFor, type KnowledgePane, paneAt } from "./knowledge-model.ts";
 
 export interface PaneSources {
-  /** What the link led to that opened the screen. */
-  at?: string;
-  /** The person went on from there to another pane. */
-  onLeave: () => void;
   logs: readonly DecisionLog[];
-  /** The answers to the last search. */
-  found?: KnowledgeFound;
+  /** What the last search found in memory. */
+  results?: readonly RecallResult[];
+  /** The team and the project that the screen was opened on. */
+  team?: string;
+  project?: string;
+  initialView?: "index" | "logs" | "memory";
+  /** Keeps the open pane behind the "#" of the page's own address. */
+  syncHash?: boolean;
+  /** Without it, for an app that has addresses of its own: what stands behind the "#" there. */
+  at?: string;
+  /** The person went to another pane: what stands there from now on, with its "#". */
+  onMove?: (hash: string) => void;
 }
 
+const INDEX: KnowledgePane = { kind: "index" };
+
 /** The pane on show: where a link or a search led last, or what the person chose since. */
-export function useKnowledgePane({ at, onLeave, logs, found }: PaneSources) {
-  const [pane, setPane] = useState<KnowledgePane>();
-  const [lastAt, setLastAt] = useState(at);
-  const [lastDocs, setLastDocs] = useState(found?.docs);
-  // A new search; what teammates answer later belongs to the same one.
-  if (found?.docs !== lastDocs) {
-    setLastDocs(found?.docs);
-    if (found) setPane({ kind: "search" });
+export function useKnowledgePane(sources: PaneSources) {
+  const { logs, results, team, project, initialView = "index", syncHash = true } = sources;
+  const pageHash = usePageHash();
+  const at = (syncHash ? pageHash : sources.at) ?? "";
+  const onMove = syncHash ? writePageHash : sources.onMove;
+  const isOnPlace = Boolean(team ?? project);
+  const [pane, setPane] = useState<KnowledgePane>({
+    kind: results ? "search" : isOnPlace ? "index" : initialView,
+  });
+  /** The last address that led somewhere. */
+  const [reached, setReached] = useState("");
+
+  useChange(`${team} ${project}`, () => {
+    if (isOnPlace) setPane(INDEX);
+  });
+  useChange(results, () => {
+    if (results) setPane({ kind: "search" });
+  });
+  if (at !== reached) {
+    // The log of a new entry may come only with the next read.
+    const named = at ? paneAt(at, logs) : INDEX;
+    if (named) {
+      setReached(at);
+      setPane(named);
+    }
   }
-  if (at !== lastAt) {
-    setLastAt(at);
-    setPane(undefined);
-  }
-  // The log of a new entry may come only with the next read.
-  const named = at && !pane ? paneAt(at, logs) : undefined;
-  if (named) setPane(named);
 
   const open = (next: KnowledgePane) => {
     setPane(next);
-    // The address that names nothing any more is this step's own, and leads nowhere.
-    setLastAt(undefined);
-    onLeave();
+    setReached(at);
+    onMove?.(hashFor(next));
   };
-  const isIndex = !pane || (pane.kind === "search" && !found);
-  return { pane: isIndex ? ({ kind: "index" } as const) : pane, open };
+  return { pane: pane.kind === "search" && !results ? INDEX : pane, open };
+}
+
+/** Acts while rendering, so that nothing is drawn for the value before. */
+function useChange(value: unknown, act: () => void): void {
+  const [last, setLast] = useState(value);
+  if (value === last) return;
+  setLast(value);
+  act();
 }

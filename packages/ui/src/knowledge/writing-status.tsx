@@ -9,6 +9,7 @@ import { RelativeTime, useNow } from "../format/time.tsx";
 import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { RunDot } from "../marks/run-dot.tsx";
+import { docTitle } from "./knowledge-model.ts";
 import styles from "./writing-status.module.css";
 import { statusCopy } from "./writing-status-copy.ts";
 
@@ -57,7 +58,7 @@ export function WritingStatus({ status, hasDocs, written }: WritingStatusProps) 
             {written.slice(0, NAMED).map((doc, index) => (
               <Fragment key={doc.entityId}>
                 {index > 0 && ", "}
-                <UiLink href={docHref(doc)}>{doc.title || "Untitled"}</UiLink>
+                <UiLink href={docHref(doc)}>{docTitle(doc)}</UiLink>
               </Fragment>
             ))}
             {written.length > NAMED && ` and ${written.length - NAMED} more`}.

@@ -44,3 +44,12 @@ export const isPagePath = (href: string): boolean => PAGE_PATH.test(href);
 export function webLink(href: string, origin?: string | null): string {
   return new URL(href, origin || window.location.origin).href;
 }
+
+/** A part of an address as it reads. One that is encoded wrongly stays as it is. */
+export function decoded(part: string): string {
+  try {
+    return decodeURIComponent(part);
+  } catch {
+    return part;
+  }
+}

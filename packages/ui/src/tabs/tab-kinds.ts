@@ -1,5 +1,6 @@
 import { UUID } from "@quillmere/schema/ids.ts";
 import { isRouteKind, PLACES, ROUTE_KINDS, type RouteKind } from "@quillmere/schema/places.ts";
+import { decoded } from "../links/hrefs.ts";
 
 /** Pages that only the web app has, with a tab of their own. */
 const WEB_PAGES = {
@@ -110,11 +111,3 @@ function lookOf({ kind, href }: ShownTab) {
 }
 
 const segmentsOf = (path: string) => path.split("/").filter((segment) => segment !== "");
-
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
-}

@@ -3,6 +3,7 @@ import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import { DocEditor } from "@quillmere/ui/knowledge/docs/editor/doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
 import { desktopDocStreamConnect } from "@quillmere/ui/knowledge/docs/stream.ts";
+import { docTitle } from "@quillmere/ui/knowledge/knowledge-model.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
@@ -68,9 +69,9 @@ function LoadedDoc({
   onChanged,
   ...data
 }: DocScreenData & { onChanged: () => Promise<void> }) {
-  const { entityId, title } = detail.doc;
+  const { entityId } = detail.doc;
   const bridge = useBridge();
-  useTabTitle({ title: title || "Untitled" });
+  useTabTitle({ title: docTitle(detail.doc) });
   return (
     <DocsHostProvider host={useDesktopDocsHost(onChanged)}>
       <DocEditor

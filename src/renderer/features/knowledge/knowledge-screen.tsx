@@ -3,11 +3,11 @@ import {
   KnowledgeHostProvider,
   type KnowledgeWrites,
 } from "@quillmere/ui/knowledge/knowledge-host.tsx";
-import { KnowledgeSurface } from "@quillmere/ui/knowledge/knowledge-surface.tsx";
+import { KnowledgeSkeleton, KnowledgeSurface } from "@quillmere/ui/knowledge/knowledge-surface.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
-import { ListSkeleton } from "@quillmere/ui/screen/screen-states.tsx";
 import { useCallback, useMemo } from "react";
+import { routeForHref } from "../../../shared/routes.ts";
 import { openHref, useDesktopOpenEntries } from "../../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate, useRoute } from "../../shell/shell-context.ts";
 import styles from "./knowledge-screen.module.css";
@@ -16,22 +16,23 @@ import { useKnowledgeMemory } from "./use-knowledge-memory.tsx";
 import { useKnowledgeSearch } from "./use-knowledge-search.ts";
 
 const EMPTY_LINKS = [
-  { label: "Start a session", href: "/new" },
-  { label: "Connect a repository", href: "/settings" },
+  { label: "Start a session", href: "/new", testId: "index-empty-new-session" },
+  { label: "Connect a repository", href: "/settings", testId: "index-empty-settings" },
 ];
 
 /** The workspace's docs, its decisions and what a search of them finds. */
 export default function KnowledgeScreen() {
-  const { screen, ...sides } = useKnowledgeData();
+  const route = useRoute();
+  const at = route.kind === "knowledge" ? route.at : undefined;
+  const { screen, ...sides } = useKnowledgeData(at);
   const { found, search } = useKnowledgeSearch();
-  const { memory, reload: reloadMemory } = useKnowledgeMemory();
+  const { reload: reloadMemory, ...memory } = useKnowledgeMemory();
   const { reload: reloadScreen } = screen;
   const refresh = useCallback(() => {
     void reloadScreen();
     void reloadMemory();
   }, [reloadScreen, reloadMemory]);
   const { host, writes } = useKnowledgeHost(refresh);
-  const route = useRoute();
   const navigate = useNavigate();
   return (
     <div className={styles.screen}>
@@ -40,19 +41,21 @@ export default function KnowledgeScreen() {
         from={screen}
         testId="knowledge"
         what="Could not load Knowledge."
-        skeleton={<Skeleton />}
+        skeleton={<KnowledgeSkeleton testId="knowledge-skeleton" />}
       >
         {(loaded) => (
           <KnowledgeHostProvider host={host} writes={writes}>
             <KnowledgeSurface
               {...loaded}
               {...sides}
-              memory={memory}
-              found={found}
+              {...memory}
+              {...found}
               onSearch={(query) => void search(query)}
               emptyLinks={EMPTY_LINKS}
-              at={route.kind === "knowledge" ? route.at : undefined}
-              onLeave={() => navigate({ kind: "knowledge" }, { replace: true })}
+              keys
+              syncHash={false}
+              at={at}
+              onMove={(hash) => navigate(routeForHref(`/knowledge${hash}`), { replace: true })}
             />
           </KnowledgeHostProvider>
         )}
@@ -60,13 +63,6 @@ export default function KnowledgeScreen() {
     </div>
   );
 }
-
-/** The index beside its column. */
-const Skeleton = () => (
-  <div className={styles.skeleton}>
-    <ListSkeleton testId="knowledge-skeleton" />
-  </div>
-);
 
 function useKnowledgeHost(refresh: () => void) {
   const api = useApi();

@@ -1,8 +1,6 @@
 import type { Contract, PathAnswer } from "@quillmere/schema/procedures/contract.ts";
 import type { MemoryReviewRow } from "@quillmere/schema/procedures/memory.ts";
 import { useKnowledge } from "@quillmere/ui/knowledge/knowledge-host.tsx";
-import { isOn } from "@quillmere/ui/knowledge/memory/memory-model.ts";
-import { MemoryPane, MemoryPaneLoading } from "@quillmere/ui/knowledge/memory/memory-pane.tsx";
 import { MemoryReview } from "@quillmere/ui/knowledge/memory/memory-review.tsx";
 import type { MemoryReviewActions } from "@quillmere/ui/knowledge/memory/memory-row.tsx";
 import type { Pace } from "@quillmere/ui/live/live-read.ts";
@@ -34,36 +32,19 @@ export function useKnowledgeMemory() {
   const reload = useCallback(async () => {
     await Promise.all([reloadSettings(), ...(isLocal ? [reloadReview()] : [])]);
   }, [reloadSettings, reloadReview, isLocal]);
-  const view = settings.data;
-  const pane = <Memory settings={settings} review={isLocal ? review : undefined} />;
-  return { memory: { isOn: view && isOn(view), pane }, reload };
+  return { memory: settings, memoryReview: isLocal && <Review of={review} />, reload };
 }
 
-interface MemoryProps {
-  settings: LiveData<PathAnswer<Contract, "memory.settings">>;
-  /** On this computer alone. */
-  review?: LiveData<PathAnswer<Contract, "memory.review">>;
-}
-
-function Memory({ settings, review }: MemoryProps) {
+function Review({ of }: { of: LiveData<PathAnswer<Contract, "memory.review">> }) {
   const api = useApi();
   const { refresh } = useKnowledge().host;
   const actions = useMemo(() => reviewActions(api), [api]);
-  if (!settings.data && !settings.failure) return <MemoryPaneLoading />;
   return (
-    <MemoryPane
-      view={settings.data}
-      onRetry={refresh}
-      review={
-        review && (
-          <MemoryReview
-            {...review.data}
-            failed={review.failure !== undefined}
-            actions={actions}
-            onChanged={refresh}
-          />
-        )
-      }
+    <MemoryReview
+      {...of.data}
+      failed={of.failure !== undefined}
+      actions={actions}
+      onChanged={refresh}
     />
   );
 }

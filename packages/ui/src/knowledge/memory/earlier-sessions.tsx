@@ -3,9 +3,9 @@ import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../controls/button.tsx";
 import { RelativeTime } from "../../format/time.tsx";
 import { useKnowledge } from "../knowledge-host.tsx";
+import { useAct } from "../use-act.ts";
 import { historyOffer, usd } from "./memory-model.ts";
 import styles from "./memory-pane.module.css";
-import { useAct } from "./use-act.ts";
 
 /** Offers to read the sessions that are older than memory, once, and says first what that costs. */
 export function EarlierSessions({ view }: { view: MemorySettingsView }) {

@@ -3,6 +3,7 @@ import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
 import { useKnowledge } from "../knowledge-host.tsx";
+import { useAct } from "../use-act.ts";
 import {
   confirmLabel,
   costLine,
@@ -13,7 +14,6 @@ import {
   startsSentence,
 } from "./memory-model.ts";
 import styles from "./memory-pane.module.css";
-import { useAct } from "./use-act.ts";
 
 /** Moves the workspace to another setup. Its price and effect are read before anything is written. */
 export function MemoryChange({ view }: { view: MemorySettingsView }) {

@@ -14,8 +14,8 @@ import { ConfirmDialog } from "../../dialogs/confirm.tsx";
 import { ipcSentence } from "../../errors/sentence.ts";
 import { RelativeTime } from "../../format/time.tsx";
 import { MetaLine } from "../../screen/meta-line.tsx";
+import { useAct } from "../use-act.ts";
 import styles from "./memory-review.module.css";
-import { useAct } from "./use-act.ts";
 
 /** What can be done with a memory. Each rejects with a sentence for the person when it is refused. */
 export interface MemoryReviewActions {

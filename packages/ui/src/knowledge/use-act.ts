@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { ipcSentence } from "../../errors/sentence.ts";
+import { ipcSentence } from "../errors/sentence.ts";
 
 /** One write at a time, and why the last one was refused. */
 export function useAct(fallback: string) {
