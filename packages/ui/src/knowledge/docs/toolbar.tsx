@@ -1,6 +1,7 @@
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
 import { AtSign, Link2, type LucideIcon, RemoveFormatting } from "lucide-react";
+import { memo } from "react";
 import { IconButton } from "../../controls/icon-button.tsx";
 import { Select } from "../../controls/select.tsx";
 import { usePlatform } from "../../keyboard/shortcut.tsx";
@@ -19,7 +20,7 @@ import {
 export interface DocToolbarProps {
   editor: Editor;
   /** Puts an "@" at the caret. */
-  onInclude: () => void;
+  onInclude: (editor: Editor) => void;
   isLinkOpen: boolean;
   onLinkOpen: (isOpen: boolean) => void;
 }
@@ -30,8 +31,12 @@ const STYLES = [
   ...LEVELS.map((level) => ({ value: String(level), label: `Heading ${level}` })),
 ];
 
-/** Formats the rich text. Its buttons never take the caret away. */
-export function DocToolbar({ editor, onInclude, isLinkOpen, onLinkOpen }: DocToolbarProps) {
+/**
+ * Formats the rich text. Its buttons never take the caret away. Most keys that somebody types change none of
+ * them, so it is not drawn anew with the text.
+ */
+export const DocToolbar = memo(function DocToolbar(props: DocToolbarProps) {
+  const { editor, onInclude, isLinkOpen, onLinkOpen } = props;
   const { style, isInTable, isInLink } = useEditorState({
     editor,
     selector: ({ editor: now }) => ({
@@ -75,13 +80,18 @@ export function DocToolbar({ editor, onInclude, isLinkOpen, onLinkOpen }: DocToo
           {isInTable && <Tools editor={editor} tools={TABLE_TOOLS} />}
           <Sep />
           <Btn label="Clear formatting" icon={RemoveFormatting} onClick={clear} />
-          <Btn label="Include an issue or a session" icon={AtSign} keys="@" onClick={onInclude} />
+          <Btn
+            label="Include an issue or a session"
+            icon={AtSign}
+            keys="@"
+            onClick={() => onInclude(editor)}
+          />
         </div>
         {isLinkOpen && <LinkForm editor={editor} onClose={() => onLinkOpen(false)} />}
       </div>
     </div>
   );
-}
+});
 
 const Sep = () => <i className={styles.sep} aria-hidden />;
 

@@ -218,7 +218,7 @@ export function RichDocEditor({
       {!isReadOnly && (
         <DocToolbar
           editor={editor}
-          onInclude={() => mention.include(editor)}
+          onInclude={mention.include}
           isLinkOpen={isLinkOpen}
           onLinkOpen={setLinkOpen}
         />

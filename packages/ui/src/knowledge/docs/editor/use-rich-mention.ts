@@ -1,5 +1,5 @@
 import type { Editor } from "@tiptap/core";
-import { type RefObject, useRef, useState } from "react";
+import { type RefObject, useCallback, useRef, useState } from "react";
 import { type Mention, mentionAt } from "../references/mention.ts";
 import type { RefChoice } from "../references/ref-search.ts";
 import { usePicker } from "../references/use-picker.ts";
@@ -46,7 +46,7 @@ export function useRichMention(box: RefObject<HTMLElement | null>) {
   const { list, press } = usePicker({ mention, onPick: pick, onDismiss: dismiss });
 
   /** Begins a mention at the caret, apart from the word before it. */
-  const include = (editor: Editor) => {
+  const include = useCallback((editor: Editor) => {
     if (!editor.isEditable) return;
     dismissed.current = undefined;
     const before = textBefore(editor).slice(-1);
@@ -55,7 +55,7 @@ export function useRichMention(box: RefObject<HTMLElement | null>) {
       .focus()
       .insertContent(/\S/.test(before) ? " @" : "@")
       .run();
-  };
+  }, []);
   return { mention, list, track, press, include, close };
 }
 
