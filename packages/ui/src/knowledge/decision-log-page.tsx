@@ -22,7 +22,7 @@ export interface DecisionLogPageProps {
 export function DecisionLogPage({ log, marked, onBack }: DecisionLogPageProps) {
   const { issue, sessions } = log;
   const { ref, title, status, statusCategory } = issue;
-  const { entries, hasMore, isLoading, failure, loadMore } = useLogEntries(log);
+  const { entries, hasMore, isLoading, failure, loadMore } = useLogEntries(log, marked);
   return (
     <section aria-label={`Decision log for ${ref}`} className={styles.page}>
       <header className={styles.line}>
@@ -85,8 +85,8 @@ export function DecisionLogPage({ log, marked, onBack }: DecisionLogPageProps) {
   );
 }
 
-/** A summary's entries, read page by page. A whole log is shown as it came. */
-function useLogEntries({ issue, decisions, decisionCount }: Log) {
+/** A summary's entries, read page by page until one is there. A whole log is shown as it came. */
+function useLogEntries({ issue, decisions, decisionCount }: Log, sought: string | undefined) {
   const { readDecisionLog } = useKnowledge().host;
   const isPaged = decisionCount !== undefined && readDecisionLog !== undefined;
   const [read, setRead] = useState<LogPage>();
@@ -104,13 +104,19 @@ function useLogEntries({ issue, decisions, decisionCount }: Log) {
     }
     setLoading(false);
   };
-  const start = useEffectEvent(() => void loadMore());
-  useEffect(() => {
-    if (isPaged) start();
-  }, [isPaged]);
+  const entries = read?.entries ?? decisions;
   const isAll = read ? read.nextCursor === null : (decisionCount ?? 0) <= decisions.length;
+  const isSeeking =
+    read !== undefined &&
+    !isAll &&
+    sought !== undefined &&
+    !entries.some(({ citationEventId }) => citationEventId === sought);
+  const readOn = useEffectEvent(() => void loadMore());
+  useEffect(() => {
+    if (isPaged && (!read || isSeeking)) readOn();
+  }, [isPaged, read, isSeeking]);
   return {
-    entries: read?.entries ?? decisions,
+    entries,
     hasMore: isPaged && !isAll,
     isLoading,
     failure,

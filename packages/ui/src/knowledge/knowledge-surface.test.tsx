@@ -2,7 +2,11 @@
 
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { KnowledgeHostProvider, type KnowledgeWrites } from "./knowledge-host.tsx";
+import {
+  type KnowledgeHost,
+  KnowledgeHostProvider,
+  type KnowledgeWrites,
+} from "./knowledge-host.tsx";
 import { KnowledgeSurface, type KnowledgeSurfaceProps } from "./knowledge-surface.tsx";
 import { testDoc, testLog } from "./test-docs.ts";
 
@@ -17,8 +21,11 @@ const DOCS = [
 const LOGS = [testLog()];
 const TEAMS = [{ entityId: "pay", name: "Payments" }];
 /** Knowledge as a page of a site, which does no more than it has to. */
-function openPage(props: Partial<KnowledgeSurfaceProps> = {}) {
-  const host = { open: vi.fn(), refresh: vi.fn() };
+function openPage(
+  props: Partial<KnowledgeSurfaceProps> = {},
+  more: Pick<KnowledgeHost, "readDecisionLog"> = {},
+) {
+  const host = { open: vi.fn(), refresh: vi.fn(), ...more };
   const refuse = () => Promise.reject(new Error("Read only."));
   const writes: KnowledgeWrites = {
     createDoc: vi.fn(async () => ({ entityId: "new" })),
@@ -88,6 +95,25 @@ test.each([
   expect(screen.queryByText(/No docs yet|No decisions recorded|No memory on that/)).toBeNull();
   choose("Retry");
   expect(host.refresh).toHaveBeenCalledOnce();
+});
+
+test("a link to an old decision leads there, however far down it stands in its log", async () => {
+  const ids = ["e3", "e2", "e1"];
+  const entries = ids.map((id) => ({
+    citationEventId: id,
+    memoryType: "Decision",
+    statement: `Says ${id}.`,
+  }));
+  const readDecisionLog = async (_issueId: string, cursor: string | null) => {
+    const at = Number(cursor);
+    return { entries: entries.slice(at, at + 1), nextCursor: at < 2 ? `${at + 1}` : null };
+  };
+  location.hash = "#e2";
+  const logs = [testLog({ decisionCount: 3, decisionIds: ids })];
+  openPage({ logs }, { readDecisionLog });
+  expect((await screen.findByRole("listitem", { current: true })).textContent).toMatch("Says e2.");
+  expect(screen.queryByText(/Says e1/)).toBeNull();
+  expect(screen.getByRole("button", { name: "Show older entries" })).toBeTruthy();
 });
 
 test("without a search of the app, Enter leads to the page with the words in its address", () => {
