@@ -149,6 +149,8 @@ export function RichDocEditor({
       transformPastedHTML: withPlainBlanks,
       handleKeyDown: (_: unknown, event: KeyboardEvent) => press(event),
       handleDOMEvents: {
+        // On a link or a box in the text a key is theirs, and changes nothing where the caret is.
+        keydown: ({ dom }: Editor["view"], { target }: KeyboardEvent) => target !== dom,
         compositionstart: () => setComposing(true),
         // The next word may have begun by then.
         compositionend: (view: Editor["view"]) =>

@@ -352,6 +352,24 @@ test.each([
   expect(server.text).toBe(row.is);
 });
 
+test("Escape leaves the text, and keys on a box in it do not write there", async () => {
+  const { server, writers } = await open("- [ ] Low\n- [ ] End", "one");
+  const [{ editor, box }] = writers;
+  const press = (element: Element | null, key: string) => {
+    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+    element?.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  editor.commands.setTextSelection(editor.state.doc.content.size);
+  editor.view.focus();
+  expect(document.activeElement).toBe(editor.view.dom);
+  expect(press(editor.view.dom, "Escape")).toBe(true);
+  expect(document.activeElement).toBe(document.body);
+  const tick = box.querySelector("input");
+  expect([press(tick, "Tab"), press(tick, "Enter")]).toEqual([false, false]);
+  expect(server.text).toBe("- [ ] Low\n- [ ] End");
+});
+
 test.each([
   { behind: "docs", typed: "s", is: "The [docs](https://a.co)s, www.b.co" },
   { behind: "b.co", typed: "m/c?d e", is: "The [docs](https://a.co), www.b.com/c?d e" },
