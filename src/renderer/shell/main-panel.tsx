@@ -1,10 +1,11 @@
 import type { Route } from "@quillmere/schema/places.ts";
+import { VisitContext } from "@quillmere/ui/screen/visit.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { Gate } from "../screens/gate.tsx";
 import { type Feature, mainFeatureFor } from "./feature.ts";
 import { MountedFeature } from "./mounted-feature.tsx";
-import { useRoute, useShell } from "./shell-context.ts";
+import { useRoute, useShell, useShownVisit } from "./shell-context.ts";
 
 /** Settings and setup open even while the workspace is out of reach. */
 export const isOpen = ({ kind }: Route, { ready }: ShellState): boolean =>
@@ -14,11 +15,18 @@ export const isOpen = ({ kind }: Route, { ready }: ShellState): boolean =>
 export function MainPanel({ features }: { features: readonly Feature[] }) {
   const state = useShell();
   const route = useRoute();
+  const visit = useShownVisit();
   const isRestored = useTabs()?.isRestored;
   // No screen starts for the moment in which the saved tabs are still read.
   if (!isRestored) return null;
 
   if (!isOpen(route, state)) return <Gate state={state} />;
   const feature = mainFeatureFor(features, route);
-  return feature && <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />;
+  return (
+    feature && (
+      <VisitContext value={visit}>
+        <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />
+      </VisitContext>
+    )
+  );
 }

@@ -1,4 +1,5 @@
 import type { Route } from "@quillmere/schema/places.ts";
+import type { Visit } from "@quillmere/ui/screen/visit.ts";
 import { useTabMeta } from "@quillmere/ui/tabs/tab-meta.ts";
 import type { TabMetaFields } from "@quillmere/ui/tabs/tabs-reducer.ts";
 import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
@@ -46,6 +47,11 @@ export const useRoute = (): Route => usePlaces((view) => view.route);
 export function usePlace(): string | undefined {
   const { places } = inShell(useContext(ShellContext));
   return useSyncExternalStore(places.subscribe, places.place);
+}
+
+export function useShownVisit(): Visit {
+  const { places } = inShell(useContext(ShellContext));
+  return useSyncExternalStore(places.subscribe, places.visit);
 }
 
 export type Navigate = WindowPlaces["navigate"] &

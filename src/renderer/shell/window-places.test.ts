@@ -39,6 +39,22 @@ test("each tab goes back and forward on its own way", () => {
   expect(place()).toBe("/inbox");
 });
 
+test("a visit goes on for who comes back by a step or a tab", () => {
+  const { tabs, places } = openWindow("issues* sessions");
+  const visit = places.visit();
+  places.navigate(issue("i1"));
+  expect(places.visit()).not.toBe(visit);
+  places.back();
+  expect(places.visit()).toBe(visit);
+  tabs.apply({ type: "activate", id: "sessions" });
+  expect(places.visit()).not.toBe(visit);
+  tabs.apply({ type: "activate", id: "issues" });
+  expect(places.visit()).toBe(visit);
+  places.navigate(issue("i1"));
+  places.navigate({ kind: "issues" });
+  expect(places.visit()).not.toBe(visit);
+});
+
 test("a place that has a tab is shown there, and back leads to where that tab was", () => {
   const { places, shown, place } = openWindow("home* issues/i1");
   places.navigate({ kind: "issue", id: "i1", event });

@@ -1,4 +1,5 @@
 import type { Route } from "@quillmere/schema/places.ts";
+import type { Visit } from "@quillmere/ui/screen/visit.ts";
 import type { OpenTabs } from "@quillmere/ui/tabs/open-tabs.ts";
 import { activeTab, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { hrefFor } from "../../shared/routes.ts";
@@ -38,6 +39,8 @@ export class WindowPlaces {
   readonly #tabs: OpenTabs;
   readonly #listeners = new Set<() => void>();
   #histories: Histories = new Map();
+  /** By tab, step of its history and place. */
+  readonly #visits = new Map<string, Visit>();
   #dialogs = 0;
   #newSession: NewSessionRoute | undefined;
   /** The issue that got its id last while it was on show: the key of that, and the place it stays. */
@@ -75,6 +78,16 @@ export class WindowPlaces {
   readonly place = (): string | undefined => {
     const key = keyOf(hrefFor(this.view().route));
     return key === this.#settled?.key ? this.#settled?.place : key;
+  };
+
+  /** The same for who comes back to the place on show, another for who opens it anew. */
+  readonly visit = (): Visit => {
+    const tab = activeTab(this.#state);
+    const { index } = historyOf(tab, this.#histories);
+    const name = [tab?.id, index, this.place()].join(" ");
+    const visit = this.#visits.get(name) ?? {};
+    this.#visits.set(name, visit);
+    return visit;
   };
 
   readonly navigate = (asked: Route, options?: NavigateOptions): void => {

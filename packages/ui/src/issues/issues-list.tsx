@@ -87,8 +87,10 @@ export function IssuesList(props: IssuesListProps) {
   useShellCommand("new-issue", create);
   useScrollFocused(focusedId);
   // Another search, filter or layout moves the rows: nobody changes an issue that is out of sight.
+  const lookedAt = useRef(state);
   useEffect(() => {
-    focusedRow()?.scrollIntoView({ block: "nearest" });
+    if (lookedAt.current !== state) focusedRow()?.scrollIntoView({ block: "nearest" });
+    lookedAt.current = state;
   }, [state]);
 
   const search = useCallback(() => {

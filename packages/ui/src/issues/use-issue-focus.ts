@@ -1,12 +1,20 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
+import { useVisit } from "../screen/visit.ts";
 
 /**
  * The row that the keys stand on. It stays on its issue when the list changes its order; once the
  * issue leaves the list, the one that took its place has it.
  */
 export function useIssueFocus(walk: readonly IssueRow[]) {
-  const [focus, setFocus] = useState<{ id?: string; index: number }>({ index: 0 });
+  const visit = useVisit();
+  const [focus, setFocus] = useState<{ id?: string | undefined; index: number }>({
+    id: visit.focusedId,
+    index: 0,
+  });
+  useEffect(() => {
+    visit.focusedId = focus.id;
+  }, [visit, focus.id]);
   const clamped = (place: number) => Math.max(0, Math.min(place, walk.length - 1));
   const found = walk.findIndex(({ entityId }) => entityId === focus.id);
   const index = found === -1 ? clamped(focus.index) : found;

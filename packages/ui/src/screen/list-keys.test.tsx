@@ -2,6 +2,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { useListKeys } from "./list-keys.ts";
+import { useKeptScroller, type Visit, VisitContext } from "./visit.ts";
 
 afterEach(cleanup);
 
@@ -13,6 +14,7 @@ function List({ ids }: { ids: string[] }) {
   });
   return (
     <>
+      <div ref={useKeptScroller()} data-testid="scroller" />
       <input />
       <button type="button">Filter</button>
       <div role="menu" />
@@ -44,6 +46,23 @@ test.each([
 ])("$keys leads to $row", ({ keys, row }) => {
   render(<List ids={["a", "b", "c"]} />);
   expect(press(keys)).toBe(row);
+});
+
+test("who comes back to a list finds it as they left it, and who opens it anew at its start", () => {
+  const open = (visit: Visit) => {
+    cleanup();
+    render(<List ids={["a", "b"]} />, {
+      wrapper: ({ children }) => <VisitContext value={visit}>{children}</VisitContext>,
+    });
+    return screen.getByTestId("scroller");
+  };
+  const visit: Visit = {};
+  const scroller = open(visit);
+  press("j j");
+  scroller.scrollTop = 120;
+  fireEvent.scroll(scroller);
+  expect([open({}).scrollTop, focused()]).toEqual([0, undefined]);
+  expect([open(visit).scrollTop, focused()]).toEqual([120, "b"]);
 });
 
 test("Return opens the focused row, with Command or Control in a new tab", () => {

@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { isComposing, isInSelect, isTextField } from "../keyboard/typing.ts";
+import { useVisit } from "./visit.ts";
 
 /** Keys inside these belong to them. */
 const OWN_KEYS = "[role='menu'], [role='dialog'], [role='listbox']";
@@ -16,7 +17,11 @@ type ListMove = { focus: string | undefined } | { open: string; newTab: boolean 
  * Control held, and Escape lets go of it. The focus stays on its row when the rows change their order.
  */
 export function useListKeys(ids: readonly string[], open: OpenRow) {
-  const [focusedId, setFocusedId] = useState<string>();
+  const visit = useVisit();
+  const [focusedId, setFocusedId] = useState(visit.focusedId);
+  useEffect(() => {
+    visit.focusedId = focusedId;
+  }, [visit, focusedId]);
   if (focusedId !== undefined && !ids.includes(focusedId)) setFocusedId(undefined);
 
   const press = useEffectEvent((event: KeyboardEvent) => {
@@ -74,10 +79,14 @@ function listMove(
 
 /** Keeps the focused row in view, and gives it the page's focus: so it is read out. */
 export function useScrollFocused(focusedId: string | undefined, attribute = "data-focused"): void {
+  // A list stands as it was left, also where its person had scrolled away from the row.
+  const isAsLeft = useRef(useVisit().scrollTop !== undefined);
   useEffect(() => {
+    const stays = isAsLeft.current;
+    isAsLeft.current = false;
     if (focusedId === undefined) return;
     const row = document.querySelector<HTMLElement>(`[${attribute}]`);
-    row?.scrollIntoView({ block: "nearest" });
+    if (!stays) row?.scrollIntoView({ block: "nearest" });
     if (!row || isTextField(document.activeElement) || row.contains(document.activeElement)) return;
     if (row.tabIndex < 0) row.tabIndex = -1; // a row that is no link takes it too
     row.focus({ preventScroll: true });
