@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent } from "react";
 import { useShellCommand } from "../keyboard/shell-command.ts";
 import { isComposing, isTypingTarget } from "../keyboard/typing.ts";
+import { isFocusFree } from "../screen/list-keys.ts";
+import { useVisit } from "../screen/visit.ts";
 
 /** The rows of the index, which the keys walk through. */
 const ROWS = "[data-index-row]";
@@ -23,12 +25,30 @@ export function useKnowledgeKeys(isOn: boolean, keys: KnowledgeKeys): void {
     if (event.defaultPrevented || isComposing(event)) return;
     if (act(event, keys)) event.preventDefault();
   });
+  useLeftRow();
   useEffect(() => {
     if (!isOn) return;
     const listen = (event: KeyboardEvent) => press(event);
     window.addEventListener("keydown", listen);
     return () => window.removeEventListener("keydown", listen);
   }, [isOn]);
+}
+
+/** Who comes back from a doc goes on from its row. */
+function useLeftRow(): void {
+  const visit = useVisit();
+  useEffect(() => {
+    const rows = [...document.querySelectorAll<HTMLElement>(ROWS)];
+    const left = rows.find((row) => row.getAttribute("href") === visit.focusedId);
+    left?.scrollIntoView({ block: "nearest" });
+    if (left && isFocusFree(left)) left.focus();
+    const note = ({ target }: FocusEvent) => {
+      const row = target instanceof Element && target.closest(ROWS);
+      if (row) visit.focusedId = row.getAttribute("href") ?? undefined;
+    };
+    window.addEventListener("focusin", note);
+    return () => window.removeEventListener("focusin", note);
+  }, [visit]);
 }
 
 function findIn({ search }: KnowledgeKeys): boolean {

@@ -77,17 +77,23 @@ function listMove(
   return { focus: ids[isDown ? Math.min(index + 1, ids.length - 1) : Math.max(index - 1, 0)] };
 }
 
+/** Whether the focus is on nothing but the screen around the row. Who came by a button may press it again. */
+export const isFocusFree = (row: Element) => document.activeElement?.contains(row) === true;
+
 /** Keeps the focused row in view, and gives it the page's focus: so it is read out. */
 export function useScrollFocused(focusedId: string | undefined, attribute = "data-focused"): void {
-  // A list stands as it was left, also where its person had scrolled away from the row.
-  const isAsLeft = useRef(useVisit().scrollTop !== undefined);
+  const visit = useVisit();
+  /** Until the list is there again. */
+  const left = useRef({ ...visit });
   useEffect(() => {
-    const stays = isAsLeft.current;
-    isAsLeft.current = false;
+    const { focusedId: leftId, scrollTop } = left.current;
+    left.current = {};
     if (focusedId === undefined) return;
     const row = document.querySelector<HTMLElement>(`[${attribute}]`);
-    if (!stays) row?.scrollIntoView({ block: "nearest" });
+    // Its person may have scrolled away from the row.
+    if (scrollTop === undefined) row?.scrollIntoView({ block: "nearest" });
     if (!row || isTextField(document.activeElement) || row.contains(document.activeElement)) return;
+    if (leftId !== undefined && !isFocusFree(row)) return;
     if (row.tabIndex < 0) row.tabIndex = -1; // a row that is no link takes it too
     row.focus({ preventScroll: true });
   }, [focusedId, attribute]);
