@@ -43,6 +43,8 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   }
   const candidates = [
     ...places.map((place) => edited(source.text, { ...place, text })),
+    // The editor can have a blank more before its caret than the doc: it comes with what is typed there.
+    ...places.map((place) => edited(source.text, { ...place, text: ` ${text}` })),
     ...places.flatMap((place) => withNameKept(source.text, { ...place, text })),
     ...withNewLines(source.text, base.text, edit),
     ...withLineOf(next.text, source.text, base.text),
@@ -55,9 +57,12 @@ export function keepSpelling({ source, base, next, links }: Respelled): string {
   const isAlike = mine?.words === old?.words;
   const found = candidates.find((candidate) => {
     const { says, words } = readingOf(aloneIn(source, candidate), links);
-    if (!isAlike || mine?.says === old?.says) return says === wanted?.says;
+    if (says === wanted?.says) return true;
     return (
-      words === wanted?.words && changeIn(mine?.says, says) === changeIn(old?.says, wanted?.says)
+      isAlike &&
+      mine?.says !== old?.says &&
+      words === wanted?.words &&
+      changeIn(mine?.says, says) === changeIn(old?.says, wanted?.says)
     );
   });
   return found ?? next.text;

@@ -102,6 +102,18 @@ test.each([
   expect(after(source, from, to)).toBe(is);
 });
 
+test.each([
+  { source: "_High_ tide", base: "*High*  tide", next: "*High* at tide", is: "_High_ at tide" },
+  {
+    source: "| a |\n|---|\n| High tide   |",
+    base: "| a |\n| --- |\n| High  tide |",
+    next: "| a |\n| --- |\n| High at tide |",
+    is: "| a |\n|---|\n| High at tide   |",
+  },
+])("a word typed behind a blank that only the editor has leaves the rest as it is", (row) => {
+  expect(rebaseEdit(row.source, row.base, row.next)).toBe(row.is);
+});
+
 test("in a very long table only the cell changes", () => {
   const rows = Array.from({ length: 2_000 }, (_, row) => `|${row}|  row ${row} | _wide_   |\n`);
   const source = `|a|b|c|\n|-|:-|--|\n${rows.join("")}\nEnd\n`;
