@@ -145,7 +145,7 @@ export class DocSession {
 
   /**
    * Takes the person's whole new text. `from` is the text that they changed, should it be older than
-   * the one here: what came in since then stays.
+   * the one here: what came in since then stays. Without a selection the change tells its place.
    */
   edit(next: string, selection?: TextSelection, from = this.text): void {
     const made = fromWordDiff(from, next.toWellFormed(), selection?.head);
@@ -159,9 +159,11 @@ export class DocSession {
       this.#type(late.words);
       this.#expectDrawn(next, [since, invert(text, op), late.gone, late.words].reduce(compose));
     } else {
-      this.#halfMark.follow(op, apply(text, op));
-      this.#type(op);
-      this.#expectDrawn(next, since);
+      const typed = selection ? op : this.#words.behindOwn(op, text);
+      this.#halfMark.follow(typed, apply(text, typed));
+      this.#type(typed);
+      const moved = typed === op ? [] : fromDiff(apply(text, op), this.text);
+      this.#expectDrawn(next, compose(since, moved));
     }
   }
 

@@ -68,6 +68,17 @@ export class WholeWords {
     return { out: this.#out, cut: [...this.#cut] };
   }
 
+  /**
+   * At a cell's end the rich editor shows only the person's own blanks, though others may have typed some there
+   * too. A letter that comes among all these goes behind the last one of its writer.
+   */
+  behindOwn(op: TextOp, text: string): TextOp {
+    const [from, typed, ...more] = op;
+    if (typeof from !== "number" || typeof typed !== "string" || more.length > 0) return op;
+    const isAmongBlanks = /^[ \t]{2,}$/.test(text.slice(from - 1, this.#end));
+    return isAmongBlanks && /^[ \t]*\|/.test(text.slice(this.#end)) ? [this.#end, typed] : op;
+  }
+
   /** Notes an edit of the person. */
   note(op: TextOp): void {
     const inserts = insertsIn(op);

@@ -205,6 +205,19 @@ test("in a table each goes on behind their own blank", async () => {
   expect(writers[0].editor.state.doc.textContent).toBe("High tides low");
 });
 
+test("two who go on in one cell at once have their words apart", async () => {
+  const { server, writers, settle } = await open("| High |\n| --- |", "one");
+  for (const { editor } of writers) editor.commands.setTextSelection(4 + "High".length);
+  for (const keys of [
+    [" ", " "],
+    ["tide", "noon"],
+  ]) {
+    for (const [index, text] of keys.entries()) for (const key of text) writers[index]?.press(key);
+    await settle();
+  }
+  expect(server.text).toMatch(/^\| High (tide noon|noon tide) +\|\n/);
+});
+
 test("a caret just moved stays there when somebody's news come at once", async () => {
   const { server, writers, settle } = await open("High tide\n\n##", "one");
   const [ann, ben] = writers;
