@@ -68,7 +68,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
   const [filter, setFilter] = useState(query);
   const [issue, setIssue] = useState(props.issue);
   const creation = useAct("Could not create the doc.");
-  const search = useRef<HTMLFormElement>(null);
+  const search = useRef<HTMLInputElement>(null);
   const shownDocs = useMemo(() => docs.filter((doc) => docMatches(filter, doc)), [docs, filter]);
   const newestLogs = useMemo(() => newestLogsFirst(logs), [logs]);
   const shownLogs = newestLogs.filter((log) => logMatches(filter, log));
@@ -79,11 +79,13 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
     if (creation.isBusy) return;
     void creation.run(async () => {
       const place = { teamEntityId: team, projectEntityId: project };
-      host.open(docHref(await writes.createDoc({ title: "Untitled", ...place })));
+      const doc = await writes.createDoc({ title: "Untitled", ...place });
+      // Who has left Knowledge meanwhile is not called back.
+      if (search.current) host.open(docHref(doc));
     });
   };
   useKnowledgeKeys(keys, {
-    search: () => search.current?.querySelector("input") ?? undefined,
+    search,
     filter,
     onClear: () => setFilter(""),
     onCreate: create,
@@ -102,13 +104,13 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
         }
       >
         <form
-          ref={search}
           className={styles.search}
           onSubmit={(event) => {
             if (onSearch) event.preventDefault();
           }}
         >
           <TextField
+            ref={search}
             icon={<Search />}
             type="search"
             name="q"

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { type RefObject, useEffect, useEffectEvent } from "react";
 import { useShellCommand } from "../keyboard/shell-command.ts";
 import { isComposing, isTypingTarget } from "../keyboard/typing.ts";
 import { isFocusFree } from "../screen/list-keys.ts";
@@ -8,7 +8,7 @@ import { useVisit } from "../screen/visit.ts";
 const ROWS = "[data-index-row]";
 
 export interface KnowledgeKeys {
-  search: () => HTMLInputElement | undefined;
+  search: RefObject<HTMLInputElement | null>;
   filter: string;
   onClear: () => void;
   onCreate: () => void;
@@ -20,7 +20,7 @@ export interface KnowledgeKeys {
  * shortcuts of its own finds the search even while these keys are not on.
  */
 export function useKnowledgeKeys(isOn: boolean, keys: KnowledgeKeys): void {
-  useShellCommand("find", () => void findIn(keys));
+  useShellCommand("find", () => findIn(keys));
   const press = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented || isComposing(event)) return;
     if (act(event, keys)) event.preventDefault();
@@ -51,10 +51,9 @@ function useLeftRow(): void {
   }, [visit]);
 }
 
-function findIn({ search }: KnowledgeKeys): boolean {
-  search()?.focus();
-  search()?.select();
-  return true;
+function findIn({ search }: KnowledgeKeys): void {
+  search.current?.focus();
+  search.current?.select();
 }
 
 /** Whether the press meant something here. */
@@ -62,10 +61,13 @@ function act(event: KeyboardEvent, keys: KnowledgeKeys): boolean {
   const { key, altKey, shiftKey, metaKey, ctrlKey, target } = event;
   const hasMod = metaKey || ctrlKey;
   const isInLayer = target instanceof Element && target.closest("[role='menu'], [role='dialog']");
-  if (key === "f" && hasMod && !altKey && !shiftKey) return !isInLayer && findIn(keys);
+  if (key === "f" && hasMod && !altKey && !shiftKey && !isInLayer) {
+    findIn(keys);
+    return true;
+  }
   if (isTypingTarget(target)) {
-    if (key !== "Escape" || target !== keys.search()) return false;
-    keys.search()?.blur();
+    if (key !== "Escape" || target !== keys.search.current) return false;
+    keys.search.current?.blur();
     return true;
   }
   if (key === "Escape" && keys.filter) {
