@@ -112,6 +112,17 @@ test("a log shows its newest entry at once and reads the others page by page", a
   expect(sent("decisions.log").map(([, input]) => Object(input).cursor)).toEqual([null, null, "2"]);
 });
 
+test("who comes back from a log finds the list of logs where they left it", async () => {
+  openKnowledge();
+  fireEvent.click(await screen.findByRole("button", { name: /^Decision logs/ }));
+  const list = () => screen.getByRole("region", { name: "Decision logs" });
+  fireEvent.scroll(list(), { target: { scrollTop: 200 } });
+  fireEvent.click(screen.getByRole("button", { name: /Totals drift/ }));
+  const log = screen.getByRole("region", { name: "Decision log for FER-1" });
+  fireEvent.click(within(log).getByRole("button", { name: "Decision logs" }));
+  expect(list().scrollTop).toBe(200);
+});
+
 test("a link leads to its decision, and the tab goes back to the pane that was open", async () => {
   const scrolledTo: (string | null)[] = [];
   vi.spyOn(Element.prototype, "scrollIntoView").mockImplementation(function (this: Element) {
