@@ -11,11 +11,12 @@ import { startDaemon } from "./start-daemon.ts";
 export function watchLocalDaemon({ launch, cli, controller, watching }: App): void {
   const { env } = launch;
   const { socket } = localPaths(env);
+  const isShown = () => {
+    const { backend, ready } = controller.getState();
+    return backend === "local" && ready;
+  };
   const watcher = new LocalDaemonWatcher({
-    watching: () => {
-      const { backend, ready } = controller.getState();
-      return backend === "local" && ready && !watching.isPaused;
-    },
+    watching: () => isShown() && !watching.isPaused,
     answers: () => socketAnswers(socket),
     healthy: () => daemonHealthy(socket),
     start: () => {
@@ -28,4 +29,10 @@ export function watchLocalDaemon({ launch, cli, controller, watching }: App): vo
     log: (line) => say(`[local] ${line}`),
   });
   watcher.watch();
+  // Who turns to Local need not wait for the next check.
+  let wasShown = isShown();
+  controller.onState(() => {
+    if (isShown() && !wasShown) void watcher.check();
+    wasShown = isShown();
+  });
 }

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { withSteadyWrites } from "./steady-writes.ts";
+import { throughOutage, withSteadyWrites } from "./steady-writes.ts";
 
 /** A backend that does each request once, and whose answers get lost until a time. */
 function forgetfulBackend() {
@@ -63,4 +63,23 @@ test("the same words later on are another message", async () => {
   backend.now = 3_600_000;
   await backend.say("Go on");
   expect(backend.messages).toHaveLength(4);
+});
+
+test.each([
+  { startsWithinMs: 3_000, answer: "sessions", waitedMs: 3_000 },
+  { startsWithinMs: 60_000, answer: "Nothing answers.", waitedMs: 4_800 },
+])("a question to a daemon that starts within $startsWithinMs ms gets: $answer", async (row) => {
+  let now = 0;
+  const clock = {
+    now: () => now,
+    sleep: async (ms: number) => {
+      now += ms;
+    },
+  };
+  const ask = async () => {
+    if (now < row.startsWithinMs) throw new Error("Nothing answers.");
+    return "sessions";
+  };
+  const answer = await throughOutage(ask, clock).catch((error: Error) => error.message);
+  expect([answer, now]).toEqual([row.answer, row.waitedMs]);
 });

@@ -7,7 +7,7 @@ import type { ProcedureClient } from "./shell-deps.ts";
 
 /** So long another try counts as the same write. */
 const REMEMBERED_MS = 10 * 60_000;
-/** A shorter outage is never seen: what a person sends meanwhile arrives when it is over. */
+/** A shorter outage is never seen: what a person asks or sends meanwhile arrives when it is over. */
 const OUTAGE_MS = 5_000;
 const PAUSE_MS = 300;
 
@@ -21,27 +21,15 @@ interface Clock {
   sleep(ms: number): Promise<unknown>;
 }
 
+const CLOCK: Clock = { now: Date.now, sleep: wait };
+
 /**
  * A write whose answer never came keeps its id when it is sent again, by itself or by the person: a
  * backend that had carried it out gives its first answer, and nothing is done twice.
  */
-export function withSteadyWrites(
-  client: ProcedureClient,
-  { now, sleep }: Clock = { now: Date.now, sleep: wait },
-): ProcedureClient {
+export function withSteadyWrites(client: ProcedureClient, clock: Clock = CLOCK): ProcedureClient {
+  const { now } = clock;
   const unanswered = new Map<string, { requestId: string; at: number }>();
-
-  const send = async (path: string, input: unknown, requestId: string): Promise<unknown> => {
-    const outageEnds = now() + OUTAGE_MS;
-    for (;;) {
-      try {
-        return await client.mutate(path, input, { requestId });
-      } catch (error) {
-        if (!isOutage(error) || now() + PAUSE_MS > outageEnds) throw error;
-        await sleep(PAUSE_MS);
-      }
-    }
-  };
 
   return {
     query: (path, input) => client.query(path, input),
@@ -52,7 +40,7 @@ export function withSteadyWrites(
       const requestId = isAgain ? last.requestId : randomUUID();
       unanswered.delete(write);
       try {
-        return await send(path, input, requestId);
+        return await throughOutage(() => client.mutate(path, input, { requestId }), clock);
       } catch (error) {
         const isRepeatable = procedureErrorCode(error) === null && !OF_THE_MOMENT.has(path);
         if (isRepeatable) unanswered.set(write, { requestId, at: now() });
@@ -60,6 +48,22 @@ export function withSteadyWrites(
       }
     },
   };
+}
+
+/** Asks again while nothing answers. */
+export async function throughOutage(
+  ask: () => Promise<unknown>,
+  { now, sleep }: Clock = CLOCK,
+): Promise<unknown> {
+  const outageEnds = now() + OUTAGE_MS;
+  for (;;) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isOutage(error) || now() + PAUSE_MS > outageEnds) throw error;
+      await sleep(PAUSE_MS);
+    }
+  }
 }
 
 /** Nothing answered, or only something on the way to the backend. */

@@ -19,7 +19,7 @@ import type { Backend } from "../../../shared/shell-state.ts";
 import type { ConfigFile } from "../config-file.ts";
 import type { ProcedureClient, ShellDeps } from "../shell-deps.ts";
 import { shellMemory } from "../shell-memory.ts";
-import { withSteadyWrites } from "../steady-writes.ts";
+import { throughOutage, withSteadyWrites } from "../steady-writes.ts";
 import { explicitWebUrl, resolveWebUrl, webUrlFor } from "../web-urls.ts";
 import { desktopSignIn } from "./desktop-sign-in.ts";
 import { configuredHostedUrl, factsReader } from "./read-facts.ts";
@@ -101,7 +101,10 @@ function openClient(
       socket: localPaths(env).socket,
       token: localToken(env),
     } as const;
-    return openBackend(access).forWorkspace(workspace);
+    const client = openBackend(access).forWorkspace(workspace);
+    // While it starts, the daemon is not there yet: nobody is to hear that it has stopped.
+    const query = (path: string, input?: unknown) => throughOutage(() => client.query(path, input));
+    return { ...client, query };
   }
   if (apiUrl === null) throw new Error("No Quillmere API is configured.");
   const tokens = createCredentialTokenSource({ env, apiUrl });
