@@ -1,5 +1,6 @@
 import { performance } from "node:perf_hooks";
 import { setTimeout as sleep } from "node:timers/promises";
+import { cachedDataVersionTag } from "node:v8";
 import { afterEach, expect, test, vi } from "vitest";
 import { freeMemoryAtRest } from "./free-memory.ts";
 
@@ -10,6 +11,7 @@ afterEach(() => {
 test("what a busy time leaves is freed at rest, though nothing more happens", async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   const begun = performance.eventLoopUtilization();
+  const compiledFor = cachedDataVersionTag();
   freeMemoryAtRest();
   // Node may collect it by itself in the meantime: then the next one shows it.
   const left = await vi.waitFor(async () => {
@@ -25,4 +27,6 @@ test("what a busy time leaves is freed at rest, though nothing more happens", as
     expect(left.deref() === undefined).toBe(true); // a failure would hold what it names
   };
   await vi.waitFor(looksAgain, { interval: 500 });
+  // What is loaded from now on needs no new compiling.
+  expect(cachedDataVersionTag()).toBe(compiledFor);
 });

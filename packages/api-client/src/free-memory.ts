@@ -31,6 +31,9 @@ const heapBytes = () => getHeapStatistics().total_heap_size;
 function collectGarbage(): void {
   // New contexts alone hear of the flag.
   setFlagsFromString("--expose-gc");
+  const collect = runInNewContext("gc");
+  // While it is set, Node compiles all that it loads anew: what it has kept counts for other flags.
+  setFlagsFromString("--no-expose-gc");
   // Any other flavor leaves young objects the room that they had while there was much to do.
-  runInNewContext("gc")({ type: "major", flavor: "last-resort" });
+  collect({ type: "major", flavor: "last-resort" });
 }
