@@ -53,6 +53,9 @@ export class PageSession {
       }
     });
     devtools.on("Runtime.executionContextsCleared", () => this.#worlds.clear());
+    // Before any script is added: the page's first document is an empty one, in which each would run
+    // for nothing while the real one waits.
+    this.#prepare([devtools.send("Runtime.enable")]);
   }
 
   /** Before `resume`. The script then runs in every document that the page ever shows. */
@@ -78,7 +81,6 @@ export class PageSession {
   resume(): void {
     this.#prepare([
       this.devtools.send("Page.enable"),
-      this.devtools.send("Runtime.enable"),
       // Else the browser reads a page's whole script once more for each place that makes an error.
       this.devtools.send("Runtime.setMaxCallStackSizeToCapture", { size: 0 }),
       this.devtools.send("Runtime.runIfWaitingForDebugger"),
