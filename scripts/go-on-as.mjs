@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import module from "node:module";
 
 /**
  * Another program takes the place of this one: nothing stays in memory, and signals go straight to
@@ -8,6 +9,7 @@ import { spawn } from "node:child_process";
  * @param {string[]} args
  */
 export function goOnAs(program, args) {
+  module.flushCompileCache?.(); // Node else writes it only when it ends
   process.execve?.(program, [program, ...args], { ...process.env });
   const child = spawn(program, args, { stdio: "inherit" });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
