@@ -1,10 +1,15 @@
-import { openEmptyWindow, startBuiltApp, startWithNpm } from "../test-app/measured-start.ts";
+import {
+  openEmptyWindow,
+  runOnce,
+  startBuiltApp,
+  startWithNpm,
+} from "../test-app/measured-start.ts";
 
 export const name = "start to the first painted window through npm start";
 /**
- * Out of reach, as that of the app alone. Of the processor time before the app's first line npm takes
- * three quarters. The look whether all is installed and built takes an eighth, and so does one more
- * start of Node, which gives the app its flags.
+ * Out of reach, as that of the app alone. Of the time before the app's first line npm takes two
+ * thirds. The look whether all is installed and built takes a sixth, and so does one more start of
+ * Node, which gives the app its flags.
  */
 export const goal = 1.3;
 
@@ -15,6 +20,7 @@ export async function ratio(): Promise<number> {
   let yard = Infinity;
   let untilBrowser = Infinity;
   let fromThere = Infinity;
+  await runOnce(process);
   for (let round = 0; round < ROUNDS; round++) {
     const beforeWindow = performance.now();
     const window = await openEmptyWindow(process);

@@ -51,11 +51,20 @@ async function firstFrame(devtools: DevTools): Promise<void> {
   });
 }
 
+/** People start an app that has run before: when it ended, Node kept its compiled code. */
+export async function runOnce(process: NodeJS.Process): Promise<void> {
+  const { app, hasPainted } = startBuiltApp(process);
+  await hasPainted;
+  app.kill("SIGTERM");
+  await once(app, "exit");
+}
+
 /** The built app of a new person, as `npm start` runs it, but that it tells of its first frame. */
 export function startBuiltApp({ env, execPath }: NodeJS.Process) {
   const script = path.join(root, "dist/main/test-app.js");
   const { app, home } = start(env, execPath, ...NODE_FLAGS, script);
   return {
+    app,
     hasSpoken: firstWords(app),
     hasPainted: once(app, "message"),
     close() {
@@ -92,5 +101,11 @@ function newFolder(): string {
 }
 
 function end(processes: number[]): void {
-  for (const pid of processes) process.kill(pid, "SIGKILL");
+  for (const pid of processes) {
+    try {
+      process.kill(pid, "SIGKILL");
+    } catch {
+      // It has ended meanwhile, with the program that started it.
+    }
+  }
 }
