@@ -99,3 +99,12 @@ test("a range begins at the focused row once the one toggled last is filtered ou
   screen.getByText("3 selected");
   expect(screen.getByLabelText("Select FER-2")).toHaveProperty("checked", false);
 });
+
+test("a group that is folded up keeps the focus, so that the same key opens it again", async () => {
+  open({ payload: payloadOf([issue("FER-1"), issue("FER-2", { statusCategory: "done" })]) });
+  const first = await screen.findByLabelText("FER-1 Title of FER-1");
+  const heading = screen.getByRole("button", { name: "Todo" });
+  heading.focus();
+  fireEvent.click(heading);
+  expect([first.isConnected, document.activeElement]).toEqual([false, heading]);
+});

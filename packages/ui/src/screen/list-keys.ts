@@ -77,23 +77,25 @@ function listMove(
   return { focus: ids[isDown ? Math.min(index + 1, ids.length - 1) : Math.max(index - 1, 0)] };
 }
 
-/** Whether the focus is on nothing but the screen around the row. Who came by a button may press it again. */
+/** Whether the focus is on nothing but the screen around the row. */
 export const isFocusFree = (row: Element) => document.activeElement?.contains(row) === true;
 
-/** Keeps the focused row in view, and gives it the page's focus: so it is read out. */
+/**
+ * Keeps the focused row in view, and gives it the page's focus: so it is read out. A button that was
+ * pressed keeps that, for it may be pressed again.
+ */
 export function useScrollFocused(focusedId: string | undefined, attribute = "data-focused"): void {
-  const visit = useVisit();
-  /** Until the list is there again. */
-  const left = useRef({ ...visit });
+  // Who comes back finds the list as they left it, also scrolled away from the row.
+  const isAsLeft = useRef(useVisit().scrollTop !== undefined);
+  const last = useRef<Element>(null);
   useEffect(() => {
-    const { focusedId: leftId, scrollTop } = left.current;
-    left.current = {};
+    const stays = isAsLeft.current;
+    isAsLeft.current = false;
     if (focusedId === undefined) return;
     const row = document.querySelector<HTMLElement>(`[${attribute}]`);
-    // Its person may have scrolled away from the row.
-    if (scrollTop === undefined) row?.scrollIntoView({ block: "nearest" });
-    if (!row || isTextField(document.activeElement) || row.contains(document.activeElement)) return;
-    if (leftId !== undefined && !isFocusFree(row)) return;
+    if (!stays) row?.scrollIntoView({ block: "nearest" });
+    if (!row || !(isFocusFree(row) || document.activeElement === last.current)) return;
+    last.current = row;
     if (row.tabIndex < 0) row.tabIndex = -1; // a row that is no link takes it too
     row.focus({ preventScroll: true });
   }, [focusedId, attribute]);
