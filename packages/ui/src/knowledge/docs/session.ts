@@ -13,6 +13,7 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame, DocPresencePerson } from "@quillmere/schema/procedures/docs.ts";
 import type { DocEdit } from "./api.ts";
+import { withEmphasisApart } from "./emphasis-apart.ts";
 import { HalfMark } from "./half-mark.ts";
 import {
   changesMarks,
@@ -270,6 +271,8 @@ export class DocSession {
     const come = this.#words.join(frame, before, apply(this.text, onScreen), isMineFirst);
     onScreen = compose(onScreen, come);
     onScreen = compose(onScreen, this.#amend(withTheirs(clashes, this.#ownAfter(onScreen))));
+    const apart = withEmphasisApart(apply(this.text, onScreen), [mine.text, theirs.text]);
+    onScreen = compose(onScreen, this.#amend(apart));
     const after = this.#ownAfter(onScreen);
     const both = { op: compose(op, after.op), text: after.text };
     return compose(onScreen, this.#amend(withItemsApart(before, [mine.op, op], both)));

@@ -280,6 +280,21 @@ test("what is typed after Ctrl+B is bold, also when somebody's news come in betw
 });
 
 test.each([
+  { keys: "<Ctrl+b>", is: "High**low** **TIDE**", left: "High**low** " },
+  { keys: "<Ctrl+u>", is: "High++low++ ++TIDE++", left: "High++low++ " },
+])("two who press $keys at one place at once see no signs among their words", async (row) => {
+  const { server, writers, settle, type } = await open("High", "one");
+  for (const { editor } of writers) editor.commands.setTextSelection(1 + "High".length);
+  for (const [index, word] of ["low", "TIDE"].entries()) {
+    for (const key of keysIn(row.keys + word)) writers[index]?.press(key);
+  }
+  await settle();
+  expect(server.text).toBe(row.is);
+  await type(writers[1], keysIn("<Ctrl+z>".repeat(2)));
+  expect(server.text).toBe(row.left);
+});
+
+test.each([
   { text: "Low  \nEnd", keys: " <Ctrl+b>at<Ctrl+b> x", is: "Low **at** x  \nEndooooooo" },
   { text: "| Low | End |", keys: " <Ctrl+b>at<Ctrl+b> x", is: "| Low **at** x | Endooooooo |" },
   { text: "Low  \nEnd", keys: "<Shift+Enter>ab", is: "Low  \nab  \nEndooo" },
