@@ -105,6 +105,17 @@ test("what is typed goes to the doc as one edit, and its details count along", a
   expect(await screen.findByTitle(/^FER-1: Totals drift \(Todo\)\. Linked/)).toBeTruthy();
 });
 
+test("who saves by key in the middle of a sentence writes on there", async () => {
+  openDoc();
+  const text = await screen.findByLabelText("Doc text, in markdown");
+  text.focus();
+  fireEvent.keyDown(text, { key: "s", code: "KeyS", ctrlKey: true });
+  const name = await screen.findByLabelText("Name for the current version");
+  expect(document.activeElement).toBe(name);
+  fireEvent.keyDown(name, { key: "Escape" });
+  expect(document.activeElement).toBe(text);
+});
+
 test("a doc opens once its person is known, for whom it keeps what cannot be sent", async () => {
   const outage = refused("Could not reach Quillmere.");
   const answers: Record<string, CallResult> = { "principals.me": outage, "docs.edit": outage };

@@ -1,5 +1,5 @@
 import { Bookmark } from "lucide-react";
-import { useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { TextField } from "../../../controls/field.tsx";
 import styles from "./naming.module.css";
@@ -18,11 +18,22 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
   const [name, setName] = useState("");
   const [error, setError] = useState<string>();
   const [isBusy, setBusy] = useState(false);
+  /** What had the focus before the field: who saved in the middle of a sentence writes on there. */
+  const before = useRef<EventTarget | null>(undefined);
+  /** It was pressed to open the field, and gone by the time that the field had the focus. */
+  const opener = useCallback((button: HTMLButtonElement | null) => {
+    if (before.current === null && document.activeElement === document.body) button?.focus();
+    before.current = undefined;
+  }, []);
   if (ask !== asked) {
     setAsked(ask);
     setOpen(true);
   }
 
+  const close = () => {
+    setOpen(false);
+    if (before.current instanceof HTMLElement) before.current.focus();
+  };
   const submit = async () => {
     const wanted = name.trim();
     if (isBusy || wanted === "") return;
@@ -32,7 +43,7 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
     setError(refusal);
     if (refusal) return;
     setName("");
-    setOpen(false);
+    close();
   };
   if (!isOpen) {
     const open = () => {
@@ -40,7 +51,7 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
       setOpen(true);
     };
     return (
-      <SecondaryButton className={styles.opener} onClick={open}>
+      <SecondaryButton ref={opener} className={styles.opener} onClick={open}>
         <Bookmark size={14} />
         Name current version
       </SecondaryButton>
@@ -54,13 +65,16 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
         placeholder="Like Sent to legal"
         maxLength={100}
         value={name}
+        onFocus={({ relatedTarget }) => {
+          before.current = relatedTarget;
+        }}
         onValueChange={setName}
         error={error}
         onEnter={() => void submit()}
         onKeyDown={(event) => {
           if (event.key !== "Escape") return;
           event.stopPropagation();
-          setOpen(false);
+          close();
         }}
       />
       <SecondaryButton disabled={isBusy || name.trim() === ""} onClick={() => void submit()}>
