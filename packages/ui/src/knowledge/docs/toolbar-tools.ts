@@ -43,11 +43,11 @@ const tool = (
 export const HISTORY_TOOLS = [
   tool("Undo", Undo2, (chain) => chain.undo(), {
     keys: "mod+z",
-    can: (editor) => editor.can().undo(),
+    can: (editor) => editor.storage.docSteps.canStep("back"),
   }),
   tool("Redo", Redo2, (chain) => chain.redo(), {
     keys: "mod+shift+z",
-    can: (editor) => editor.can().redo(),
+    can: (editor) => editor.storage.docSteps.canStep("forth"),
   }),
 ];
 

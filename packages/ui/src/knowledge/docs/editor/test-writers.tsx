@@ -61,8 +61,10 @@ export class Writer {
       </DocsHostProvider>,
     );
   }
+  #editor: Editor | undefined;
   get editor(): Editor {
-    return Object(this.box.querySelector(".tiptap")).editor;
+    this.#editor ??= Object(this.box.querySelector(".tiptap")).editor;
+    return this.#editor as Editor;
   }
   send() {
     const next = this.sent.shift();
