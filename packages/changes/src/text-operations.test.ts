@@ -93,6 +93,7 @@ test.each([
   ],
   ["a column", "|a|b|\n|-|-|\n|c|d|\n", "|a||b|\n|-|-|-|\n|c||d|\n", "|a||b!|\n|-|-|-|\n|c||d|\n"],
   ["a list around it", "a\n\nb\n\nc\n", "- a\n- b\n- c\n", "- a\n- b!\n- c\n"],
+  ["it go on in bold", "**b**  c", "**b d** c", "**b d!** c"],
 ])("what somebody types behind a word stays there when another one makes %s", (_, ...texts) => {
   const [before, after, both] = texts;
   const [, typed] = transform(

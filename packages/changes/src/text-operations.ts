@@ -235,9 +235,12 @@ function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? [];
 }
 
-/** Words and line ends at the odd places, between them the rest. The number of a list's item is no word. */
+/**
+ * Words, the signs around bold ones and the like, and line ends at the odd places, between them the rest. The
+ * number of a list's item is no word.
+ */
 function wordsOf(text: string): string[] {
-  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+|\n)/mu);
+  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+|\*\*|~~|\+\+|\n)/mu);
 }
 
 /** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */
