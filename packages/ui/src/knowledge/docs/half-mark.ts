@@ -43,7 +43,8 @@ export class HalfMark {
       ...this.#typed,
       from: transformPosition(this.#typed.from, op),
     };
-    const mayBegin = last || insertsIn(op).length > 0;
+    // Enter in a quote begins the next line with a mark that nobody has typed.
+    const mayBegin = last || insertsIn(op).some(({ text: typed }) => !typed.endsWith("\n>"));
     this.#typed = mayBegin ? typedAt(text, caretAfter(op) ?? 0, last) : undefined;
   }
 

@@ -45,6 +45,12 @@ class Writer {
     this.session.edit(before.slice(0, from) + text + before.slice(to), selection);
   }
 
+  /** Enter is pressed at the line's end, where the rich editor puts it. */
+  type(key: string): void {
+    const { text, selection } = this.session;
+    this.write(key, key === "\n" ? text.indexOf("\n", selection.head) : selection.head);
+  }
+
   cutOrPaste(random: () => number): void {
     const { text } = this.session;
     const at = Math.floor(random() * text.length);
@@ -66,6 +72,7 @@ class Writer {
   }
 }
 
+const LINES = ["ab\ncd\nef", "AB\nCD\nEF"];
 const LOW = "abcdefghijklmnopqrstuvwxyz";
 const HIGH = LOW.toUpperCase();
 
@@ -152,6 +159,30 @@ test("whoever writes on at a line's end stays in it when somebody's next line la
   for (const letter of "er") ben.write(letter);
   expect(settled(writers)).toEqual(["Lower\n\ntide", "Lower\n\ntide"]);
 });
+
+test.each([0.3, 0.6, 0.9])(
+  "two who write lines at one place share the first and have the others for themselves (%d)",
+  (typingChance) => {
+    const wrong = seeds.flatMap((seed) => {
+      const random = chance(seed * 7919);
+      const server = new TestServer("Low\nEnd");
+      const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
+      const left = new Map(writers.map((writer, index) => [writer, [...(LINES[index] ?? "")]]));
+      while ([...left.values()].some((keys) => keys.length > 0)) {
+        const writer = pick(random, writers);
+        const key = random() < typingChance && left.get(writer)?.shift();
+        if (key) writer.type(key);
+        else if (random() < 0.5) writer.send();
+        else writer.hear();
+      }
+      const texts = new Set(settled(writers));
+      const lines = [...texts].join().split("\n").sort().join(" ");
+      const isWhole = /^CD EF End Low(abAB|ABab) cd ef$/.test(lines);
+      return isWhole ? [] : [{ seed, texts }];
+    });
+    expect(wrong).toEqual([]);
+  },
+);
 
 test.each(["# ", "- ", "1. "])("%s stays before the words that land first in its line", (mark) => {
   const server = new TestServer("High\n\n");

@@ -10,6 +10,7 @@ import {
 } from "@quillmere/changes/text-operations.ts";
 import type { DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
 import { lineStart, marksAt } from "./line-marks.ts";
+import { carried, LINE_END, type Stretch, withTyped } from "./typed-stretches.ts";
 import { insertsIn } from "./undo-steps.ts";
 
 /** Ends the id of an edit that takes letters out. The one with the same id without it puts them back. */
@@ -46,15 +47,17 @@ export interface InHand {
  *     "b" goes out   ax        abx    with the id "7-out"
  *     "b" comes back abx       abx    with the id "7"
  *
- * So each letter is at one place or in one hand. When somebody cuts the "b" while it is out, or on its way,
+ * A line break ends the word, so that what others write behind it stays in its line: "ab", Enter and "c" beside
+ * an "x" are the lines "abx" and "c".
+ *
+ * Each letter is at one place or in one hand. When somebody cuts the "b" while it is out, or on its way,
  * there are two who know: its writer sees that less went out than was sent (`land`), and whoever cut it
  * takes it out again once it comes back (`#cutAgain`).
  */
 export class WholeWords {
   readonly #client: OtClient;
-  /** What is being typed in one go, in the text on screen. */
-  #start = 0;
-  #end = 0;
+  /** What the person types, in the text on screen, and before it what not everybody has yet. */
+  #typed: readonly Stretch[] = [];
   #out: string;
   readonly #cut: Map<string, Taken>;
 
@@ -75,23 +78,20 @@ export class WholeWords {
   behindOwn(op: TextOp, text: string): TextOp {
     const [from, typed, ...more] = op;
     if (typeof from !== "number" || typeof typed !== "string" || more.length > 0) return op;
-    const isAmongBlanks = /^[ \t]{2,}$/.test(text.slice(from - 1, this.#end));
-    return isAmongBlanks && /^[ \t]*\|/.test(text.slice(this.#end)) ? [this.#end, typed] : op;
+    const end = this.#typed.at(-1)?.end ?? 0;
+    const isAmongBlanks = /^[ \t]{2,}$/.test(text.slice(from - 1, end));
+    return isAmongBlanks && /^[ \t]*\|/.test(text.slice(end)) ? [end, typed] : op;
   }
 
   /** Notes an edit of the person. */
   note(op: TextOp): void {
-    const inserts = insertsIn(op);
-    const goesOn = inserts.length === 0 || inserts.some(({ from }) => from === this.#end);
-    const [{ at, text } = { at: 0, text: "" }] = inserts;
-    this.#start = goesOn ? transformPosition(this.#start, op) : at;
-    this.#end = goesOn ? transformPosition(this.#end, op, true) : at + text.length;
+    const typed = this.#client.pending ? this.#typed : this.#typed.slice(-1);
+    this.#typed = withTyped(typed, op);
   }
 
-  /** Carries what is being typed through an edit of others. */
+  /** Carries what was typed through an edit of others. */
   carry(op: TextOp): void {
-    this.#start = transformPosition(this.#start, op, true);
-    this.#end = Math.max(this.#start, transformPosition(this.#end, op));
+    this.#typed = carried(this.#typed, op);
   }
 
   /** An own edit has landed in `text`. Answers what it changes on screen: letters go that others have cut. */
@@ -133,35 +133,35 @@ export class WholeWords {
     return taken ? withoutCut(whole, taken) : [];
   }
 
-  /** Brings the end of the person's word back over what has come in between. */
+  /** Brings the end of the person's words back over what has come in between. */
   #rejoin(op: TextOp, drawn: TextOp, screen: string, mine: readonly TextOp[]): TextOp {
-    const between = insertsIn(drawn).find(
-      ({ from, text }) =>
-        from < this.#end &&
-        (from > this.#start ||
-          (from === this.#start && (isNextLine(text, screen, from) || isMarked(screen, from)))),
+    const inserts = insertsIn(drawn);
+    const [between] = this.#typed.flatMap((typed) =>
+      inserts.flatMap((theirs) => {
+        const kept = keptBefore(typed, theirs, screen);
+        return kept === undefined ? [] : [{ ...theirs, typed, kept }];
+      }),
     );
     if (!between) return drawn;
-    const { from, at, text: theirs } = between;
-    const end = screen.slice(from, this.#end);
+    const { from, at, text: theirs, typed, kept } = between;
+    const end = screen.slice(from, typed.end);
+    const others = compose(drawn, [at, { d: theirs.length }]);
     const late = this.#lateLetters(op, end, mine);
-    const after = apply(screen, drawn);
-    const move = [at, end, theirs.length, { d: end.length }];
-    // The word is whole when all looks as if the person had been there first.
-    const [, mineFirst] = transform(mine.reduce(compose, []), op);
     const canMove =
       !isMark(theirs, screen, from) &&
       (late !== undefined || isUnsent(end, from, mine)) &&
-      after.startsWith(end, at + theirs.length) &&
-      apply(after, move) === apply(screen, mineFirst);
+      apply(screen, others).startsWith(end, at);
     if (!canMove) {
       // What is typed from here on is another word.
-      this.#start = from;
+      this.#typed = this.#typed.map((stretch) =>
+        stretch === typed ? { ...typed, start: from } : stretch,
+      );
       return drawn;
     }
-    this.#client.applyLocal(move);
+    const [before, behind] = [theirs.slice(0, kept), theirs.slice(kept)];
+    this.#client.applyLocal([at + kept, end, behind.length, { d: end.length }]);
     if (late) this.#takeOut(late);
-    return mineFirst;
+    return compose(others, [at, before, end.length, behind]);
   }
 
   /** The letters at the beginning of `end` that are on their way: they will land behind what came in. */
@@ -169,22 +169,40 @@ export class WholeWords {
     // One word at a time is out.
     if (waiting.length > 1) return undefined;
     const places = insertsIn(op).map(({ from }) => from);
-    return insertsIn(sent).find(({ from, text }) => places.includes(from) && end.startsWith(text))
-      ?.text;
+    const late = insertsIn(sent).find(
+      ({ from, text }) => places.includes(from) && (end.startsWith(text) || text.startsWith(end)),
+    );
+    if (!late) return undefined;
+    const letters = end.startsWith(late.text) ? late.text : end;
+    const place = transformPosition(late.from, op, true);
+    return { letters, at: transformPosition(place, this.#client.inflight ?? []) };
   }
 
   /** Takes letters out that are on their way. What waits puts them back. */
-  #takeOut(letters: string): void {
-    const { inflight: sent = [] } = this.#client;
-    const { at = 0 } = insertsIn(sent).find(({ text }) => text === letters) ?? {};
+  #takeOut({ letters, at }: { letters: string; at: number }): void {
     this.#out = letters;
     this.#client.sendAhead([at, { d: letters.length }], [at, letters]);
   }
 }
 
-/** Whether a new line has come in where the person goes on with the words before it. */
-const isNextLine = (text: string, screen: string, at: number) =>
-  text.startsWith("\n") && at > 0 && screen[at - 1] !== "\n" && screen[at] !== "\n";
+/**
+ * How many letters of what others wrote there stay before the person's words; undefined when all do. Whoever else
+ * ends the line ends it behind these, unless they have been put in front of all its words.
+ */
+function keptBefore(
+  typed: Stretch,
+  { from, text }: { from: number; text: string },
+  screen: string,
+): number | undefined {
+  if (from < typed.start || from >= typed.end) return undefined;
+  if (from > typed.start || isMarked(screen, from)) return 0;
+  const isInLine = marksAt(screen, lineStart(screen, from)) < from || isLineEnd(screen, typed.end);
+  const lineEnd = text.search(LINE_END);
+  return isInLine && !typed.isBelow && lineEnd >= 0 ? lineEnd : undefined;
+}
+
+const isLineEnd = (text: string, at: number) =>
+  `${text.slice(at, at + 4)}\n`.search(LINE_END) === 0;
 
 /** Whether the line begins there, with what makes it something. */
 const isMarked = (screen: string, at: number) =>
