@@ -111,6 +111,8 @@ test("a new item comes in apart from the blanks of the lines that go with it", (
   const op = [4, "\n10. ", 1, " ", 5, " "];
   expect(fromWordDiff("9. a\n   b\n   c", "9. a\n10. \n    b\n    c", 9)).toEqual(op);
   expect(fromWordDiff("9. a\n   b", "9. a\n10. \n    b", 9)).toEqual(op.slice(0, 4));
+  const apart = [3, "\n- ", 1, "-", { d: 1 }];
+  expect(fromWordDiff("- a\n  b", "- a\n- \n- b", 6)).toEqual(apart);
 });
 
 test("an item of a list that becomes text keeps its words", () => {

@@ -165,12 +165,16 @@ export function fromWordDiff(before: string, after: string, caret?: number): Tex
   return apartFromIndent(words ? compose([], [start, ...words]) : whole, before);
 }
 
-/** A new item comes in behind the line above, and apart from it the blanks of the lines that go with it. */
+/**
+ * A new item comes in behind the line above. Apart from it the next line gets its blanks when it goes with the
+ * item, or changes them for a mark when it becomes one too.
+ */
 function apartFromIndent(op: TextOp, text: string): TextOp {
-  const [start, come, ...more] = op;
-  const [, line, blanks] = (typeof come === "string" && /^(.*)\n([ \t]+)$/s.exec(come)) || [];
-  if (!line || !blanks || typeof start !== "number" || text[start - 1] !== "\n") return op;
-  return compose([], [start - 1, `\n${line}`, 1, blanks, ...more]);
+  const { start, come, gone } = stretchOf(op);
+  const [, line, indent = ""] = /^(.*)\n(.+)$/s.exec(come) ?? [];
+  const isIndent = /^[ \t]+$/.test(text.slice(start, start + gone) || indent);
+  if (!line || !isIndent || text[start - 1] !== "\n") return op;
+  return compose([], [start - 1, `\n${line}`, 1, indent, ...op.slice(2)]);
 }
 
 /** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */

@@ -74,9 +74,7 @@ function keepEmptyLine(transaction: Transaction, caret: ResolvedPos, line: RichN
   transaction.setSelection(Selection.near(transaction.doc.resolve(caret.pos + 1)));
 }
 
-/** Also the one that Enter leaves in front of an item's next line: "- Low", then "- \n  End". */
-const isInEmptyLine = ({ nodeBefore, nodeAfter }: ResolvedPos) =>
-  !nodeBefore && (!nodeAfter || Boolean(nodeAfter.text?.startsWith("\n")));
+const isInEmptyLine = ({ nodeBefore, nodeAfter }: ResolvedPos) => !nodeBefore && !nodeAfter;
 
 const textBefore = ({ parent, parentOffset }: ResolvedPos) =>
   parent.textBetween(0, parentOffset, undefined, "\n");

@@ -159,7 +159,10 @@ test.each([
     keys: "\n",
     is: "- High **tide** \n- at noon",
   },
+  { text: "- High\n  tide", behind: "High\n", keys: "\n", is: "- High\n- tide" },
+  { text: "> High\n> tide", behind: "High", keys: "\n", is: "> High\n>\n>\n>\n> tide" },
   { text: "# Low", behind: "Low", typed: " TIDE", keys: " at\nnoon", is: "# Low at TIDE\n\nnoon" },
+  { text: "Low\nEnd", behind: "Low", typed: "TIDE", keys: "s\nat", is: "LowsTIDE\n\nat\n\nEnd" },
   { text: "", behind: "", typed: "TIDE", keys: "# Low\nat\nnoon", is: "# LowTIDE\n\nat\n\nnoon" },
 ])("$keys behind $behind in $text breaks it where everybody sees the same", async (row) => {
   const { server, writers, settle, type } = await open(row.text, "one");
@@ -298,6 +301,7 @@ test.each([
   { text: "Low  \nEnd", keys: " <Ctrl+b>at<Ctrl+b> x", is: "Low **at** x  \nEndooooooo" },
   { text: "| Low | End |", keys: " <Ctrl+b>at<Ctrl+b> x", is: "| Low **at** x | Endooooooo |" },
   { text: "Low  \nEnd", keys: "<Shift+Enter>ab", is: "Low  \nab  \nEndooo" },
+  { text: "- [ ] Low\n  End", keys: "\nab", is: "- [ ] Low\n- [ ] ab\n- [ ] Endooo" },
 ])("$keys in $text stands there while somebody writes in the next line", async (row) => {
   const rule = row.text.startsWith("|") ? "\n| --- | --- |" : "";
   const { server, writers, type } = await open(row.text + rule, "one");
