@@ -107,6 +107,10 @@ test("a new item of a list is one line that comes in behind the one above", () =
   expect(fromWordDiff("- a\n- b", "- a\n- \n- b", 6)).toEqual([3, "\n- "]);
 });
 
+test("a new paragraph between two lines comes in apart from the break that was there", () => {
+  expect(fromWordDiff("a\nb", "a\n\n\n\nb", 3)).toEqual([1, "\n\n", 1, "\n"]);
+});
+
 test("a new item comes in apart from the blanks of the lines that go with it", () => {
   const op = [4, "\n10. ", 1, " ", 5, " "];
   expect(fromWordDiff("9. a\n   b\n   c", "9. a\n10. \n    b\n    c", 9)).toEqual(op);

@@ -157,7 +157,11 @@ const MAX_WORDS_LENGTH = 20_000;
  * between them are kept, with what others type there.
  */
 export function fromWordDiff(before: string, after: string, caret?: number): TextOp {
-  const whole = behindLine(fromDiff(before, after, caret), before, caret);
+  const whole = aroundCaret(
+    behindLine(fromDiff(before, after, caret), before, caret),
+    before,
+    caret,
+  );
   const { start, come, gone } = stretchOf(whole);
   if (come.length + gone > MAX_WORDS_LENGTH) return whole;
   const isReplaced = come !== "" && gone > 0;
@@ -175,6 +179,18 @@ function apartFromIndent(op: TextOp, text: string): TextOp {
   const isIndent = /^[ \t]+$/.test(text.slice(start, start + gone) || indent);
   if (!line || !isIndent || text[start - 1] !== "\n") return op;
   return compose([], [start - 1, `\n${line}`, 1, indent, ...op.slice(2)]);
+}
+
+/**
+ * Line breaks that come in behind the caret as well come behind the one that is there: what others write at the
+ * end of the line above never gets between the new line and the next.
+ */
+function aroundCaret(op: TextOp, text: string, caret = text.length): TextOp {
+  const { start, come, gone } = stretchOf(op);
+  const behind = come.slice(Math.max(0, caret - start));
+  const isThere = gone === 0 && behind.startsWith("\n") && text.startsWith(behind, start);
+  if (!isThere || behind === come) return op;
+  return compose([], [start, come.slice(0, -behind.length), behind.length, behind]);
 }
 
 /** Where new lines could have come in at several places, as a row of a table, they begin with a line break. */
