@@ -1,4 +1,5 @@
-import { useCallback, useRef, useState } from "react";
+import { useState } from "react";
+import { useOpener } from "../keyboard/use-opener.ts";
 import { useDraft } from "./use-draft.ts";
 
 /**
@@ -8,15 +9,11 @@ import { useDraft } from "./use-draft.ts";
 export function useKeptText(draftKey: string, value: string) {
   const [kept, keep] = useDraft(draftKey);
   const [text, setText] = useState<string | undefined>(kept || undefined);
-  const hadFocus = useRef(false);
-  const opener = useCallback((button: HTMLElement | null) => {
-    if (hadFocus.current && document.activeElement === document.body) button?.focus();
-    hadFocus.current = false;
-  }, []);
+  const { opener, leaveForm } = useOpener();
   return {
     /** Undefined while nobody edits. */
     text,
-    /** For the button that opens the field: it gets the focus that goes with that. */
+    /** For the button that opens the field. */
     opener,
     open: () => setText(kept || value),
     write: (next: string) => {
@@ -24,7 +21,7 @@ export function useKeptText(draftKey: string, value: string) {
       keep(next);
     },
     close: () => {
-      hadFocus.current = document.activeElement !== document.body;
+      leaveForm();
       setText(undefined);
       keep("");
     },

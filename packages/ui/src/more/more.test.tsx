@@ -77,6 +77,7 @@ test("a refused project stays in the form, also when the page is opened anew", a
   expect(name.isConnected).toBe(true);
   fireEvent.keyDown(screen.getByLabelText("Add a project lead"), { key: "Escape" });
   expect(name.isConnected).toBe(false);
+  expect(document.activeElement?.textContent).toBe("New project");
 });
 
 test("a half-made team is there again until it is made", async () => {

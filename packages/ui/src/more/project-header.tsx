@@ -5,6 +5,7 @@ import { Pencil } from "lucide-react";
 import { useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
+import { useOpener } from "../keyboard/use-opener.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { PrincipalStack } from "../marks/principal-stack.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
@@ -24,6 +25,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
   const { entityId, name, description, hue, archived, provider } = project;
   const { write, refresh } = useMoreHost();
   const [isEditing, setEditing] = useState(false);
+  const { opener, leaveForm } = useOpener();
   const [error, setError] = useState<string>();
 
   const archive = async () => {
@@ -36,6 +38,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
     const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
     const written = await write("projects.update", input);
     if (!written.ok) return written.error;
+    leaveForm();
     setEditing(false);
     refresh();
     return null;
@@ -53,7 +56,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
         onArchive={isEditing ? undefined : () => void archive()}
       >
         {!isEditing && (
-          <QuietButton onClick={() => setEditing(true)}>
+          <QuietButton ref={opener} onClick={() => setEditing(true)}>
             <Pencil size={14} />
             Edit
           </QuietButton>
@@ -72,7 +75,10 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
             principals={principals}
             submitLabel="Save"
             onSubmit={save}
-            onCancel={() => setEditing(false)}
+            onCancel={() => {
+              leaveForm();
+              setEditing(false);
+            }}
           />
         ) : (
           <>

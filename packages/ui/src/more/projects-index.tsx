@@ -5,6 +5,7 @@ import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { Tag } from "../controls/pill.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
+import { useOpener } from "../keyboard/use-opener.ts";
 import { projectHref } from "../links/hrefs.ts";
 import { PrincipalStack } from "../marks/principal-stack.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
@@ -29,6 +30,7 @@ export interface ProjectsIndexProps {
 export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndexProps) {
   const { write, push, refresh } = useMoreHost();
   const [isCreating, setCreating] = useState(false);
+  const { opener, leaveForm } = useOpener();
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const active = projects.filter(({ archived }) => !archived);
   const archived = projects.filter((project) => project.archived);
@@ -71,10 +73,13 @@ export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndex
             principals={principals}
             submitLabel="Create project"
             onSubmit={create}
-            onCancel={() => setCreating(false)}
+            onCancel={() => {
+              leaveForm();
+              setCreating(false);
+            }}
           />
         ) : (
-          <SecondaryButton className={styles.create} onClick={() => setCreating(true)}>
+          <SecondaryButton ref={opener} className={styles.create} onClick={() => setCreating(true)}>
             <Plus size={14} />
             New project
           </SecondaryButton>

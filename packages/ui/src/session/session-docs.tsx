@@ -5,6 +5,7 @@ import { useEffect, useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { DOC_MODES } from "../docs/doc-modes.ts";
+import { useOpener } from "../keyboard/use-opener.ts";
 import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { RailCaption } from "../screen/rail.tsx";
@@ -37,6 +38,7 @@ export interface SessionDocsProps {
 export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
   const [docs, setDocs] = useState<readonly SessionDocRow[]>();
   const [isPicking, setPicking] = useState(false);
+  const { opener, leaveForm } = useOpener();
   const [status, setStatus] = useState<string>();
   const [error, setError] = useState<string>();
 
@@ -56,6 +58,7 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
     const answer = await client.attach(entityId, mode).catch(unreachable);
     if (!answer.ok) return setError(answer.error);
     setDocs(answer.data.docs);
+    leaveForm();
     setPicking(false);
     setStatus(attachedLine(title, answer.data.delivery, isWaiting));
   };
@@ -72,7 +75,7 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
       <RailCaption
         action={
           !isPicking && (
-            <QuietButton size="small" onClick={() => setPicking(true)}>
+            <QuietButton ref={opener} size="small" onClick={() => setPicking(true)}>
               <Plus size={13} aria-hidden />
               Attach
             </QuietButton>
@@ -108,7 +111,10 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
           exclude={new Set(docs?.map(({ docEntityId }) => docEntityId))}
           loadDocs={client.allDocs}
           onPick={(doc, mode) => void attach(doc, mode)}
-          onCancel={() => setPicking(false)}
+          onCancel={() => {
+            leaveForm();
+            setPicking(false);
+          }}
         />
       )}
       {status && (

@@ -1,7 +1,8 @@
 import { Bookmark } from "lucide-react";
-import { useCallback, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { TextField } from "../../../controls/field.tsx";
+import { useOpener } from "../../../keyboard/use-opener.ts";
 import styles from "./naming.module.css";
 
 export interface NameCurrentProps {
@@ -19,18 +20,15 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
   const [error, setError] = useState<string>();
   const [isBusy, setBusy] = useState(false);
   /** What had the focus before the field: who saved in the middle of a sentence writes on there. */
-  const before = useRef<EventTarget | null>(undefined);
-  /** It was pressed to open the field, and gone by the time that the field had the focus. */
-  const opener = useCallback((button: HTMLButtonElement | null) => {
-    if (before.current === null && document.activeElement === document.body) button?.focus();
-    before.current = undefined;
-  }, []);
+  const before = useRef<EventTarget>(null);
+  const { opener, leaveForm } = useOpener();
   if (ask !== asked) {
     setAsked(ask);
     setOpen(true);
   }
 
   const close = () => {
+    leaveForm();
     setOpen(false);
     if (before.current instanceof HTMLElement) before.current.focus();
   };
