@@ -1,8 +1,8 @@
 import type { Route } from "@quillmere/schema/places.ts";
-import type { Visit } from "@quillmere/ui/screen/visit.ts";
+import { type Visit, VisitContext } from "@quillmere/ui/screen/visit.ts";
 import { useTabMeta } from "@quillmere/ui/tabs/tab-meta.ts";
 import type { TabMetaFields } from "@quillmere/ui/tabs/tabs-reducer.ts";
-import { createContext, useContext, useMemo, useSyncExternalStore } from "react";
+import { createContext, useCallback, useContext, useMemo, useSyncExternalStore } from "react";
 import type { Bridge } from "../../shared/bridge.ts";
 import { hrefFor } from "../../shared/routes.ts";
 import type { ShellState } from "../../shared/shell-state.ts";
@@ -58,26 +58,40 @@ export type Navigate = WindowPlaces["navigate"] &
   Pick<WindowPlaces, "open" | "back" | "forward" | "settleIssue"> &
   Pick<PlacesView, "canGoBack" | "canGoForward">;
 
+/** Tells, after a wait, whether the person has left the screen of the caller meanwhile. */
+export function useHasLeft(): () => boolean {
+  const { places } = inShell(useContext(ShellContext));
+  const visit = useContext(VisitContext);
+  return useCallback(() => visit !== undefined && visit !== places.visit(), [places, visit]);
+}
+
 /**
  * `navigate(route)` moves the active tab on, `navigate.open(route)` gives the place a tab of its own.
  * A route of kind "new" opens the New session dialog by both.
+ *
+ * A screen may navigate after a long wait. Who has left it by then stays where they are: the active tab
+ * does not move, and a tab of its own opens behind it.
  */
 export function useNavigate(): Navigate {
   const { places } = inShell(useContext(ShellContext));
+  const hasLeft = useHasLeft();
   const canGoBack = usePlaces((view) => view.canGoBack);
   const canGoForward = usePlaces((view) => view.canGoForward);
   return useMemo(() => {
-    const navigate: WindowPlaces["navigate"] = (route, options) => places.navigate(route, options);
-    const { open, back, forward, settleIssue } = places;
+    const navigate: WindowPlaces["navigate"] = (route, options) => {
+      if (!hasLeft()) places.navigate(route, options);
+      else if (options?.newTab) places.navigate(route, { newTab: true, background: true });
+    };
+    const { back, forward, settleIssue } = places;
     return Object.assign(navigate, {
-      open,
+      open: (route: Route) => (hasLeft() ? navigate(route, { newTab: true }) : places.open(route)),
       back,
       forward,
       settleIssue,
       canGoBack,
       canGoForward,
     });
-  }, [places, canGoBack, canGoForward]);
+  }, [places, hasLeft, canGoBack, canGoForward]);
 }
 
 export function useSidebar(): Pick<Sidebar, "open" | "toggle" | "width"> {

@@ -167,6 +167,30 @@ test("a New session dialog takes the place of a tab wherever one is asked for", 
   expect(openTabs().getAllByRole("button", { name: /^Close/ })).toHaveLength(1);
 });
 
+test.each([
+  { goes: "on", until: "Home", shown: "issues", tabs: ["Issues", "Inbox"] },
+  { goes: "on", until: "Inbox", shown: "inbox", tabs: ["Home", "Inbox"] },
+  { goes: "to a tab", until: "Inbox", shown: "inbox", tabs: ["Home", "Inbox", "Issues"] },
+])("Home goes $goes after a wait: who is at $until by then is at $shown", async (row) => {
+  const wait = Promise.withResolvers<void>();
+  const Component = () => {
+    const navigate = useNavigate();
+    const go = row.goes === "on" ? navigate : navigate.open;
+    const sync = () => wait.promise.then(() => go({ kind: "issues" }));
+    return <SecondaryButton onClick={sync}>Sync</SecondaryButton>;
+  };
+  const home = defineFeature({ id: "home", slot: "main", routes: ["home"], Component });
+  openWindow({ features: [home], tabs: tabSet("home* inbox") });
+  fireEvent.click(screen.getByRole("button", { name: "Sync" }));
+  fireEvent.click(openTabs().getByRole("button", { name: row.until }));
+  await act(async () => wait.resolve());
+  expect(screen.getByTestId(`screen-${row.shown}`)).toBeTruthy();
+  const closers = openTabs().getAllByRole("button", { name: /^Close/ });
+  expect(closers.map((one) => one.getAttribute("aria-label"))).toEqual(
+    row.tabs.map((name) => `Close ${name}`),
+  );
+});
+
 test("menus on Local open an address in every way, and copy a link only to what has a screen", () => {
   const Entries = () => {
     const entriesFor = useDesktopOpenEntries();

@@ -1,5 +1,6 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { DangerButton, SecondaryButton } from "../controls/button.tsx";
+import { useIsShown } from "../screen/use-is-shown.ts";
 import styles from "./confirm.module.css";
 import { CloseButton } from "./dialog.tsx";
 import { Modal } from "./modal.tsx";
@@ -56,16 +57,4 @@ function Question(props: Omit<ConfirmDialogProps, "open">) {
       <CloseButton onClose={onClose} />
     </Modal>
   );
-}
-
-/** Whether the caller is still on screen, for what comes back after a wait. */
-function useIsShown() {
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
-  return isShown;
 }

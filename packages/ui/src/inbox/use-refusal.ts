@@ -1,5 +1,6 @@
 import { sentenceOf } from "@quillmere/schema/words.ts";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
+import { useIsShown } from "../screen/use-is-shown.ts";
 
 /**
  * Why the last write of a part was refused. Who has gone on to something else meanwhile hears of it
@@ -7,13 +8,7 @@ import { useEffect, useRef, useState } from "react";
  */
 export function useRefusal(onLate: (sentence: string) => void) {
   const [error, setError] = useState<string>();
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
   const refuse = (refusal: unknown) => {
     if (isShown.current) setError(sentenceOf(refusal));
     else onLate(sentenceOf(refusal));

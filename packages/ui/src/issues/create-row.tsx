@@ -1,11 +1,13 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { type RefObject, useLayoutEffect, useState } from "react";
+import { withoutSent } from "../composer/drafts.ts";
 import { useDraft } from "../composer/use-draft.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { isEnter } from "../keyboard/typing.ts";
+import { useIsShown } from "../screen/use-is-shown.ts";
 import styles from "./create-row.module.css";
 import type { IssueWrites, NewIssue } from "./issue-writes.ts";
 
@@ -16,7 +18,8 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
   now: number;
   /** Where the title is typed. */
   field: RefObject<HTMLInputElement | null>;
-  onCreated: (issue: IssueRow) => void;
+  /** `isAwaited`: the line has not been closed meanwhile. */
+  onCreated: (issue: IssueRow, isAwaited: boolean) => void;
 }
 
 /**
@@ -27,6 +30,7 @@ export function CreateRow({ create, now, field, onCreated, ...places }: CreateRo
   const [title, setTitle] = useDraft("new-issue");
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
+  const isShown = useIsShown();
   useLayoutEffect(() => field.current?.select(), [field]);
   const submit = async () => {
     const sent = title.trim();
@@ -35,8 +39,8 @@ export function CreateRow({ create, now, field, onCreated, ...places }: CreateRo
     setError(undefined);
     try {
       const made = await create({ title: sent, ...places });
-      setTitle("");
-      onCreated(createdRow(made, { title: sent, ...places }, now));
+      setTitle((latest) => withoutSent(latest, title));
+      onCreated(createdRow(made, { title: sent, ...places }, now), isShown.current);
     } catch (refusal) {
       setError(sentenceOf(refusal));
       setBusy(false);

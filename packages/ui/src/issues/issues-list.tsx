@@ -226,9 +226,11 @@ export function IssuesList(props: IssuesListProps) {
           field={titleField}
           projectEntityId={scope?.projectEntityId}
           teamEntityId={newIssueTeam}
-          onCreated={(issue) => {
-            setCreating(false);
+          onCreated={(issue, isAwaited) => {
             list.addCreated(issue);
+            if (!isAwaited) return;
+            setCreating(false);
+            focus.focusOn(issue.entityId);
             onOpen(issueHref(issue));
           }}
         />

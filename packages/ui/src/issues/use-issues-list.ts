@@ -120,7 +120,6 @@ export function useIssuesList(list: IssuesListData) {
     },
     addCreated: (issue: IssueRow) => {
       changes.prepend(issue);
-      focus.focusOn(issue.entityId);
       onChanged();
     },
     dropDeleted: (ids: readonly string[]) => {

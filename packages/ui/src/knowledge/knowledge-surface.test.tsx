@@ -85,15 +85,6 @@ test("a screen that moves on to another team lists its docs, and makes new ones 
   expect(writes.createDoc).toHaveBeenCalledWith({ title: "Untitled", teamEntityId: "pay" });
 });
 
-test("who leaves before a new doc is made stays where they went", async () => {
-  const { host, writes } = openPage();
-  choose("New doc");
-  cleanup();
-  await new Promise((resolve) => setTimeout(resolve));
-  expect(writes.createDoc).toHaveBeenCalledOnce();
-  expect(host.open).not.toHaveBeenCalled();
-});
-
 test.each([
   ["docs", "Docs did not load.", { docs: [] }],
   ["logs", "Decision logs did not load.", { logs: [], initialView: "logs" }],

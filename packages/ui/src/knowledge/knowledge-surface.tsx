@@ -79,9 +79,7 @@ export function KnowledgeSurface(props: KnowledgeSurfaceProps) {
     if (creation.isBusy) return;
     void creation.run(async () => {
       const place = { teamEntityId: team, projectEntityId: project };
-      const doc = await writes.createDoc({ title: "Untitled", ...place });
-      // Who has left Knowledge meanwhile is not called back.
-      if (search.current) host.open(docHref(doc));
+      host.open(docHref(await writes.createDoc({ title: "Untitled", ...place })));
     });
   };
   useKnowledgeKeys(keys, {

@@ -19,6 +19,7 @@ import { quietly } from "../../lib/quietly.ts";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
 import {
   useBridge,
+  useHasLeft,
   useNavigate,
   useRoute,
   useShell,
@@ -52,6 +53,7 @@ export default function MakeTeamScreen() {
 function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
   const { team: port, shell } = useBridge();
   const navigate = useNavigate();
+  const hasLeft = useHasLeft();
   const route = useRoute();
   const state = useShell();
   const isSignedIn = accountOf(state) !== null;
@@ -69,7 +71,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
 
   const create = async (typed: string) => {
     const made = await act("create", () => port.createLocalTeam(typed));
-    if (made?.team) {
+    if (made?.team && !hasLeft()) {
       const { orgId } = made.team;
       goOnAt({ route: { kind: "make-team", team: orgId }, workspace: orgId });
     }

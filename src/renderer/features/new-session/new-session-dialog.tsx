@@ -33,8 +33,9 @@ export default function NewSessionDialog() {
         request={request}
         onStarted={(id) => {
           // It may have been closed meanwhile, and opened for something else.
-          if (shown.current === request) close();
-          navigate.open({ kind: "session", id });
+          const isAwaited = shown.current === request;
+          if (isAwaited) close();
+          navigate({ kind: "session", id }, { newTab: true, background: !isAwaited });
         }}
         onLeave={close}
       />

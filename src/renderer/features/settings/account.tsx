@@ -10,7 +10,7 @@ import { goOnAt } from "../../lib/go-on.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { gateAsks } from "../../screens/gate-asks.ts";
 import { canCheckForUpdates, updateLine } from "../../screens/update-line.ts";
-import { useBridge, useShell } from "../../shell/shell-context.ts";
+import { useBridge, useHasLeft, useShell } from "../../shell/shell-context.ts";
 import { type AccountAct, accountRows } from "./account-rows.ts";
 import { CommandLineRow } from "./command-line-row.tsx";
 
@@ -18,12 +18,13 @@ import { CommandLineRow } from "./command-line-row.tsx";
 export function Account() {
   const bridge = useBridge();
   const state = useShell();
+  const hasLeft = useHasLeft();
   const acts: Record<AccountAct, () => Promise<unknown>> = {
     ...gateAsks(bridge),
     async "sign-out"() {
       await bridge.shell.signOut();
       // Whoever is signed out has tabs of their own.
-      goOnAt({ route: { kind: "settings", section: "account" } });
+      if (!hasLeft()) goOnAt({ route: { kind: "settings", section: "account" } });
     },
   };
   return (
