@@ -3,14 +3,23 @@ import { readDraft, writeDraft } from "./drafts.ts";
 
 const STILL_MS = 250;
 
+/** The next text, or what makes it of the latest one. */
+type Edit = string | ((latest: string) => string);
+
+/** The drafts on show, by their keys. */
+const shown = new Map<string, (edit: Edit) => void>();
+
 /**
  * A text that outlives its place on the screen, the window and the app. It is written once it has
  * been still for a moment, and at the latest when the place, its key or the page goes.
+ *
+ * Once a wait is over, give a function: the text may have grown meanwhile, also in another field, of
+ * someone who has left this one and come back.
  */
 export function useDraft(
   key: string | undefined,
   now: () => number = Date.now,
-): [string, (text: string) => void] {
+): [string, (edit: Edit) => void] {
   const read = () => (key === undefined ? "" : readDraft(key, now()));
   const [draft, setDraft] = useState(() => ({ key, text: read() }));
   const pending = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -50,10 +59,27 @@ export function useDraft(
     if (latest.current.text !== "") saveOnceStill();
   }, [key]);
 
-  const write = (text: string) => {
+  const write = (edit: Edit) => {
+    const text = typeof edit === "string" ? edit : edit(latest.current.text);
     latest.current = { key, text };
     setDraft(latest.current);
     saveOnceStill();
   };
-  return [isOther ? "" : draft.text, write];
+  const writeShown = useEffectEvent(write);
+  useEffect(() => {
+    if (key === undefined) return undefined;
+    const take = (edit: Edit) => writeShown(edit);
+    shown.set(key, take);
+    return () => {
+      if (shown.get(key) === take) shown.delete(key);
+    };
+  }, [key]);
+
+  const writeLatest = (edit: Edit) => {
+    if (typeof edit === "string" || key === undefined) return write(edit);
+    const take = shown.get(key);
+    if (take) take(edit);
+    else writeDraft(key, edit(readDraft(key, now())), now());
+  };
+  return [isOther ? "" : draft.text, writeLatest];
 }

@@ -79,6 +79,7 @@ export function ForwardDialog(props: ForwardDialogProps) {
         placeholder="Add a note (optional)"
         rows={3}
         maxLength={2000}
+        readOnly={isSending}
         value={note}
         onValueChange={setNote}
       />

@@ -1,5 +1,6 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
 import { type RefObject, useId, useState } from "react";
+import { withoutSent } from "../composer/drafts.ts";
 import { useCaretAtEnd } from "../composer/use-caret-at-end.ts";
 import { useDraft } from "../composer/use-draft.ts";
 import { SecondaryButton } from "../controls/button.tsx";
@@ -77,7 +78,7 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
     clear();
     try {
       await place.send(words);
-      setText("");
+      setText((now) => withoutSent(now, text));
       setState("sent");
     } catch (refusal) {
       refuse(refusal);

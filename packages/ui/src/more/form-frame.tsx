@@ -10,7 +10,8 @@ export interface FormFrameProps {
   onCancel: () => void;
   /** What was filled in has been taken, or given up. */
   forget: () => void;
-  children: ReactNode;
+  /** The fields. While the form is on its way they take no letters: it would go with them. */
+  children: (isBusy: boolean) => ReactNode;
 }
 
 /** A form in place: Return in a field sends it, Escape leaves it. */
@@ -30,6 +31,7 @@ export function FormFrame(props: FormFrameProps) {
     if (refusal === null) forget();
   };
   const cancel = () => {
+    if (isBusy) return;
     forget();
     onCancel();
   };
@@ -45,14 +47,16 @@ export function FormFrame(props: FormFrameProps) {
         cancel();
       }}
     >
-      {children}
+      {children(isBusy)}
       {error && (
         <p role="alert" className={styles.error}>
           {error}
         </p>
       )}
       <footer className={styles.foot}>
-        <SecondaryButton onClick={cancel}>Cancel</SecondaryButton>
+        <SecondaryButton disabled={isBusy} onClick={cancel}>
+          Cancel
+        </SecondaryButton>
         <PrimaryButton type="submit" disabled={isBusy}>
           {submitLabel}
         </PrimaryButton>

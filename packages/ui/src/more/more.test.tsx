@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { SavedView } from "@quillmere/schema/procedures/views.ts";
-import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import { OpenTabs } from "../tabs/open-tabs.ts";
 import { initialTabs } from "../tabs/tab-set.ts";
@@ -131,6 +131,32 @@ test("an address stays in its team's field until it was invited, also when the p
   expect(field()).toHaveProperty("value", "sam@harbor.example");
   invite();
   await waitFor(() => expect(field()).toHaveProperty("value", ""));
+});
+
+test.each([
+  { stays: true, who: "waits" },
+  { stays: false, who: "goes, comes back and goes again" },
+])("an address typed while another is invited is kept for who $who", async ({ stays }) => {
+  const isInvited = Promise.withResolvers<boolean>();
+  const props = { to: "Harbor", busy: undefined, invitations: [], onWithdraw: () => {} };
+  const open = () => render(<InviteBox {...props} onInvite={() => isInvited.promise} />);
+  const field = () => screen.getByLabelText("Email address to invite");
+  const type = (value: string) => fireEvent.change(field(), { target: { value } });
+  open();
+  type("sam@harbor.example");
+  fireEvent.click(screen.getByRole("button", { name: "Invite" }));
+  if (!stays) {
+    cleanup();
+    open();
+  }
+  type("bo@harbor.example");
+  if (!stays) cleanup();
+  await act(async () => isInvited.resolve(true));
+  // A draft is written once it has been still for a moment.
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  cleanup();
+  open();
+  expect(field()).toHaveProperty("value", "bo@harbor.example");
 });
 
 test.each<{ target: RowTarget; stays: string }>([

@@ -28,33 +28,38 @@ export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
     change({ members: isMember ? [...members, id] : members.filter((one) => one !== id) });
   return (
     <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={onCancel} forget={forget}>
-      <div className={styles.field}>
-        <span>Name</span>
-        <TextField
-          autoFocus
-          label="Name"
-          placeholder="Platform"
-          maxLength={60}
-          value={name}
-          onValueChange={(value) => change({ name: value })}
-        />
-      </div>
-      <fieldset className={styles.field}>
-        <legend>Members</legend>
-        <div className={styles.people}>
-          {peopleToChoose(principals).map((person) => (
-            <label key={person.id} htmlFor={`${listId}-${person.id}`}>
-              <CheckBox
-                id={`${listId}-${person.id}`}
-                checked={members.includes(person.id)}
-                onChange={(checked) => tick(person.id, checked)}
-              />
-              <PrincipalAvatar kind={person.kind} name={person.displayName} />
-              {shortName(person)}
-            </label>
-          ))}
-        </div>
-      </fieldset>
+      {(isBusy) => (
+        <>
+          <div className={styles.field}>
+            <span>Name</span>
+            <TextField
+              autoFocus
+              label="Name"
+              placeholder="Platform"
+              readOnly={isBusy}
+              maxLength={60}
+              value={name}
+              onValueChange={(value) => change({ name: value })}
+            />
+          </div>
+          <fieldset className={styles.field}>
+            <legend>Members</legend>
+            <div className={styles.people}>
+              {peopleToChoose(principals).map((person) => (
+                <label key={person.id} htmlFor={`${listId}-${person.id}`}>
+                  <CheckBox
+                    id={`${listId}-${person.id}`}
+                    checked={members.includes(person.id)}
+                    onChange={(checked) => tick(person.id, checked)}
+                  />
+                  <PrincipalAvatar kind={person.kind} name={person.displayName} />
+                  {shortName(person)}
+                </label>
+              ))}
+            </div>
+          </fieldset>
+        </>
+      )}
     </FormFrame>
   );
 }

@@ -28,6 +28,7 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
   const { write, refresh } = useMoreHost();
   const [isRenaming, setRenaming] = useState(false);
   const [typed, setTyped] = useState(name);
+  const [isSaving, setSaving] = useState(false);
   const [isAdding, setAdding] = useState(false);
   const [error, setError] = useState<string>();
 
@@ -40,7 +41,11 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
   };
   const rename = async (event: FormEvent) => {
     event.preventDefault();
-    if (await change(write("teams.update", { entityId, name: typed }))) setRenaming(false);
+    if (isSaving) return;
+    setSaving(true);
+    const isRenamed = await change(write("teams.update", { entityId, name: typed }));
+    setSaving(false);
+    if (isRenamed) setRenaming(false);
   };
   const others = peopleToChoose(principals).filter(({ id }) => !team.members.includes(id));
 
@@ -68,6 +73,7 @@ export function TeamHeader({ team, members, principals }: TeamHeaderProps) {
                 autoFocus
                 label="Team name"
                 maxLength={60}
+                readOnly={isSaving}
                 value={typed}
                 onValueChange={setTyped}
               />

@@ -128,6 +128,7 @@ function ByHand({ port, repositories, onAdded }: ByHandProps) {
             rows={2}
             label="Team key"
             placeholder={`${TEAM_KEY_MARKER}…`}
+            readOnly={isBusy}
             value={key}
             onValueChange={setKey}
             error={outcome?.ok === false ? outcome.message : undefined}

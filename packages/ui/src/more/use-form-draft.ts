@@ -7,6 +7,7 @@ export function useFormDraft<Filled>(draftKey: string, initial: Filled) {
   return {
     filled,
     change: (part: Partial<Filled>) => keep(JSON.stringify({ ...filled, ...part })),
-    forget: () => keep(""),
+    /** Who has left the form and come back may have filled in something else by then. */
+    forget: () => keep((latest) => (latest === kept ? "" : latest)),
   };
 }

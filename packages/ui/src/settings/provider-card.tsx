@@ -79,6 +79,7 @@ export function ProviderCard({ provider, status, writes, now, disabled }: Provid
               isAlone={fields.length === 1}
               value={typed[field.name] ?? ""}
               disabled={disabled}
+              readOnly={isBusy}
               onChange={(text) => setTyped((before) => ({ ...before, [field.name]: text }))}
               onEnter={() => void save()}
             />
@@ -110,13 +111,14 @@ interface FieldProps {
   isAlone: boolean;
   value: string;
   disabled: boolean;
+  readOnly: boolean;
   onChange: (text: string) => void;
   onEnter: () => void;
 }
 
-function Field({ field, name, isAlone, value, disabled, onChange, onEnter }: FieldProps) {
+function Field({ field, name, isAlone, onChange, onEnter, ...state }: FieldProps) {
   const { label, placeholder, isSecret, isLong } = field;
-  const common = { label: name, placeholder, value, disabled, onValueChange: onChange };
+  const common = { label: name, placeholder, onValueChange: onChange, ...state };
   return (
     <div className={isAlone ? form.wide : styles.field}>
       {!isAlone && <span>{label}</span>}

@@ -84,6 +84,7 @@ export function ConnectWithKey({ entry, onConnect }: KeyProps) {
             type="password"
             label={credentialLabel}
             placeholder={`${credentialLabel}: lin_api_…`}
+            readOnly={isBusy}
             value={key}
             onValueChange={setKey}
             onEnter={() => void connect()}

@@ -1,6 +1,7 @@
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
 import { ShieldQuestionMark } from "lucide-react";
 import { useState } from "react";
+import { withoutSent } from "../composer/drafts.ts";
 import { useDraft } from "../composer/use-draft.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
@@ -207,7 +208,7 @@ function Steering({ sessionId, onSteer }: SteeringProps) {
     if (words === "") return;
     send(async () => {
       await onSteer(words);
-      setText("");
+      setText((now) => withoutSent(now, text));
     }, COULD_NOT_SEND);
   };
   return (

@@ -27,6 +27,7 @@ export function RenameForm(props: RenameFormProps) {
         onFocus={({ target }) => target.select()}
         label="Workspace name"
         maxLength={LONGEST_NAME}
+        readOnly={saving}
         value={draft}
         onValueChange={onDraft}
         onEnter={() => canSave && onSave()}

@@ -55,10 +55,9 @@ export function NewSessionPanel({ request, onStarted, onLeave }: NewSessionPanel
   }
 
   const start = async (run: DispatchDraft): Promise<DispatchResult> => {
-    const sent = draft.current();
     try {
       const { sessionId } = await api.mutate("sessions.dispatch", run);
-      draft.remove(sent);
+      draft.remove();
       onStarted(sessionId);
       return { ok: true };
     } catch (error) {

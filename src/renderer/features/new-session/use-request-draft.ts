@@ -1,7 +1,7 @@
 import { readDraft, withoutSent } from "@quillmere/ui/composer/drafts.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import type { NewSessionRoute } from "../../shell/window-places.ts";
 
 /**
@@ -11,8 +11,6 @@ import type { NewSessionRoute } from "../../shell/window-places.ts";
 export function useRequestDraft(request: NewSessionRoute | undefined, now = Date.now) {
   const [place] = useState(() => placeOf(request, now()));
   const [kept, keep] = useDraft(place);
-  const latest = useRef(kept);
-  latest.current = kept;
   const { prompt, repository, issue } = request ?? {};
   const initial: NewSessionInitial = {
     ...(kept ? { prompt: kept } : { prompt, drafted: issue !== undefined }),
@@ -22,9 +20,8 @@ export function useRequestDraft(request: NewSessionRoute | undefined, now = Date
   return {
     initial,
     keep,
-    current: () => latest.current,
-    /** What was typed while the run was on its way stays. */
-    remove: (sent: string) => keep(withoutSent(latest.current, sent)),
+    /** A run has started with the words of now. What is typed until then stays. */
+    remove: () => keep((latest) => withoutSent(latest, kept)),
   };
 }
 

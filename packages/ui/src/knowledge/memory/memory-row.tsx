@@ -184,6 +184,7 @@ function OwnMemory({ memory, actions, onChanged, correction }: OwnMemoryProps) {
             autoFocus
             label="The corrected statement"
             rows={2}
+            readOnly={edit.isBusy}
             value={correction.text}
             onValueChange={correction.write}
           />
