@@ -85,6 +85,18 @@ test("who leaves a message on its way and comes back finds it being sent, not to
   expect(field.value).toBe("And look at b.");
 });
 
+test("who goes to another field while a message is on its way stays there", async () => {
+  const sent = Promise.withResolvers<void>();
+  const { type, press } = openComposer({ onSend: () => sent.promise });
+  render(<input aria-label="Search" />);
+  type("Hello");
+  press("Enter");
+  const search = screen.getByRole("textbox", { name: "Search" });
+  search.focus();
+  await act(async () => sent.resolve());
+  expect(document.activeElement).toBe(search);
+});
+
 test("a refused message stays whole, with the reason", async () => {
   const onSend = async () => Promise.reject(new Error("Nobody listens."));
   const { field, type, press } = openComposer({ onSend });

@@ -18,6 +18,7 @@ import {
   useState,
 } from "react";
 import { ipcSentence } from "../errors/sentence.ts";
+import { focusReturn } from "../keyboard/focus-return.ts";
 import { isComposing, leaveField } from "../keyboard/typing.ts";
 import { showWhole } from "../screen/show-whole.ts";
 import { AttachmentTray } from "./attachment-tray.tsx";
@@ -173,9 +174,11 @@ export function Composer(props: ComposerProps) {
     const answer = onSend({ text: sentText.trim(), message, attachments: ready });
     const sent: Underway = { text: sentText, attachments: items, answer };
     if (draftKey) underway.set(draftKey, sent);
+    textarea.current?.focus();
+    const focusBack = focusReturn();
     await follow(sent);
     if (draftKey && underway.get(draftKey) === sent) underway.delete(draftKey);
-    textarea.current?.focus();
+    focusBack();
   };
 
   const followLast = useEffectEvent((key: string | undefined) => {

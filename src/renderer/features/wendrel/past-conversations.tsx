@@ -2,7 +2,7 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { WendrelConversation } from "@quillmere/ui/wendrel/conversation.ts";
 import { HistoryList, HistoryPopover } from "@quillmere/ui/wendrel/history.tsx";
 import { conversationFrom } from "@quillmere/ui/wendrel/recorded-conversation.ts";
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from "react";
 import { useApi, useNavigate, useRoute } from "../../shell/shell-context.ts";
 import { pastConversations } from "./conversation-rows.ts";
 
@@ -14,12 +14,20 @@ export function PastConversations({ conversation }: { conversation: WendrelConve
   const { busy, threadId } = useSyncExternalStore(conversation.subscribe, conversation.getSnapshot);
   const [isOpen, setOpen] = useState(false);
   const [error, setError] = useState<string>();
+  const latest = useRef<object>(undefined);
   const open = async (sessionId: string) => {
     setOpen(false);
+    const { replies } = conversation.getSnapshot();
+    const pick = {};
+    latest.current = pick;
+    // Who has asked something or picked another one meanwhile goes on with that.
+    const isWanted = () =>
+      latest.current === pick && conversation.getSnapshot().replies === replies;
     try {
       const messages = await api.query("wendrel.thread", { sessionId });
-      conversation.resume(sessionId, conversationFrom(messages));
+      if (isWanted()) conversation.resume(sessionId, conversationFrom(messages));
     } catch {
+      if (!isWanted()) return;
       setError("That conversation could not open. Try again.");
       setOpen(true);
     }

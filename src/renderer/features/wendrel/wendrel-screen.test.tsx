@@ -66,7 +66,7 @@ function openScreen(setting: Setting = {}) {
     answer: async (path) => {
       await isKnown;
       return path in known
-        ? { ok: true, data: known[path] }
+        ? { ok: true, data: await known[path] }
         : { ok: false, error: { message: "No.", code: refused ?? "NOT_FOUND" } };
     },
     members: { api: { stream }, runtime: { thisMachine: async () => MACHINE } },
@@ -209,6 +209,23 @@ test("a past conversation opens as it was", async () => {
   expect(await screen.findByLabelText("Close FER-9 Tides")).toBeTruthy();
   await ask("And now?");
   await vi.waitFor(() => expect(stream.mock.lastCall?.[1]).toHaveProperty("threadId", "t7"));
+});
+
+test("a past conversation that comes late leaves a question asked since on the screen", async () => {
+  const past = Promise.withResolvers<unknown>();
+  openScreen({
+    answers: {
+      "sessions.list": { sessions: [row("t7", "wendrel", "Wendrel: Why?")] },
+      "wendrel.thread": past.promise,
+    },
+  });
+  await press("History");
+  fireEvent.click(await screen.findByRole("button", { name: /^Why/ }));
+  await ask("What now?");
+  await screen.findByText("What now?");
+  await act(async () => past.resolve([said("user", "Why?"), said("assistant", "Because")]));
+  expect(screen.queryByText("Because")).toBeNull();
+  expect(screen.getByText("What now?")).toBeTruthy();
 });
 
 test("the session page of a conversation leads to it", async () => {
