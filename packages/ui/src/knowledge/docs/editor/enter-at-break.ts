@@ -11,7 +11,10 @@ export const EnterAtBreak = Extension.create({
   // Before the keys of the other extensions.
   priority: 1_000,
   addKeyboardShortcuts() {
-    return { Enter: () => splitAtBreak(this.editor) };
+    return {
+      Enter: () => splitAtBreak(this.editor),
+      "Shift-Enter": () => breakAtBreak(this.editor),
+    };
   },
 });
 
@@ -31,6 +34,22 @@ function splitAtBreak(editor: Editor): boolean {
     .setTextSelection({ from: at, to: at + 1 })
     .command(split);
   return (isBefore ? apart.setTextSelection(at).command(split) : apart).run();
+}
+
+/** In front of a plain line break, both have to be those of Markdown: else it has no line between them. */
+function breakAtBreak(editor: Editor): boolean {
+  const { $head, empty } = editor.state.selection;
+  const isPlain =
+    empty && $head.parent.type.name === "paragraph" && $head.nodeAfter?.text?.startsWith("\n");
+  if (!isPlain) return false;
+  const { pos } = $head;
+  return editor
+    .chain()
+    .setTextSelection({ from: pos, to: pos + 1 })
+    .setHardBreak()
+    .setTextSelection(pos)
+    .setHardBreak()
+    .run();
 }
 
 const isBreak = (node: RichNode | null) => node?.type.name === "hardBreak";

@@ -301,6 +301,8 @@ test.each([
   { text: "Low  \nEnd", keys: " <Ctrl+b>at<Ctrl+b> x", is: "Low **at** x  \nEndooooooo" },
   { text: "| Low | End |", keys: " <Ctrl+b>at<Ctrl+b> x", is: "| Low **at** x | Endooooooo |" },
   { text: "Low  \nEnd", keys: "<Shift+Enter>ab", is: "Low  \nab  \nEndooo" },
+  { text: "Low\nEnd", keys: "<Shift+Enter>ab", is: "Low  \nab  \nEndooo" },
+  { text: "- Low\n  End", keys: "<Shift+Enter>ab", is: "- Low  \n  ab  \n  Endooo" },
   { text: "- [ ] Low\n  End", keys: "\nab", is: "- [ ] Low\n- [ ] ab\n- [ ] Endooo" },
 ])("$keys in $text stands there while somebody writes in the next line", async (row) => {
   const rule = row.text.startsWith("|") ? "\n| --- | --- |" : "";
