@@ -21,9 +21,29 @@ const drawsPage = (file: string) =>
 
 const leftovers = "scripts/test-leftovers.ts";
 
-/** Files that start the tool, and those with many rounds of several editors. */
+/** They start the app or many daemons, or have many rounds of several editors. */
+const LONG = [
+  "assistant",
+  "daemon",
+  "doc-writers",
+  "engine",
+  "first-day",
+  "lifecycle",
+  "main",
+  "note-writer",
+  "real-windows",
+  "rich-keys",
+  "rich-lines",
+  "rich-writers",
+  "sharing",
+  "start",
+  "team",
+  "why-service",
+];
+
+/** So do the files that start the tool. */
 const takesLong = ({ moduleId }: TestSpecification) =>
-  /\/packages\/cli\/|\/rich-(writers|lines|keys)\.test/.test(moduleId);
+  moduleId.includes("/packages/cli/") || LONG.includes(path.basename(moduleId).replace(/\..*/, ""));
 
 /** Whatever takes long begins early, else it would still run when nothing else is left. */
 class LongestFirst extends BaseSequencer {
