@@ -2,6 +2,7 @@
 import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type Visit, VisitContext } from "../screen/visit.ts";
 import { INBOX_EMPTY } from "./empty-words.ts";
 import { InboxList } from "./inbox-list.tsx";
 import { INBOX_SEEN_EVENT } from "./inbox-seen.ts";
@@ -55,18 +56,25 @@ afterEach(() => {
   localStorage.clear();
 });
 
-function open(rows: readonly InboxRow[], box: InboxBox = "inbox", using = writes()) {
+function open(
+  rows: readonly InboxRow[],
+  box: InboxBox = "inbox",
+  using = writes(),
+  visit: Visit = {},
+) {
   const list = (answer: readonly InboxRow[]) => (
-    <InboxList
-      rows={answer}
-      box={box}
-      host={host}
-      writes={using}
-      principals={PEOPLE}
-      meId="ada"
-      empty={INBOX_EMPTY}
-      onBox={() => {}}
-    />
+    <VisitContext value={visit}>
+      <InboxList
+        rows={answer}
+        box={box}
+        host={host}
+        writes={using}
+        principals={PEOPLE}
+        meId="ada"
+        empty={INBOX_EMPTY}
+        onBox={() => {}}
+      />
+    </VisitContext>
   );
   const { rerender } = render(list(rows));
   return { answer: (next: readonly InboxRow[]) => rerender(list(next)) };
@@ -80,6 +88,16 @@ const opened = () => screen.queryByRole("heading", { level: 2 })?.textContent;
 const press = async (key: string) => {
   await act(async () => fireEvent.keyDown(document.activeElement ?? document.body, { key }));
 };
+
+test("who comes back from what a row is about finds that row open", async () => {
+  const visit = {};
+  open([mention("one"), mention("two", 1)], "inbox", writes(), visit);
+  await press("j");
+  cleanup();
+  marked = [];
+  open([mention("new"), mention("one", 1), mention("two", 2)], "inbox", writes(), visit);
+  expect([opened(), marked]).toEqual([expect.stringContaining("two"), [[["two"], { read: true }]]]);
+});
 
 test("the Inbox is emptied by keys alone, and the open row has the focus", async () => {
   const seen = vi.fn();

@@ -15,6 +15,7 @@ import {
   useSyncExternalStore,
 } from "react";
 import { attentionNow, onAttention } from "../live/attention.ts";
+import { useVisit } from "../screen/visit.ts";
 import { type BoxChoices, boxView, keyAfter, staysIn } from "./box-view.ts";
 import { announceInboxSeen } from "./inbox-seen.ts";
 import type { InboxWrites } from "./inbox-writes.ts";
@@ -38,7 +39,11 @@ export function useInboxBox(
   now: () => number = Date.now,
 ) {
   const { rows, changes } = useInboxRows(answer, box);
-  const [state, setState] = useState(() => opened(box));
+  const visit = useVisit();
+  const [state, setState] = useState<BoxState>(() => ({
+    ...opened(box),
+    selectedKey: visit.focusedId,
+  }));
   if (state.box !== box) setState(opened(box));
   // A refusal may come when another box is open: it is told there.
   const update = useCallback(
@@ -76,7 +81,8 @@ export function useInboxBox(
   const currentKey = current?.key;
   useEffect(() => {
     if (currentKey !== selectedKey) update({ selectedKey: currentKey });
-  }, [currentKey, selectedKey, update]);
+    visit.focusedId = currentKey;
+  }, [currentKey, selectedKey, update, visit]);
   useReadWhenOpened(box, current, (key) => change([key], { read: true }));
   return { rows, state, update, ...view, change };
 }
