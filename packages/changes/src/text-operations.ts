@@ -260,7 +260,7 @@ function linesOf(text: string): string[] {
  * number of a list's item is no word.
  */
 function wordsOf(text: string): string[] {
-  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+|\*\*|~~|\+\+|\n)/mu);
+  return text.split(/((?!^\d+[.)]\s)(?<!^\d+)[\p{L}\p{N}]+|\*+|~~|\+\+|\n)/mu);
 }
 
 /** How far two texts agree. Long texts differ in a word, so whole stretches are compared at once. */

@@ -271,7 +271,7 @@ export class DocSession {
     const come = this.#words.join(frame, before, apply(this.text, onScreen), isMineFirst);
     onScreen = compose(onScreen, come);
     onScreen = compose(onScreen, this.#amend(withTheirs(clashes, this.#ownAfter(onScreen))));
-    const apart = withEmphasisApart(apply(this.text, onScreen), [mine.text, theirs.text]);
+    const apart = withEmphasisApart(apply(this.text, onScreen), onScreen, theirs.text);
     onScreen = compose(onScreen, this.#amend(apart));
     const after = this.#ownAfter(onScreen);
     const both = { op: compose(op, after.op), text: after.text };

@@ -284,6 +284,7 @@ test("what is typed after Ctrl+B is bold, also when somebody's news come in betw
 
 test.each([
   { keys: "<Ctrl+b>", is: "High**low** **TIDE**", left: "High**low** " },
+  { keys: "<Ctrl+i>", is: "High*low* *TIDE*", left: "High*low* " },
   { keys: "<Ctrl+u>", is: "High++low++ ++TIDE++", left: "High++low++ " },
 ])("two who press $keys at one place at once see no signs among their words", async (row) => {
   const { server, writers, settle, type } = await open("High", "one");
