@@ -121,6 +121,8 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
     // The one wakes every process for reports that nobody gets; the other keeps a process in reserve.
     "--disable-features=EnableHangWatcher,SpareRendererForSitePerProcess",
+    // A page gets each message as a small script of its own, and would keep many megabytes of them.
+    "--js-flags=--no-compilation-cache",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
     `--class=${name}`,
     ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
