@@ -56,7 +56,6 @@ const tool = defineConfig({
     rolldownOptions: {
       input: {
         quillmere: here("packages/cli/bin/quillmere.mjs"),
-        capture: here("packages/daemon/src/threads/capture-main.ts"),
         jobs: here("packages/daemon/src/threads/jobs-main.ts"),
         store: here("packages/backend/src/store/thread-main.ts"),
         "scripted-agent": here("packages/cli/src/scripted-agent/main.ts"),

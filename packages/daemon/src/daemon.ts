@@ -1,6 +1,5 @@
 import { mkdirSync, rmSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
@@ -29,8 +28,6 @@ const LOOK_MS = 5_000;
 const HEARTBEAT_MS = 15_000;
 /** After these calls an agent may have something to hear. */
 const GIVES_WORDS = /\.(postMessage|attachDoc)\b/;
-/** How soon capture begins after the first repository was enabled. */
-const CAPTURE_LOOK_MS = 2_000;
 /** Agents leave while a message waits for them. */
 const MESSAGES_MS = 60_000;
 /** For stores to finish their writes. */
@@ -60,13 +57,10 @@ export class Daemon {
   /** By workspace: what teammates' computers told last. */
   readonly #teammates = new Map<string, AttentionPresence[]>();
   readonly #ended = Promise.withResolvers<void>();
-  /** It starts once there is something to capture. */
-  #captureThread: ServiceThread | undefined;
   /** It starts once the socket answers. */
   #jobs: ServiceThread | undefined;
   #look: NodeJS.Timeout | undefined;
   #beatAt = 0;
-  #captureLook: NodeJS.Timeout | undefined;
   /** Somebody asked something since the last heartbeat. */
   #wasAsked = false;
   #messageLook: NodeJS.Timeout | undefined;
@@ -153,12 +147,10 @@ export class Daemon {
     process.on("uncaughtExceptionMonitor", this.#log.fault);
     this.#beat();
     await this.#server.listen();
-    this.#jobs = this.#thread("Jobs", threadEntry("jobs"));
+    this.#jobs = this.#startJobs();
     this.#giveTeamsOwnIds();
     this.#openStores();
     this.#look = setInterval(() => this.#lookAfterItself(), LOOK_MS);
-    this.#captureLook = setInterval(() => this.#lookForRepositories(), CAPTURE_LOOK_MS);
-    this.#lookForRepositories();
     this.#messageLook = setInterval(() => this.#lookForMessages(), MESSAGES_MS);
     this.#lookForMessages();
     this.#server.open();
@@ -170,20 +162,10 @@ export class Daemon {
     return this.#jobs.call(name, ...given);
   };
 
-  #lookForRepositories(): void {
-    if (readEnabledRoots(this.#env).length > 0) void this.#capture;
-  }
-
-  get #capture(): ServiceThread {
-    clearInterval(this.#captureLook);
-    this.#captureThread ??= this.#thread("Capture", threadEntry("capture"));
-    return this.#captureThread;
-  }
-
-  #thread(name: string, entry: URL): ServiceThread {
+  #startJobs(): ServiceThread {
     return new ServiceThread({
-      name,
-      entry,
+      name: "Jobs",
+      entry: threadEntry("jobs"),
       env: this.#env,
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {
@@ -227,9 +209,9 @@ export class Daemon {
     }
     const families = {
       capture: {
-        hook: ({ body }: ActionRequest) => this.#capture.call("hook", HookPost.parse(body)),
+        hook: ({ body }: ActionRequest) => this.#askJobs("hook", HookPost.parse(body)),
         handed: async ({ body }: ActionRequest) => {
-          await this.#capture.call("handed", HandedPost.parse(body));
+          await this.#askJobs("handed", HandedPost.parse(body));
           this.#lookForMessages();
         },
       },
@@ -275,10 +257,9 @@ export class Daemon {
   async #stop(): Promise<void> {
     clearInterval(this.#look);
     clearInterval(this.#messageLook);
-    clearInterval(this.#captureLook);
     const isInPlace = this.#lock.isInPlace();
     await this.#server.close();
-    await Promise.all([this.#captureThread?.stop(), this.#jobs?.stop()]);
+    await this.#jobs?.stop();
     // A store that does not close loses nothing: what it answered is on disk.
     const closed = this.#backend.close().catch((error) => this.#log.fault(error, "closing"));
     await Promise.race([closed, sleep(FAREWELL_MS, undefined, { ref: false })]);

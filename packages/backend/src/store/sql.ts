@@ -58,8 +58,8 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   } else {
     exec("PRAGMA journal_mode = WAL");
     exec("PRAGMA synchronous = FULL");
-    // In KiB, four times the default. Readers find what they miss in the system's own cache.
-    exec("PRAGMA cache_size = -8000");
+    // In KiB, twice the default. What is not kept is found in the system's own cache.
+    exec("PRAGMA cache_size = -4000");
     // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.
     exec("PRAGMA wal_autocheckpoint = 8000");
   }
