@@ -1,4 +1,4 @@
-import { useCallback, useRef } from "react";
+import { useCallback, useRef, useState } from "react";
 
 /** For a button that comes back once its form is gone: it gets the focus that went with the form. */
 export function useOpener() {
@@ -12,4 +12,19 @@ export function useOpener() {
     hadFocus.current = document.activeElement !== document.body;
   };
   return { opener, leaveForm };
+}
+
+/** A form that stands in the place of the button that opens it. */
+export function useFormInPlace() {
+  const [isOpen, setOpen] = useState(false);
+  const { opener, leaveForm } = useOpener();
+  return {
+    isOpen,
+    opener,
+    open: () => setOpen(true),
+    close: () => {
+      leaveForm();
+      setOpen(false);
+    },
+  };
 }

@@ -1,45 +1,31 @@
-import { type FormEvent, type ReactNode, useState } from "react";
+import type { ReactNode } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { isComposing } from "../keyboard/typing.ts";
 import styles from "./form.module.css";
+import type { useForm } from "./use-form.ts";
 
 export interface FormFrameProps {
+  form: Pick<ReturnType<typeof useForm>, "isBusy" | "error" | "submit" | "forget">;
   submitLabel: string;
-  /** Answers why it was refused; the form stays as it is then. */
-  onSubmit: () => Promise<string | null>;
   onCancel: () => void;
-  /** What was filled in has been taken, or given up. */
-  forget: () => void;
-  /** The fields. While the form is on its way they take no letters: it would go with them. */
-  children: (isBusy: boolean) => ReactNode;
+  children: ReactNode;
 }
 
 /** A form in place: Return in a field sends it, Escape leaves it. */
-export function FormFrame(props: FormFrameProps) {
-  const { submitLabel, onSubmit, onCancel, forget, children } = props;
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
-
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
-    if (isBusy) return;
-    setError(null);
-    setBusy(true);
-    const refusal = await onSubmit();
-    setBusy(false);
-    setError(refusal);
-    if (refusal === null) forget();
-  };
+export function FormFrame({ form, submitLabel, onCancel, children }: FormFrameProps) {
+  const { isBusy, error } = form;
   const cancel = () => {
     if (isBusy) return;
-    forget();
+    form.forget();
     onCancel();
   };
-
   return (
     <form
       className={styles.form}
-      onSubmit={submit}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void form.submit();
+      }}
       onKeyDown={(event) => {
         if (event.key !== "Escape" || isComposing(event)) return;
         event.stopPropagation();
@@ -47,7 +33,7 @@ export function FormFrame(props: FormFrameProps) {
         cancel();
       }}
     >
-      {children(isBusy)}
+      {children}
       {error && (
         <p role="alert" className={styles.error}>
           {error}

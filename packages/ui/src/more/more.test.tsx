@@ -99,6 +99,7 @@ test("a half-made team is there again until it is made", async () => {
   page.unmount();
   const again = open();
   fireEvent.click(screen.getByRole("button", { name: "Create team" }));
+  fireEvent.click(screen.getByRole("checkbox")); // too late
   await waitFor(() => expect(made).toEqual([["Pier", ["ana"]]]));
   again.unmount();
   open();

@@ -7,7 +7,7 @@ import { projectColor } from "../marks/projects.ts";
 import styles from "./form.module.css";
 import { FormFrame } from "./form-frame.tsx";
 import { choiceLabel, peopleToChoose, shortName } from "./people.ts";
-import { useFormDraft } from "./use-form-draft.ts";
+import { useForm } from "./use-form.ts";
 
 const HUES = [25, 65, 105, 155, 195, 230, 265, 305, 340];
 const NOBODY = "";
@@ -35,93 +35,91 @@ const EMPTY: ProjectSubmission = { name: "", description: "", hue: null, leadPri
 /** Makes and edits a project. */
 export function ProjectForm(props: ProjectFormProps) {
   const { draftKey, initial = EMPTY, principals, submitLabel, onSubmit, onCancel } = props;
-  const { filled: project, change, forget } = useFormDraft(draftKey, initial);
-  const { name, description, hue, leadPrincipalIds: leads } = project;
-  const submit = async () =>
-    name.trim() ? onSubmit({ ...project, name: name.trim() }) : "A project needs a name.";
+  const form = useForm({
+    draftKey,
+    initial,
+    send: async (project) => {
+      const name = project.name.trim();
+      return name ? onSubmit({ ...project, name }) : "A project needs a name.";
+    },
+  });
+  const { change } = form;
+  const { name, description, hue, leadPrincipalIds: leads } = form.filled;
 
   const known = new Map(principals.map((principal) => [principal.id, principal]));
   const others = peopleToChoose(principals).filter(({ id }) => !leads.includes(id));
   return (
-    <FormFrame submitLabel={submitLabel} onSubmit={submit} onCancel={onCancel} forget={forget}>
-      {(isBusy) => (
-        <>
-          <div className={styles.field}>
-            <span>Name</span>
-            <TextField
-              autoFocus
-              label="Project name"
-              placeholder="Web app"
-              readOnly={isBusy}
-              maxLength={80}
-              value={name}
-              onValueChange={(value) => change({ name: value })}
+    <FormFrame form={form} submitLabel={submitLabel} onCancel={onCancel}>
+      <div className={styles.field}>
+        <span>Name</span>
+        <TextField
+          autoFocus
+          label="Project name"
+          placeholder="Web app"
+          maxLength={80}
+          value={name}
+          onValueChange={(value) => change({ name: value })}
+        />
+      </div>
+      <fieldset className={styles.field}>
+        <legend>Colour</legend>
+        <div className={styles.hues}>
+          {HUES.map((choice) => (
+            <input
+              key={choice}
+              type="radio"
+              name="hue"
+              aria-label={`Hue ${choice}`}
+              style={{ background: projectColor(choice) }}
+              checked={hue === choice}
+              onChange={() => change({ hue: choice })}
             />
-          </div>
-          <fieldset className={styles.field}>
-            <legend>Colour</legend>
-            <div className={styles.hues}>
-              {HUES.map((choice) => (
-                <input
-                  key={choice}
-                  type="radio"
-                  name="hue"
-                  aria-label={`Hue ${choice}`}
-                  style={{ background: projectColor(choice) }}
-                  checked={hue === choice}
-                  onChange={() => change({ hue: choice })}
-                />
-              ))}
-            </div>
-          </fieldset>
-          <div className={styles.field}>
-            <span>Leads</span>
-            {leads.length > 0 && (
-              <ul aria-label="Project leads" className={styles.chips}>
-                {leads.map((id) => {
-                  const lead = known.get(id) ?? { id, displayName: null };
-                  return (
-                    <li key={id}>
-                      {"kind" in lead ? choiceLabel(lead) : shortName(lead)}
-                      <IconButton
-                        size="small"
-                        label={`Remove ${shortName(lead)} as a lead`}
-                        onClick={() =>
-                          change({ leadPrincipalIds: leads.filter((one) => one !== id) })
-                        }
-                      >
-                        <X size={12} />
-                      </IconButton>
-                    </li>
-                  );
-                })}
-              </ul>
-            )}
-            <Select
-              label="Add a project lead"
-              value={NOBODY}
-              disabled={others.length === 0}
-              options={[
-                { value: NOBODY, label: leads.length > 0 ? "Add another lead" : "Add a lead" },
-                ...others.map((other) => ({ value: other.id, label: choiceLabel(other) })),
-              ]}
-              onValueChange={(id) => id && change({ leadPrincipalIds: [...leads, id] })}
-            />
-          </div>
-          <div className={styles.field}>
-            <span>What it is for</span>
-            <TextArea
-              label="Project description"
-              placeholder="Markdown works here."
-              rows={3}
-              readOnly={isBusy}
-              maxLength={20_000}
-              value={description}
-              onValueChange={(value) => change({ description: value })}
-            />
-          </div>
-        </>
-      )}
+          ))}
+        </div>
+      </fieldset>
+      <div className={styles.field}>
+        <span>Leads</span>
+        {leads.length > 0 && (
+          <ul aria-label="Project leads" className={styles.chips}>
+            {leads.map((id) => {
+              const lead = known.get(id) ?? { id, displayName: null };
+              return (
+                <li key={id}>
+                  {"kind" in lead ? choiceLabel(lead) : shortName(lead)}
+                  <IconButton
+                    size="small"
+                    label={`Remove ${shortName(lead)} as a lead`}
+                    onClick={() => change({ leadPrincipalIds: leads.filter((one) => one !== id) })}
+                  >
+                    <X size={12} />
+                  </IconButton>
+                </li>
+              );
+            })}
+          </ul>
+        )}
+        <Select
+          label="Add a project lead"
+          value={NOBODY}
+          disabled={others.length === 0}
+          options={[
+            { value: NOBODY, label: leads.length > 0 ? "Add another lead" : "Add a lead" },
+            ...others.map((other) => ({ value: other.id, label: choiceLabel(other) })),
+          ]}
+          onValueChange={(id) => id && change({ leadPrincipalIds: [...leads, id] })}
+        />
+      </div>
+      <div className={styles.field}>
+        <span>What it is for</span>
+        <TextArea
+          label="Project description"
+          placeholder="Markdown works here."
+          rows={3}
+          maxLength={20_000}
+          value={description}
+          onValueChange={(value) => change({ description: value })}
+        />
+      </div>
     </FormFrame>
   );
 }

@@ -5,7 +5,7 @@ import { Pencil } from "lucide-react";
 import { useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
-import { useOpener } from "../keyboard/use-opener.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { Markdown } from "../markdown/markdown.tsx";
 import { PrincipalStack } from "../marks/principal-stack.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
@@ -24,8 +24,7 @@ export interface ProjectHeaderProps {
 export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
   const { entityId, name, description, hue, archived, provider } = project;
   const { write, refresh } = useMoreHost();
-  const [isEditing, setEditing] = useState(false);
-  const { opener, leaveForm } = useOpener();
+  const editing = useFormInPlace();
   const [error, setError] = useState<string>();
 
   const archive = async () => {
@@ -38,8 +37,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
     const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
     const written = await write("projects.update", input);
     if (!written.ok) return written.error;
-    leaveForm();
-    setEditing(false);
+    editing.close();
     refresh();
     return null;
   };
@@ -53,17 +51,17 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
         entityId={entityId}
         name={name}
         archived={archived}
-        onArchive={isEditing ? undefined : () => void archive()}
+        onArchive={editing.isOpen ? undefined : () => void archive()}
       >
-        {!isEditing && (
-          <QuietButton ref={opener} onClick={() => setEditing(true)}>
+        {!editing.isOpen && (
+          <QuietButton ref={editing.opener} onClick={editing.open}>
             <Pencil size={14} />
             Edit
           </QuietButton>
         )}
       </ObjectBar>
       <div className={styles.about}>
-        {isEditing ? (
+        {editing.isOpen ? (
           <ProjectForm
             draftKey={`project:${entityId}`}
             initial={{
@@ -75,10 +73,7 @@ export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
             principals={principals}
             submitLabel="Save"
             onSubmit={save}
-            onCancel={() => {
-              leaveForm();
-              setEditing(false);
-            }}
+            onCancel={editing.close}
           />
         ) : (
           <>

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { Tag } from "../controls/pill.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
-import { useOpener } from "../keyboard/use-opener.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { projectHref } from "../links/hrefs.ts";
 import { PrincipalStack } from "../marks/principal-stack.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
@@ -29,8 +29,7 @@ export interface ProjectsIndexProps {
 /** Every project of the workspace; archived ones fold away. */
 export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndexProps) {
   const { write, push, refresh } = useMoreHost();
-  const [isCreating, setCreating] = useState(false);
-  const { opener, leaveForm } = useOpener();
+  const creation = useFormInPlace();
   const [isArchiveOpen, setArchiveOpen] = useState(false);
   const active = projects.filter(({ archived }) => !archived);
   const archived = projects.filter((project) => project.archived);
@@ -43,7 +42,7 @@ export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndex
       ...(leadPrincipalIds.length > 0 && { leadPrincipalIds }),
     });
     if (!made.ok) return made.error;
-    setCreating(false);
+    creation.close();
     push(projectHref(made.data));
     refresh();
     return null;
@@ -67,24 +66,21 @@ export function ProjectsIndex({ projects, principals, focusedId }: ProjectsIndex
         detail={active.length > 0 ? `${active.length} active` : undefined}
       />
       <PageColumn>
-        {isCreating ? (
+        {creation.isOpen ? (
           <ProjectForm
             draftKey="project:new"
             principals={principals}
             submitLabel="Create project"
             onSubmit={create}
-            onCancel={() => {
-              leaveForm();
-              setCreating(false);
-            }}
+            onCancel={creation.close}
           />
         ) : (
-          <SecondaryButton ref={opener} className={styles.create} onClick={() => setCreating(true)}>
+          <SecondaryButton ref={creation.opener} className={styles.create} onClick={creation.open}>
             <Plus size={14} />
             New project
           </SecondaryButton>
         )}
-        {active.length === 0 && !isCreating && (
+        {active.length === 0 && !creation.isOpen && (
           <p className={styles.nothing}>
             No projects yet. A project groups issues that ship together. Create one, then move
             issues into it with M from any issue list.

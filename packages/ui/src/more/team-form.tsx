@@ -6,7 +6,7 @@ import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import styles from "./form.module.css";
 import { FormFrame } from "./form-frame.tsx";
 import { peopleToChoose, shortName } from "./people.ts";
-import { useFormDraft } from "./use-form-draft.ts";
+import { useForm } from "./use-form.ts";
 
 export interface TeamFormProps {
   principals: readonly Principal[];
@@ -15,51 +15,55 @@ export interface TeamFormProps {
   onCancel: () => void;
 }
 
-const EMPTY = { name: "", members: [] as string[] };
+interface NewTeam {
+  name: string;
+  members: string[];
+}
+
+const EMPTY: NewTeam = { name: "", members: [] };
 
 /** Makes a team. What was filled in outlives the page. */
 export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
   const listId = useId();
-  const { filled: team, change, forget } = useFormDraft("team:new", EMPTY);
-  const { name, members } = team;
-  const submit = async () =>
-    name.trim() ? onCreate(name.trim(), members) : "A team needs a name.";
+  const form = useForm({
+    draftKey: "team:new",
+    initial: EMPTY,
+    send: async ({ name, members }) =>
+      name.trim() ? onCreate(name.trim(), members) : "A team needs a name.",
+  });
+  const { change } = form;
+  const { name, members } = form.filled;
   const tick = (id: string, isMember: boolean) =>
     change({ members: isMember ? [...members, id] : members.filter((one) => one !== id) });
   return (
-    <FormFrame submitLabel="Create team" onSubmit={submit} onCancel={onCancel} forget={forget}>
-      {(isBusy) => (
-        <>
-          <div className={styles.field}>
-            <span>Name</span>
-            <TextField
-              autoFocus
-              label="Name"
-              placeholder="Platform"
-              readOnly={isBusy}
-              maxLength={60}
-              value={name}
-              onValueChange={(value) => change({ name: value })}
-            />
-          </div>
-          <fieldset className={styles.field}>
-            <legend>Members</legend>
-            <div className={styles.people}>
-              {peopleToChoose(principals).map((person) => (
-                <label key={person.id} htmlFor={`${listId}-${person.id}`}>
-                  <CheckBox
-                    id={`${listId}-${person.id}`}
-                    checked={members.includes(person.id)}
-                    onChange={(checked) => tick(person.id, checked)}
-                  />
-                  <PrincipalAvatar kind={person.kind} name={person.displayName} />
-                  {shortName(person)}
-                </label>
-              ))}
-            </div>
-          </fieldset>
-        </>
-      )}
+    <FormFrame form={form} submitLabel="Create team" onCancel={onCancel}>
+      <div className={styles.field}>
+        <span>Name</span>
+        <TextField
+          autoFocus
+          label="Name"
+          placeholder="Platform"
+          maxLength={60}
+          value={name}
+          onValueChange={(value) => change({ name: value })}
+        />
+      </div>
+      <fieldset className={styles.field}>
+        <legend>Members</legend>
+        <div className={styles.people}>
+          {peopleToChoose(principals).map((person) => (
+            <label key={person.id} htmlFor={`${listId}-${person.id}`}>
+              <CheckBox
+                id={`${listId}-${person.id}`}
+                checked={members.includes(person.id)}
+                onChange={(checked) => tick(person.id, checked)}
+              />
+              <PrincipalAvatar kind={person.kind} name={person.displayName} />
+              {shortName(person)}
+            </label>
+          ))}
+        </div>
+      </fieldset>
     </FormFrame>
   );
 }

@@ -5,7 +5,7 @@ import { useEffect, useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { DOC_MODES } from "../docs/doc-modes.ts";
-import { useOpener } from "../keyboard/use-opener.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
 import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { RailCaption } from "../screen/rail.tsx";
@@ -37,8 +37,7 @@ export interface SessionDocsProps {
 /** The docs that a session's agent works from. */
 export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
   const [docs, setDocs] = useState<readonly SessionDocRow[]>();
-  const [isPicking, setPicking] = useState(false);
-  const { opener, leaveForm } = useOpener();
+  const picker = useFormInPlace();
   const [status, setStatus] = useState<string>();
   const [error, setError] = useState<string>();
 
@@ -58,8 +57,7 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
     const answer = await client.attach(entityId, mode).catch(unreachable);
     if (!answer.ok) return setError(answer.error);
     setDocs(answer.data.docs);
-    leaveForm();
-    setPicking(false);
+    picker.close();
     setStatus(attachedLine(title, answer.data.delivery, isWaiting));
   };
   const detach = async (docEntityId: string) => {
@@ -74,8 +72,8 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
     <section>
       <RailCaption
         action={
-          !isPicking && (
-            <QuietButton ref={opener} size="small" onClick={() => setPicking(true)}>
+          !picker.isOpen && (
+            <QuietButton ref={picker.opener} size="small" onClick={picker.open}>
               <Plus size={13} aria-hidden />
               Attach
             </QuietButton>
@@ -84,7 +82,7 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
       >
         Docs
       </RailCaption>
-      {docs?.length === 0 && !isPicking && (
+      {docs?.length === 0 && !picker.isOpen && (
         <p className={styles.note}>
           No docs. Attach one to give the agent the team’s conventions, a runbook or a design.
         </p>
@@ -106,15 +104,12 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
           </li>
         ))}
       </ul>
-      {isPicking && (
+      {picker.isOpen && (
         <DocPicker
           exclude={new Set(docs?.map(({ docEntityId }) => docEntityId))}
           loadDocs={client.allDocs}
           onPick={(doc, mode) => void attach(doc, mode)}
-          onCancel={() => {
-            leaveForm();
-            setPicking(false);
-          }}
+          onCancel={picker.close}
         />
       )}
       {status && (
