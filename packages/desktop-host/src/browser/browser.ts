@@ -30,6 +30,14 @@ export interface Browser {
 /** Another browser holds the profile. */
 class ProfileInUse extends Error {}
 
+const UNUSED_FEATURES = [
+  "EnableHangWatcher", // wakes every process for reports that nobody gets
+  "SpareRendererForSitePerProcess", // keeps a process in reserve
+  // Beside each window with an address field they hold two pages for what is typed there.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+];
+
 /** The first whose pages have `toBase64` and `fromBase64` for bytes, which the bridge needs. */
 const LEAST_VERSION = 140;
 /** How it ends when the other one does not answer. If that one does, it ends well. */
@@ -119,8 +127,7 @@ function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[]
     "--no-pings",
     "--disable-crashpad-for-testing", // no processes that wait for crashes: nobody reads their reports
     "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
-    // The one wakes every process for reports that nobody gets; the other keeps a process in reserve.
-    "--disable-features=EnableHangWatcher,SpareRendererForSitePerProcess",
+    `--disable-features=${UNUSED_FEATURES.join(",")}`,
     // A page gets each message as a small script of its own, and would keep many megabytes of them.
     "--js-flags=--no-compilation-cache",
     "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
