@@ -14,15 +14,14 @@ export function PastConversations({ conversation }: { conversation: WendrelConve
   const { busy, threadId } = useSyncExternalStore(conversation.subscribe, conversation.getSnapshot);
   const [isOpen, setOpen] = useState(false);
   const [error, setError] = useState<string>();
-  const latest = useRef<object>(undefined);
+  const picked = useRef<string>(undefined);
   const open = async (sessionId: string) => {
     setOpen(false);
+    picked.current = sessionId;
     const { replies } = conversation.getSnapshot();
-    const pick = {};
-    latest.current = pick;
     // Who has asked something or picked another one meanwhile goes on with that.
     const isWanted = () =>
-      latest.current === pick && conversation.getSnapshot().replies === replies;
+      picked.current === sessionId && conversation.getSnapshot().replies === replies;
     try {
       const messages = await api.query("wendrel.thread", { sessionId });
       if (isWanted()) conversation.resume(sessionId, conversationFrom(messages));
