@@ -193,7 +193,7 @@ test("an issue older than those of the list is named and worked on all the same"
   expect(starts.mock.calls[0]?.[0]).toMatchObject({ issueRef: OLD_ISSUE });
 });
 
-test("a start that is answered after the dialog went opens its session all the same", async () => {
+test("a start that is answered after the dialog went opens its session behind what is on show", async () => {
   const answer = Promise.withResolvers<CallResult>();
   const { background, starts, ask } = openWindow(() => answer.promise);
   await ask({ repository: "sam/harbor" });
@@ -204,6 +204,7 @@ test("a start that is answered after the dialog went opens its session all the s
   await ask({ prompt: "Something else" });
   await act(async () => answer.resolve({ ok: true, data: { sessionId: SESSION } }));
   await vi.waitFor(() => expect(JSON.stringify(background.tabs)).toContain(SESSION));
+  expect(document.querySelector("nav [aria-current]")).toBeNull();
   expect(screen.getByDisplayValue("Something else")).toBeTruthy();
   await vi.waitFor(() => expect(readDraft("new", Date.now())).toBe(""));
 });
