@@ -21,6 +21,15 @@ test("the turn stops before the words go out", async () => {
   expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.");
 });
 
+test("what is typed until the turn has stopped stays", async () => {
+  const stopped = Promise.withResolvers<null>();
+  const { onSend, field } = await steer({ onInterrupt: () => stopped.promise });
+  fireEvent.change(field, { target: { value: "Stop there. And th" } });
+  await act(async () => stopped.resolve(null));
+  expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.");
+  expect(field.value).toBe("And th");
+});
+
 test("somebody else's turn is asked for first, and the words wait", async () => {
   const needsConfirmation = { prompt: "This is Priya's turn.", turnRequestEventId: "e" };
   const onInterrupt = vi.fn(async (confirmed?: object) =>

@@ -63,7 +63,9 @@ export function SteeringComposer(props: SteeringComposerProps) {
     : placeholderOf(props);
 
   const interruptAndSend = async () => {
-    if (await interrupt.run()) composer.current?.send();
+    // It sends the words of now. What is typed until the turn has ended stays.
+    const typed = composer.current;
+    if ((await interrupt.run()) && composer.current) typed?.send();
   };
   const takesKey = (event: KeyboardEvent) => {
     if (!canInterrupt || !isEnter(event) || !holds(event, ["mod"], platform)) return false;

@@ -32,7 +32,7 @@ const entry = (statement: string) => ({
 
 const LOG = testLog({ decisions: [entry("Store cents.")], decisionCount: 3, decisionIds: [] });
 
-type Answer = CallResult | ((input: unknown) => CallResult);
+type Answer = CallResult | Promise<CallResult> | ((input: unknown) => CallResult);
 
 function openKnowledge(
   answers: Record<string, Answer> = {},
@@ -40,7 +40,7 @@ function openKnowledge(
   screens: readonly Feature[] = features,
 ) {
   const calls: [path: string, input: unknown][] = [];
-  const answer = (path: string, input: unknown): CallResult => {
+  const answer = (path: string, input: unknown): CallResult | Promise<CallResult> => {
     calls.push([path, input]);
     const given = answers[path];
     if (given) return typeof given === "function" ? given(input) : given;
@@ -201,6 +201,18 @@ test("what a search finds stands in place of the index until the search is empti
   fireEvent.change(search, { target: { value: "" } });
   fireEvent.keyDown(search, { key: "Enter" });
   expect(await rows()).toHaveLength(1);
+});
+
+test("who opens a log while a search takes long stays with it", async () => {
+  const found = Promise.withResolvers<CallResult>();
+  openKnowledge({ "memory.recall": found.promise });
+  await rows();
+  fireEvent.change(screen.getByRole("searchbox"), { target: { value: "tot" } });
+  fireEvent.keyDown(screen.getByRole("searchbox"), { key: "Enter" });
+  fireEvent.click(screen.getByRole("button", { name: /^Decision logs/ }));
+  fireEvent.click(screen.getByRole("button", { name: /Totals drift/ }));
+  await act(async () => found.resolve({ ok: true, data: [] }));
+  expect(screen.getByRole("region", { name: "Decision log for FER-1" })).toBeTruthy();
 });
 
 test("what a run wrote shows once the status tells that it has ended", async () => {

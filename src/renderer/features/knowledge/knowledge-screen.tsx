@@ -55,7 +55,11 @@ export default function KnowledgeScreen() {
               keys
               syncHash={false}
               at={at}
-              onMove={(hash) => navigate(routeForHref(`/knowledge${hash}`), { replace: true })}
+              onMove={(hash) => {
+                // A search that is still on its way leads nobody back.
+                void search("");
+                navigate(routeForHref(`/knowledge${hash}`), { replace: true });
+              }}
             />
           </KnowledgeHostProvider>
         )}
