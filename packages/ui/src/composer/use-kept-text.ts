@@ -20,11 +20,13 @@ export function useKeptText(draftKey: string, value: string) {
       setText(next);
       keep(next);
     },
+    /** Given up or saved. Who has left the field and come back may have written on by then. */
     close: () => {
       leaveForm();
       setText(undefined);
-      keep("");
+      keep((latest) => (latest === text ? "" : latest));
     },
-    keep,
+    /** Keeps a text that was refused, unless another one has been begun. */
+    keep: (refused: string) => keep((latest) => latest || refused),
   };
 }
