@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { isEnter } from "../../../keyboard/typing.ts";
 import { TextOverlay } from "../carets/text-overlay.tsx";
 import type { DocCaret } from "../others-carets.ts";
 import { type Mention, mentionAt } from "../references/mention.ts";
@@ -15,6 +16,7 @@ import type { RefChoice } from "../references/ref-search.ts";
 import { usePicker } from "../references/use-picker.ts";
 import type { TextSelection } from "../selection.ts";
 import styles from "./markdown-box.module.css";
+import { useEndOfLine } from "./use-end-of-line.ts";
 
 const PLACEHOLDER =
   "Write in markdown. # for a heading, - for a list, @ to include an issue or a session.";
@@ -67,6 +69,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
   const dismissed = useRef<number>(undefined);
   /** What the person wrote last: every other text came from somebody else. */
   const own = useRef(text);
+  const endOfLine = useEndOfLine();
   /** The next text comes from a step back or forth. */
   const isStep = useRef(false);
   // The browser tells a moment later that a key has moved the caret. News are drawn before that.
@@ -124,12 +127,13 @@ export function MarkdownBox(props: MarkdownBoxProps) {
     } else if (own.current !== text && document.activeElement === field) {
       const { anchor, head } = caretInText();
       field.setSelectionRange(Math.min(anchor, head), Math.max(anchor, head));
+      endOfLine.moved(head);
     }
     own.current = text;
     isStep.current = false;
   }, [text, selection]);
 
-  const keyDown = (event: KeyboardEvent) => {
+  const keyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (press({ ...event, key: event.key, isComposing: event.nativeEvent.isComposing })) {
       event.preventDefault();
       event.stopPropagation();
@@ -137,7 +141,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
       event.preventDefault();
       isStep.current = true;
       onStep(event.shiftKey || /y/i.test(event.key) ? "forth" : "back");
-    }
+    } else if (isEnter(event)) endOfLine.enter(event.currentTarget);
   };
   const anchor = mention && {
     at: mention.start,
@@ -159,11 +163,13 @@ export function MarkdownBox(props: MarkdownBoxProps) {
         readOnly={isReadOnly}
         value={text}
         onChange={({ target }) => {
+          endOfLine.moved(target.selectionEnd);
           write(target.value, selectionOf(target));
           track(target.value, target.selectionStart);
         }}
         onSelect={({ currentTarget }) => {
           const { selectionStart: start, selectionEnd: end, value } = currentTarget;
+          endOfLine.went(value, end);
           if (mention && start !== end) close();
           else if (mention) track(value, start);
           onSelect(selectionOf(currentTarget));
