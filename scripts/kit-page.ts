@@ -1,19 +1,16 @@
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { buildKit } from "./build.ts";
+import { openWindow } from "./test-window.ts";
 
 const FILES = path.join(import.meta.dirname, "../dist/kit");
 const ORIGIN = "http://kit.test";
 
 /** The page with every part, in a real browser: layout, scrolling and focus exist only there. */
-export async function openKit(): Promise<{ browser: Browser; page: Page }> {
+export async function openKit(): Promise<{ browser: BrowserContext; page: Page }> {
   await buildKit();
-  const executablePath = findBrowser(process.env, process.platform);
-  const env = { ...process.env, HOME: tmpdir() };
-  const browser = await chromium.launch({ executablePath, args: ["--no-sandbox"], env });
-  const page = await browser.newPage({ viewport: { width: 1280, height: 900 } });
+  const { browser, page } = await openWindow({ ...process.env, HOME: tmpdir() });
   await page.route(`${ORIGIN}/**`, (route) =>
     route.fulfill({ path: path.join(FILES, new URL(route.request().url()).pathname) }),
   );

@@ -7,13 +7,13 @@ import { runLogin } from "@quillmere/auth-client/login.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import { startTestBackend } from "@quillmere/backend/test-backend.ts";
-import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
 import type { Person } from "@quillmere/hosted/directory.ts";
 import { startScript } from "@quillmere/hosted/processes.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { type Browser, chromium } from "playwright-core";
+import type { BrowserContext } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { openWindow } from "../../../scripts/test-window.ts";
 import { createApiClient } from "./client.ts";
 import {
   apiAccessRefusal,
@@ -62,7 +62,7 @@ function hostedClient() {
 test("a person signs in through their browser and reaches their workspace", async () => {
   const config = await fetchCliAuthConfig(service.url);
   if (!config) throw new Error("The service takes no sign-in from apps.");
-  let browser: Browser | undefined;
+  let browser: BrowserContext | undefined;
   let lastPage = "";
   try {
     const person = await runLogin({
@@ -72,10 +72,9 @@ test("a person signs in through their browser and reaches their workspace", asyn
       ports: [0],
       input: null,
       openBrowser: async (url) => {
-        const executablePath = findBrowser(process.env, process.platform);
-        const own = { ...process.env, ...env };
-        browser = await chromium.launch({ executablePath, args: ["--no-sandbox"], env: own });
-        const page = await browser.newPage();
+        const window = await openWindow({ ...process.env, ...env });
+        browser = window.browser;
+        const { page } = window;
         await page.goto(url);
         await page.getByLabel("Ana", { exact: true }).check();
         await page.getByRole("button", { name: "Allow" }).click();

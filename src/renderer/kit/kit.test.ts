@@ -1,8 +1,8 @@
-import type { Browser, Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openKit } from "../../../scripts/kit-page.ts";
 
-let browser: Browser;
+let browser: BrowserContext;
 let page: Page;
 beforeAll(async () => {
   ({ browser, page } = await openKit());
