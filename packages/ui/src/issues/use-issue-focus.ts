@@ -10,11 +10,12 @@ export function useIssueFocus(walk: readonly IssueRow[]) {
   const visit = useVisit();
   const [focus, setFocus] = useState<{ id?: string | undefined; index: number }>({
     id: visit.focusedId,
-    index: 0,
+    index: visit.focusedIndex ?? 0,
   });
   useEffect(() => {
     visit.focusedId = focus.id;
-  }, [visit, focus.id]);
+    visit.focusedIndex = focus.index;
+  }, [visit, focus]);
   const clamped = (place: number) => Math.max(0, Math.min(place, walk.length - 1));
   const found = walk.findIndex(({ entityId }) => entityId === focus.id);
   const index = found === -1 ? clamped(focus.index) : found;

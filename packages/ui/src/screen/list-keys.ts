@@ -85,15 +85,15 @@ export const isFocusFree = (row: Element) => document.activeElement?.contains(ro
  * pressed keeps that, for it may be pressed again.
  */
 export function useScrollFocused(focusedId: string | undefined, attribute = "data-focused"): void {
-  // Who comes back finds the list as they left it, also scrolled away from the row.
-  const isAsLeft = useRef(useVisit().scrollTop !== undefined);
+  // Who comes back to this row finds the list as they left it, also scrolled away from there.
+  const left = useRef(useVisit().focusedId);
   const last = useRef<Element>(null);
   useEffect(() => {
-    const stays = isAsLeft.current;
-    isAsLeft.current = false;
+    const isAsLeft = focusedId === left.current;
+    left.current = undefined;
     if (focusedId === undefined) return;
     const row = document.querySelector<HTMLElement>(`[${attribute}]`);
-    if (!stays) row?.scrollIntoView({ block: "nearest" });
+    if (!isAsLeft) row?.scrollIntoView({ block: "nearest" });
     if (!row || !(isFocusFree(row) || document.activeElement === last.current)) return;
     last.current = row;
     if (row.tabIndex < 0) row.tabIndex = -1; // a row that is no link takes it too

@@ -11,6 +11,7 @@ import {
 export interface Visit {
   /** The row that the keys stand on. */
   focusedId?: string | undefined;
+  focusedIndex?: number;
   scrollTop?: number;
 }
 
