@@ -18,6 +18,15 @@ vi.waitUntil = (check, options) => waitUntil(check, patient(options));
 const library = "document" in globalThis ? await import("@testing-library/react") : undefined;
 library?.configure({ asyncUtilTimeout: PATIENCE_MS });
 
+// Each frame has a timer of its own: with the page's one timer, a frame that a test asked for while it held the
+// clock would hold back all frames of the files after it.
+const page = globalThis.document?.defaultView;
+if (page) {
+  window.requestAnimationFrame = (draw) =>
+    page.setTimeout(() => draw(performance.now()), 1000 / 60);
+  window.cancelAnimationFrame = (frame) => page.clearTimeout(frame);
+}
+
 // The files of a process share its window, clock and environment: each leaves them as it found them.
 afterAll(() => {
   Object.assign(vi, { waitFor, waitUntil });
