@@ -16,19 +16,23 @@ export function linkAddress(typed: string): string | undefined {
   return isSafeAddress(address) ? address : undefined;
 }
 
-/** Links the selected words, or changes the link that the caret is in. */
+/**
+ * Links the selected words, or changes the link that the caret is in. The caret stays there: what is
+ * typed next must not replace the link's words.
+ */
 function applyLink(editor: Editor, typed: string): void {
   const text = typed.trim();
   const href = linkAddress(text);
-  const isNew = editor.state.selection.empty && !editor.isActive("link");
+  const { selection } = editor.state;
+  const isNew = selection.empty && !editor.isActive("link");
   const chain = editor.chain().focus();
   if (!text) {
-    chain.extendMarkRange("link").unsetLink().run();
+    chain.extendMarkRange("link").unsetLink().setTextSelection(selection).run();
   } else if (isNew) {
     const marks = href ? [{ type: "link", attrs: { href } }] : [];
     chain.insertContent({ type: "text", text, marks }).run();
   } else if (href) {
-    chain.extendMarkRange("link").setLink({ href }).run();
+    chain.extendMarkRange("link").setLink({ href }).setTextSelection(selection).run();
   }
 }
 

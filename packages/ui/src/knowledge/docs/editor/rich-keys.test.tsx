@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 
+import { fireEvent, waitFor, within } from "@testing-library/react";
 import { Selection } from "@tiptap/pm/state";
 import { afterEach, expect, test, vi } from "vitest";
 import { parseDoc } from "../markdown-bridge.ts";
@@ -477,3 +478,22 @@ test.each([
   await type(writers[0], keysIn("<Ctrl+z>".repeat(5)));
   expect(server.text).toBe(text);
 });
+
+test.each([
+  { address: "new.example", is: "See [tixde](https://new.example) now" },
+  { address: "", is: "See tixde now" },
+])(
+  "a link that gets the address '$address' keeps its words when its person writes on",
+  async (row) => {
+    const { server, writers, type } = await open("See [tide](https://old.example) now", "one");
+    const [ann] = writers;
+    ann.editor.view.setProps({ handleScrollToSelection: () => true });
+    ann.editor.commands.setTextSelection(ann.find("tide") + 2);
+    ann.press("<Ctrl+k>");
+    const field = await waitFor(() => within(ann.box).getByLabelText("Link address"));
+    fireEvent.change(field, { target: { value: row.address } });
+    fireEvent.keyDown(field, { key: "Enter" });
+    await type(ann, "x");
+    expect(server.text).toBe(row.is);
+  },
+);
