@@ -88,6 +88,12 @@ export class HostedService {
     return service;
   }
 
+  /** On a busy machine this takes longer than a command waits for its first answer. */
+  async openStores(): Promise<void> {
+    const backend = await this.#openBackend();
+    await Promise.all(this.directory.workspaces.map((workspace) => backend.logOf(workspace)));
+  }
+
   /** From now on nobody reaches it. */
   async stop(): Promise<void> {
     this.relay?.stop();

@@ -77,6 +77,7 @@ test.concurrent("in a Local team a teammate's issue says who did what", async ({
   undo(() => service.stop());
   const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
+  await service.openStores();
   const host = newHost(undo);
   const [ana, ben] = await Promise.all(
     accounts.map(async (account) => {

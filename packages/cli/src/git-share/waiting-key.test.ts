@@ -21,6 +21,7 @@ test.concurrent("a key that a teammate made is waited for, with the computers th
   undo(() => service.stop());
   const accounts = ["Ana", "Ben"].map((name) => service.directory.addPerson(name));
   const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
+  await service.openStores();
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
   undo(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);

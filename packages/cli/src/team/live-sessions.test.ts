@@ -43,6 +43,7 @@ async function twoAtWork<Kind extends MadePerson>(host: Kind) {
   const { orgId } = service.directory.addWorkspace("Harbor", [anaRuiz, benEk], {
     isLocalTeam: true,
   });
+  await service.openStores();
   const [ana, ben] = await Promise.all([
     atWork(host, { service, account: anaRuiz, orgId }),
     atWork(new MadePerson(), { service, account: benEk, orgId }),
