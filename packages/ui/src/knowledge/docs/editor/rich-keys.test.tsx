@@ -209,6 +209,17 @@ test("in a table each goes on behind their own blank", async () => {
   expect(writers[0].editor.state.doc.textContent).toBe("High tides low");
 });
 
+test("two who go on at the end of a line in a paragraph have their words apart", async () => {
+  const { server, writers, settle, type } = await open("High\nEnd", "one");
+  for (const { editor } of writers) editor.commands.setTextSelection(1 + "High".length);
+  const [ann, ben] = writers;
+  await type(ann, " ");
+  for (const key of "tide") ann.press(key);
+  for (const key of " noon") ben.press(key);
+  await settle();
+  expect(server.text).toBe("High noon tide\nEnd");
+});
+
 test("two who go on in one cell at once have their words apart", async () => {
   const { server, writers, settle } = await open("| High |\n| --- |", "one");
   for (const { editor } of writers) editor.commands.setTextSelection(4 + "High".length);

@@ -25,9 +25,10 @@ export function settle(source: string, offset: number): number {
   const end = source.indexOf("\n", at);
   const line = source.slice(start, end < 0 ? source.length : end);
   const words = start + (BLOCK_PREFIX.exec(line)?.[0].length ?? 0);
-  // Blanks at the end of a line are text only behind a block's last word.
+  // Two blanks at the end of a line break it there. They are text only behind a block's last word.
   const hasBlanks = !NEXT_WORDS.test(source.slice(start + line.length));
-  at = Math.max(words, Math.min(at, start + (hasBlanks ? line : line.trimEnd()).length));
+  const text = hasBlanks ? line : line.replace(/\s{2,}$/, "");
+  at = Math.max(words, Math.min(at, start + text.length));
   for (const { index, 0: name } of line.matchAll(SESSION)) {
     const from = start + index;
     if (at > from && at < from + name.length) at = from + name.length;

@@ -303,16 +303,16 @@ const inOneLine = (nodes: readonly RichNode[]) =>
   );
 
 /**
- * Blanks at the ends of lines mean nothing in Markdown. In code they stay, and so do those behind a
- * block's last word: somebody may be about to write on.
+ * Blanks at the start of a line mean nothing in Markdown, but in code. The one behind its last word stays:
+ * somebody may be about to write on.
  */
 function withoutMargins(nodes: readonly RichNode[]): RichNode[] {
   return nodes.flatMap((node, index) => {
     if (!node.isText || node.marks.some(({ type }) => VERBATIM.has(type.name))) return [node];
-    let text = node.text?.replaceAll(/\s*\n\s*/g, "\n") ?? "";
+    let text = node.text?.replaceAll(/\n\s*/g, "\n") ?? "";
     if (!nodes[index - 1] || isBreak(nodes[index - 1])) text = text.trimStart();
     if (isBreak(nodes[index + 1])) text = text.trimEnd();
-    if (!nodes[index + 1]) text = text.replace(/\n$/, "");
+    if (!nodes[index + 1]) text = text.replace(/\s*\n$/, "");
     if (text === node.text) return [node];
     return text ? [node.type.schema.text(text, node.marks)] : [];
   });
