@@ -8,7 +8,7 @@ import { FAST_MINUTE_MS, type TestApp } from "../test-app/test-app.ts";
 export const name = "memory of all processes with 5,000 sessions after an hour";
 /**
  * Two fifths are the daemon's. A thread of Node takes 8 MB before it does anything, and it has four; the
- * code of the backend takes 9 MB in each of three, and what SQLite keeps of a large store 9 MB.
+ * code of the backend takes 9 MB in each of three, and what SQLite keeps of a large store up to 8 MB.
  */
 export const goal = 2;
 
