@@ -5,7 +5,8 @@ import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
 export const name = "capture of one transcript of 100 MB";
 /**
  * The store's writer limits it, and no part of its work stands out: a third goes into the log's rows, a
- * quarter into the read models, a sixth each into checking the events and into the disk.
+ * fifth into the read models, a sixth into checking the events, and an eighth each into the disk and into
+ * parsing what capture hands over. A fifth of all its time is the collection of garbage.
  */
 export const goal = 3;
 
