@@ -90,6 +90,19 @@ test("words typed faster than they are drawn stay whole, each in its line", asyn
   await expect.poll(markdown).toContain(words.join("\n\n"));
 });
 
+test("the caret goes up through a long text without getting behind the toolbar", async () => {
+  await press("Doc of 180 KB");
+  await standBehind("Half up");
+  await page.keyboard.press("Control+End");
+  const bar = page.getByRole("toolbar", { name: "Formatting" });
+  const caret = () => getSelection()?.getRangeAt(0).getBoundingClientRect().top;
+  for (let line = 0; line < 24; line++) {
+    await page.keyboard.press("ArrowUp");
+    const { y, height } = (await bar.boundingBox()) ?? { y: 0, height: 0 };
+    expect(await page.evaluate(caret)).toBeGreaterThanOrEqual(y + height);
+  }
+});
+
 test("a cell of a table takes several lines, typed and pasted", async () => {
   await standBehind("Half up");
   await page.keyboard.press("Enter");

@@ -1,5 +1,6 @@
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
+import column from "@quillmere/ui/knowledge/docs/editor/doc-editor.module.css";
 import { RichDocEditor } from "@quillmere/ui/knowledge/docs/editor/rich-doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
 import type { TextSelection } from "@quillmere/ui/knowledge/docs/selection.ts";
@@ -105,7 +106,7 @@ function Doc({ start }: { start: string }) {
         <SecondaryButton onClick={write}>Somebody writes</SecondaryButton>
       </Row>
       <Framed>
-        <div style={{ height: 420, overflow: "auto", padding: "0 20px" }}>
+        <div className={column.scroll} style={{ height: 420, padding: "0 20px" }}>
           <DocsHostProvider host={HOST}>
             <RichDocEditor
               text={text}
