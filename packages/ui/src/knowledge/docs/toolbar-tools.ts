@@ -1,4 +1,4 @@
-import type { ChainedCommands, Editor } from "@tiptap/core";
+import type { ChainedCommands } from "@tiptap/core";
 import {
   BetweenHorizontalStart,
   BetweenVerticalStart,
@@ -11,7 +11,6 @@ import {
   ListOrdered,
   type LucideIcon,
   Minus,
-  Redo2,
   SquareCode,
   Strikethrough,
   Table,
@@ -19,7 +18,6 @@ import {
   TableRowsSplit,
   TextQuote,
   Underline,
-  Undo2,
 } from "lucide-react";
 
 export interface Tool {
@@ -30,26 +28,14 @@ export interface Tool {
   /** It is pressed while the caret stands in one. */
   look?: string;
   run: (chain: ChainedCommands) => ChainedCommands;
-  can?: (editor: Editor) => boolean;
 }
 
 const tool = (
   label: string,
   icon: LucideIcon,
   run: Tool["run"],
-  more: Pick<Tool, "keys" | "look" | "can"> = {},
+  more: Pick<Tool, "keys" | "look"> = {},
 ): Tool => ({ label, icon, run, ...more });
-
-export const HISTORY_TOOLS = [
-  tool("Undo", Undo2, (chain) => chain.undo(), {
-    keys: "mod+z",
-    can: (editor) => editor.storage.docSteps.canStep("back"),
-  }),
-  tool("Redo", Redo2, (chain) => chain.redo(), {
-    keys: "mod+shift+z",
-    can: (editor) => editor.storage.docSteps.canStep("forth"),
-  }),
-];
 
 export const MARK_TOOLS = [
   tool("Bold", Bold, (chain) => chain.toggleBold(), { keys: "mod+b", look: "bold" }),

@@ -1,6 +1,6 @@
 import type { Editor } from "@tiptap/core";
 import { useEditorState } from "@tiptap/react";
-import { AtSign, Link2, type LucideIcon, RemoveFormatting } from "lucide-react";
+import { AtSign, Link2, type LucideIcon, Redo2, RemoveFormatting, Undo2 } from "lucide-react";
 import { memo } from "react";
 import { IconButton } from "../../controls/icon-button.tsx";
 import { Select } from "../../controls/select.tsx";
@@ -8,17 +8,12 @@ import { usePlatform } from "../../keyboard/shortcut.tsx";
 import { formatShortcut } from "../../keyboard/shortcuts.ts";
 import { LinkForm } from "./link-form.tsx";
 import styles from "./toolbar.module.css";
-import {
-  BLOCK_TOOLS,
-  HISTORY_TOOLS,
-  LIST_TOOLS,
-  MARK_TOOLS,
-  TABLE_TOOLS,
-  type Tool,
-} from "./toolbar-tools.ts";
+import { BLOCK_TOOLS, LIST_TOOLS, MARK_TOOLS, TABLE_TOOLS, type Tool } from "./toolbar-tools.ts";
 
 export interface DocToolbarProps {
   editor: Editor;
+  canUndo: boolean;
+  canRedo: boolean;
   /** Puts an "@" at the caret. */
   onInclude: (editor: Editor) => void;
   isLinkOpen: boolean;
@@ -36,7 +31,7 @@ const STYLES = [
  * them, so it is not drawn anew with the text.
  */
 export const DocToolbar = memo(function DocToolbar(props: DocToolbarProps) {
-  const { editor, onInclude, isLinkOpen, onLinkOpen } = props;
+  const { editor, canUndo, canRedo, onInclude, isLinkOpen, onLinkOpen } = props;
   const { style, isInTable, isInLink } = useEditorState({
     editor,
     selector: ({ editor: now }) => ({
@@ -55,7 +50,20 @@ export const DocToolbar = memo(function DocToolbar(props: DocToolbarProps) {
     <div className={styles.place}>
       <div className={styles.bar}>
         <div role="toolbar" aria-label="Formatting" className={styles.toolbar}>
-          <Tools editor={editor} tools={HISTORY_TOOLS} />
+          <Btn
+            label="Undo"
+            icon={Undo2}
+            keys="mod+z"
+            disabled={!canUndo}
+            onClick={() => editor.chain().focus().undo().run()}
+          />
+          <Btn
+            label="Redo"
+            icon={Redo2}
+            keys="mod+shift+z"
+            disabled={!canRedo}
+            onClick={() => editor.chain().focus().redo().run()}
+          />
           <Sep />
           <Select
             label="Paragraph style"
@@ -96,19 +104,16 @@ export const DocToolbar = memo(function DocToolbar(props: DocToolbarProps) {
 const Sep = () => <i className={styles.sep} aria-hidden />;
 
 function Tools({ editor, tools }: { editor: Editor; tools: readonly Tool[] }) {
-  const states = useEditorState({
+  const pressed = useEditorState({
     editor,
     selector: ({ editor: now }) =>
-      tools.map(({ look, can }) => ({
-        pressed: look !== undefined && now.isActive(look),
-        disabled: can ? !can(now) : false,
-      })),
+      tools.map(({ look }) => look !== undefined && now.isActive(look)),
   });
   return tools.map(({ label, icon, keys, run }, index) => (
     <Btn
       key={label}
       {...{ label, icon, keys }}
-      {...states[index]}
+      pressed={pressed[index]}
       onClick={() => run(editor.chain().focus()).run()}
     />
   ));

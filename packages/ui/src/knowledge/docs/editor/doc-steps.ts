@@ -9,12 +9,6 @@ export interface DocSteps {
   step(direction: Direction): void;
 }
 
-declare module "@tiptap/core" {
-  interface Storage {
-    docSteps: Pick<DocSteps, "canStep">;
-  }
-}
-
 const INPUTS: Record<string, Direction> = { historyUndo: "back", historyRedo: "forth" };
 
 /**
@@ -35,7 +29,6 @@ export const docSteps = ({ canStep, step }: DocSteps) => {
   };
   return Extension.create({
     name: "docSteps",
-    addStorage: () => ({ canStep }),
     addCommands: () => ({ undo: () => go("back"), redo: () => go("forth") }),
     addKeyboardShortcuts: () => ({
       "Mod-z": press("back"),

@@ -224,6 +224,8 @@ export function RichDocEditor({
       {!isReadOnly && (
         <DocToolbar
           editor={editor}
+          canUndo={steps.canStep("back")}
+          canRedo={steps.canStep("forth")}
           onInclude={mention.include}
           isLinkOpen={isLinkOpen}
           onLinkOpen={setLinkOpen}

@@ -508,3 +508,18 @@ test.each([
     expect(server.text).toBe(row.is);
   },
 );
+
+test("the buttons that undo and redo wait until there is something to take back", async () => {
+  const { writers, settle } = await open("Low", "one");
+  const { box } = writers[0];
+  const ready = () =>
+    ["Undo", "Redo"].filter((name) => !box.querySelector(`[aria-label="${name}"][aria-disabled]`));
+  const states = [ready()];
+  for (const key of ["a", "<Ctrl+z>"]) {
+    writers[0].press(key);
+    await settle();
+    await rest();
+    states.push(ready());
+  }
+  expect(states).toEqual([[], ["Undo"], ["Redo"]]);
+});
