@@ -80,10 +80,12 @@ interface Harshness {
   cutChance: number;
   pace: number;
   closeChance?: number;
+  texts?: readonly [string, string];
 }
 
 /** Two type at one place while a third one cuts and pastes; answers the text that all end with. */
-function writeTogether(seed: number, { cutChance, pace, closeChance = 0 }: Harshness) {
+function writeTogether(seed: number, harshness: Harshness) {
+  const { cutChance, pace, closeChance = 0, texts = [LOW, HIGH] } = harshness;
   const random = chance(seed * 7919);
   const server = new TestServer("123456");
   const [ann, ben, cat] = [
@@ -93,8 +95,8 @@ function writeTogether(seed: number, { cutChance, pace, closeChance = 0 }: Harsh
   ];
   const everybody = [ann, ben, cat] as const;
   const left = new Map([
-    [ann, [...LOW]],
-    [ben, [...HIGH]],
+    [ann, [...texts[0]]],
+    [ben, [...texts[1]]],
   ]);
   while (left.size > 0) {
     const [writer, letters] = pick(random, [...left] as [[Writer, string[]]]);
@@ -142,11 +144,13 @@ test.each([
   { cutChance: 1, pace: 3, closeChance: 0.2 },
   { cutChance: 1, pace: 8, closeChance: 0.5 },
 ])("what is cut out of it meanwhile and pasted again stands there once (%o)", (harshness) => {
+  const inLines = (text: string) => text.replaceAll(/.{4}/g, "$&\n");
+  const lettersOf = (text: string) => [...text].sort().join("");
+  const lines = [inLines(LOW), inLines(HIGH)] as const;
   const wrong = seeds.flatMap((seed) => {
-    const texts = new Set(writeTogether(seed, harshness));
-    const [text = ""] = texts;
-    const isOnce = [...text].sort().join("") === `123456${HIGH}${LOW}`;
-    return isOnce && texts.size === 1 ? [] : [{ seed, texts }];
+    const texts = new Set(writeTogether(seed, { ...harshness, texts: lines }));
+    const isOnce = lettersOf([...texts].join("")) === lettersOf(`123456${lines.join("")}`);
+    return isOnce ? [] : [{ seed, texts }];
   });
   expect(wrong).toEqual([]);
 });

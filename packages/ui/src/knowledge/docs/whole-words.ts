@@ -137,19 +137,22 @@ export class WholeWords {
   #rejoin(op: TextOp, drawn: TextOp, screen: string, mine: readonly TextOp[]): TextOp {
     const inserts = insertsIn(drawn);
     const [between] = this.#typed.flatMap((typed) =>
-      inserts.flatMap((theirs) => {
+      inserts.flatMap((theirs, index) => {
         const kept = keptBefore(typed, theirs, screen);
-        return kept === undefined ? [] : [{ ...theirs, typed, kept }];
+        return kept === undefined ? [] : [{ ...theirs, index, typed, kept }];
       }),
     );
     if (!between) return drawn;
-    const { from, at, text: theirs, typed, kept } = between;
+    const { from, at, text: theirs, index, typed, kept } = between;
     const end = screen.slice(from, typed.end);
     const others = compose(drawn, [at, { d: theirs.length }]);
-    const late = this.#lateLetters(op, end, mine);
+    // Unknown when the person has taken out what stood between two that came in.
+    const sent = insertsIn(op);
+    const place = sent.length === inserts.length ? sent[index]?.from : undefined;
+    const late = place !== undefined && this.#lateLetters(place, end, mine);
     const canMove =
       !isMark(theirs, screen, from) &&
-      (late !== undefined || isUnsent(end, from, mine)) &&
+      (late || isUnsent(end, from, mine)) &&
       apply(screen, others).startsWith(end, at);
     if (!canMove) {
       // What is typed from here on is another word.
@@ -160,26 +163,22 @@ export class WholeWords {
     }
     const [before, behind] = [theirs.slice(0, kept), theirs.slice(kept)];
     this.#client.applyLocal([at + kept, end, behind.length, { d: end.length }]);
-    if (late) this.#takeOut(late);
+    if (late) this.#takeOut(late, transformPosition(place, op, true));
     return compose(others, [at, before, end.length, behind]);
   }
 
   /** The letters at the beginning of `end` that are on their way: they will land behind what came in. */
-  #lateLetters(op: TextOp, end: string, [sent = [], ...waiting]: readonly TextOp[]) {
+  #lateLetters(place: number, end: string, [sent = [], ...waiting]: readonly TextOp[]) {
     // One word at a time is out.
     if (waiting.length > 1) return undefined;
-    const places = insertsIn(op).map(({ from }) => from);
-    const late = insertsIn(sent).find(
-      ({ from, text }) => places.includes(from) && (end.startsWith(text) || text.startsWith(end)),
-    );
-    if (!late) return undefined;
-    const letters = end.startsWith(late.text) ? late.text : end;
-    const place = transformPosition(late.from, op, true);
-    return { letters, at: transformPosition(place, this.#client.inflight ?? []) };
+    const { text = "" } = insertsIn(sent).find(({ from }) => from === place) ?? {};
+    if (end.startsWith(text)) return text;
+    return text.startsWith(end) ? end : undefined;
   }
 
-  /** Takes letters out that are on their way. What waits puts them back. */
-  #takeOut({ letters, at }: { letters: string; at: number }): void {
+  /** Takes letters out that are on their way to a place in the server's text. What waits puts them back. */
+  #takeOut(letters: string, place: number): void {
+    const at = transformPosition(place, this.#client.inflight ?? []);
     this.#out = letters;
     this.#client.sendAhead([at, { d: letters.length }], [at, letters]);
   }
@@ -224,13 +223,17 @@ function deletedBy(op: TextOp, text: string): string {
 
 /**
  * Takes out of what an edit puts back the letters that somebody has cut. Their writer may have typed on
- * before, in them too.
+ * before, in them too, and others between them.
  */
 function withoutCut(op: TextOp, { all, left }: Taken): TextOp {
-  const gone = fromLetterDiff(all, left);
-  for (const { at, text } of insertsIn(op)) {
-    const [cut] = transform(gone, fromLetterDiff(all, text));
-    if (cut.length > 0) return compose([], [at, ...cut]);
-  }
-  return [];
+  const inserts = insertsIn(op);
+  const back = inserts.map(({ text }) => text).join("");
+  const [cut] = transform(fromLetterDiff(all, left), fromLetterDiff(all, back));
+  let end = 0;
+  const between = inserts.flatMap(({ at, text }) => {
+    const gap = "\0".repeat(at - end);
+    end = at + text.length;
+    return [gap, text.length];
+  });
+  return transform(cut, between)[0];
 }
