@@ -35,6 +35,8 @@ afterAll(() => {
   vi.unstubAllGlobals();
   vi.unstubAllEnvs();
   if (!library) return;
+  // React would take a button that a file left pressed for one that still selects text.
+  library.fireEvent.mouseUp(library.render(null).container);
   library.cleanup();
   document.body.replaceChildren();
   localStorage.clear();
