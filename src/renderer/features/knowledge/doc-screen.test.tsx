@@ -54,7 +54,7 @@ const PEOPLE = [
   { id: "ben", kind: "human", displayName: "Ben Okafor", member: true },
 ];
 
-function openDoc(answers: Record<string, CallResult> = {}) {
+function openDoc(answers: Record<string, CallResult | Promise<CallResult>> = {}) {
   const calls: [path: string, input: unknown][] = [];
   const data: Record<string, unknown> = {
     "docs.detail": DETAIL,
@@ -63,9 +63,9 @@ function openDoc(answers: Record<string, CallResult> = {}) {
     "principals.list": PEOPLE,
     "docs.edit": { revision: 2 },
   };
-  const answer = (path: string, input: unknown): CallResult => {
+  const answer = (path: string, input: unknown) => {
     calls.push([path, input]);
-    return answers[path] ?? { ok: true, data: data[path] ?? [] };
+    return answers[path] ?? ({ ok: true, data: data[path] ?? [] } as const);
   };
   const { bridge, state } = new TestBridge({ answer });
   const initialRoute = { kind: "doc", id: ID } as const;
@@ -114,6 +114,23 @@ test("who saves by key in the middle of a sentence writes on there", async () =>
   expect(document.activeElement).toBe(name);
   fireEvent.keyDown(name, { key: "Escape" });
   expect(document.activeElement).toBe(text);
+});
+
+test("who goes on to the title while a version is being named stays there", async () => {
+  const named = Promise.withResolvers<CallResult>();
+  const { sent } = openDoc({ "docs.nameVersion": named.promise });
+  const text = await screen.findByLabelText("Doc text, in markdown");
+  text.focus();
+  fireEvent.keyDown(text, { key: "s", code: "KeyS", ctrlKey: true });
+  const name = await screen.findByLabelText("Name for the current version");
+  fireEvent.change(name, { target: { value: "Sent to legal" } });
+  fireEvent.keyDown(name, { key: "Enter" });
+  const title = await field("Title");
+  title.focus();
+  await waitFor(() => expect(sent("docs.nameVersion")).toHaveLength(1));
+  named.resolve({ ok: true, data: null });
+  await waitFor(() => expect(name.isConnected).toBe(false));
+  expect(document.activeElement).toBe(title);
 });
 
 test("a doc opens once its person is known, for whom it keeps what cannot be sent", async () => {

@@ -12,7 +12,7 @@ import { useCopied } from "../../../controls/copy-button.tsx";
 import { docHref } from "../../../links/hrefs.ts";
 import { useSettled } from "../../../live/use-settled.ts";
 import { useStoredChoice } from "../../../live/use-stored-choice.ts";
-import { useKeptScroll } from "../../../screen/use-kept-scroll.ts";
+import { useKeptScroller } from "../../../screen/visit.ts";
 import { classifyHref } from "../../../tabs/tab-kinds.ts";
 import { useTabs } from "../../../tabs/tabs-provider.tsx";
 import { useDocsHost } from "../host.tsx";
@@ -76,7 +76,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
   const settled = useSettled(text, text.length > LONG ? SETTLE_MS : 0);
   const [mode, setMode] = useStoredChoice<DocMode>("quillmere.doc.mode", ["document", "markdown"]);
   const [details, setDetails] = useStoredChoice("quillmere.doc.details.v1", ["open", "closed"]);
-  const scroll = useKeptScroll(`doc:${entityId}`);
+  const scroller = useKeptScroller();
   const rich = useRef<RichDocHandle>(null);
   const box = useRef<MarkdownBoxHandle>(null);
   const problem = stale ?? error;
@@ -123,7 +123,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
         )}
         {doc.archived && <p className={styles.banner}>{ARCHIVED}</p>}
         <div className={styles.body}>
-          <div ref={scroll} className={styles.scroll}>
+          <div ref={scroller} className={styles.scroll}>
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>
               <DocTitle
                 title={doc.title}

@@ -21,6 +21,7 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
   const [isBusy, setBusy] = useState(false);
   /** What had the focus before the field: who saved in the middle of a sentence writes on there. */
   const before = useRef<EventTarget>(null);
+  const form = useRef<HTMLDivElement>(null);
   const { opener, leaveForm } = useOpener();
   if (ask !== asked) {
     setAsked(ask);
@@ -28,9 +29,12 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
   }
 
   const close = () => {
+    const { activeElement, body } = document;
+    // Who has gone elsewhere while the name was on its way stays there.
+    const isHere = activeElement === body || form.current?.contains(activeElement);
     leaveForm();
     setOpen(false);
-    if (before.current instanceof HTMLElement) before.current.focus();
+    if (isHere && before.current instanceof HTMLElement) before.current.focus();
   };
   const submit = async () => {
     const wanted = name.trim();
@@ -56,7 +60,7 @@ export function NameCurrent({ ask, onName }: NameCurrentProps) {
     );
   }
   return (
-    <div className={styles.current}>
+    <div ref={form} className={styles.current}>
       <TextField
         autoFocus
         label="Name for the current version"
