@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { closestRoot } from "@quillmere/api-client/path-within.ts";
 import { canAuthor } from "@quillmere/changes/acting-call.ts";
+import { mayHaveChangedDuring } from "@quillmere/changes/file-times.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
@@ -90,10 +91,8 @@ export class OtherWorktrees {
     if (!commit) return [];
     const { tree } = await worktrees.snapshot(root);
     const { files, omitted } = await treeDiff(objects, commit.tree, tree);
-    const isMeanwhile = ({ changedAt = "" }: WorktreeFileChange) => {
-      const at = Date.parse(changedAt);
-      return from <= at && at <= to;
-    };
+    const isMeanwhile = ({ changedAt = "" }: WorktreeFileChange) =>
+      mayHaveChangedDuring(Date.parse(changedAt), { from, to });
     const changed = (await withTimes(files, env)).filter(isMeanwhile);
     if (changed.length === 0) return [];
     const trees = { root, baseTree: commit.tree, headTree: tree, span: "turn" as const };

@@ -91,6 +91,20 @@ const CASES: Case[] = [
     changedAt: "15:00",
     isBehind: true,
   },
+  // The system's clock for files is a little late, and rounds.
+  ...["12:59.994", "13:01.001"].map((changedAt) => ({
+    what: `a command before a quick edit of another line, after which the file's time is ${changedAt}`,
+    turn: {
+      "12:00": [runs("sed -i s/2/3/ tides.ts")],
+      "12:01": [ENDS],
+      "13:00": [
+        calls("Edit", { file_path: "tides.ts", old_string: "high = 8", new_string: "high = 9" }),
+      ],
+      "13:01": [ENDS],
+    },
+    changedAt,
+    isBehind: true,
+  })),
   {
     what: "a look into the file when it changed",
     turn: { "12:00": [calls("Read", { file_path: "tides.ts" })], "12:02": [ENDS] },
@@ -166,8 +180,8 @@ afterAll(() => home.stop());
 test.each(CASES)("behind what a person committed stands $what: $isBehind", async (one) => {
   const { backend, dana } = home;
   // The ids of events rise with their times, from case to case.
-  const hour = String(9 + CASES.indexOf(one)).padStart(2, "0");
-  const at = (time: string) => `2026-11-04T${hour}:${time}.000Z`;
+  const hour = String(1 + CASES.indexOf(one)).padStart(2, "0");
+  const at = (time: string) => new Date(`2026-11-04T${hour}:${time}Z`).toISOString();
   const root = one.unrecordedIn ?? `/app-${hour}`;
   const [sessionId, child] = [randomUUID(), randomUUID()];
   const created = { title: "Tides", agent: "claude-code", cwd: root };

@@ -1,4 +1,5 @@
 import { mayWrite } from "@quillmere/changes/acting-call.ts";
+import { mayHaveChangedDuring } from "@quillmere/changes/file-times.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 import type { CommitSession } from "@quillmere/schema/procedures/machine/commits.ts";
 import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
@@ -10,8 +11,6 @@ import type { Sql } from "../store/sql.ts";
 const MOST_MESSAGES = 500;
 /** An agent may note a call only after it. */
 const LATE_MS = 60_000;
-/** The times of files come from a clock that is this much late. */
-const FILE_CLOCK_MS = 20;
 
 /**
  * Whether a session that made a commit found all these files as they are: each was written while
@@ -72,5 +71,5 @@ function writingTimes(sql: Sql, sessionId: string, until: number): (time: number
     last = at;
   }
   for (const from of running.values()) times.push({ from, to: Infinity });
-  return (time) => times.some(({ from, to }) => from - FILE_CLOCK_MS <= time && time <= to);
+  return (time) => times.some((call) => mayHaveChangedDuring(time, call));
 }

@@ -1,5 +1,6 @@
 import { canAct, canAuthor } from "@quillmere/changes/acting-call.ts";
 import { type LinesOfCall, linesOfCall } from "@quillmere/changes/command-writes.ts";
+import { mayHaveChangedDuring } from "@quillmere/changes/file-times.ts";
 import { workingCommandText } from "@quillmere/changes/shell-command.ts";
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
@@ -71,6 +72,8 @@ export function possibleCalls(
 ): Command[] {
   // A deleted file has no time of its change, and older records lack it.
   const at = changedAt ? Date.parse(changedAt) : undefined;
-  const isOwn = at === undefined || calls.some(({ from, to }) => from <= at && at <= to);
-  return isOwn ? calls.filter(({ from }) => from < committedAt && from <= (at ?? from)) : [];
+  const possible = calls.filter(({ from }) => from < committedAt);
+  if (at === undefined) return possible;
+  const isOwn = calls.some((call) => mayHaveChangedDuring(at, call));
+  return isOwn ? possible.filter(({ from }) => mayHaveChangedDuring(at, { from })) : [];
 }
