@@ -1,5 +1,9 @@
 import { apply } from "@quillmere/changes/text-operations.ts";
-import type { DocDetail, DocOpFrame } from "@quillmere/schema/procedures/docs.ts";
+import type {
+  DocDetail,
+  DocOpFrame,
+  DocPresencePerson,
+} from "@quillmere/schema/procedures/docs.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testDoc } from "../../test-docs.ts";
 import type { DocEdit, DocEditResult } from "../api.ts";
@@ -24,6 +28,7 @@ class Server {
   saves = 0;
   isGone = false;
   isSilent = false;
+  people: DocPresencePerson[] = [];
   readonly #landed: DocOpFrame[] = [];
   #events: Parameters<DocStreamConnect>[2] | undefined;
 
@@ -45,6 +50,7 @@ class Server {
     if (this.hurdle && "offline" in this.hurdle) throw new Error("offline");
     this.#events = events;
     events.onOpen();
+    events.onEvent("presence", JSON.stringify({ people: this.people }));
     this.#tell(since());
     return () => undefined;
   };
@@ -131,6 +137,16 @@ test("whoever writes in an open doc is named among its writers at once", async (
   server.land({ op: ["At noon "], clientOpId: "1" }, "ben");
   server.land({ op: ["Low: "], clientOpId: "2" }, "ben");
   expect(view().doc.lastContributors).toEqual(["ben", ...doc.lastContributors]);
+});
+
+test("after a new connection a caret stands where it was told, also in a text that only follows", async () => {
+  const { server, view } = await open();
+  server.drop();
+  server.land({ op: ["low and "], clientOpId: "1" }, "lee", false);
+  const selection = { anchor: 2, head: 2, revision: 1 };
+  server.people = [{ principalId: "lee", label: "Lee", selection }];
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(view()).toMatchObject({ text: "low and high tide", carets: [{ anchor: 2, head: 2 }] });
 });
 
 test("an edit that nobody answers counts as not saved", async () => {

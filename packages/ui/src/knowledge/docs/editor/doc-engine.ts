@@ -325,8 +325,13 @@ export class DocEngine {
 
   #receive(frame: DocOpFrame): void {
     const { revision } = this.#session;
+    const { people } = this.#view;
     try {
-      if (this.#session.receive(frame)) this.#show();
+      const isNews = this.#session.receive(frame);
+      // After a new connection people's carets come first, and may stand in a text that only follows.
+      const isAwaited = people.some(({ selection }) => selection?.revision === frame.revision);
+      if (isAwaited) this.#session.presence(people);
+      if (isNews || isAwaited) this.#show();
       this.#noteWriter(frame.principalId);
     } catch {
       // The stream goes on from our revision; if that does not help, the text is not the server's.
