@@ -22,9 +22,9 @@ const checks = await Promise.all([
   check("Types of the window", "tsc", "--singleThreaded", "-p", "tsconfig.window.json"),
   check("Linter", "biome", "check", "--error-on-warnings"),
   check("Unused code", "knip", "--cache", "--cache-location=node_modules/.cache/knip"),
-  // They need no build and never wait: beside the others three processes are enough, and each one more
+  // They need no build and never wait: beside the others four processes are enough, and each one more
   // would load the same modules again.
-  test("Tests of pages", pagesReport, "--project=!computer", "--maxWorkers=3"),
+  test("Tests of pages", pagesReport, "--project=!computer", "--maxWorkers=4"),
   buildApp().then(() => test("Tests", computerReport, "--project=computer", workers)),
 ]);
 for (const { name, passed, output } of checks) {
