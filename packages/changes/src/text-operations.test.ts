@@ -111,6 +111,11 @@ test("a new paragraph between two lines comes in apart from the break that was t
   expect(fromWordDiff("a\nb", "a\n\n\n\nb", 3)).toEqual([1, "\n\n", 1, "\n"]);
 });
 
+test("lines that replace the start of an indented one stand as they were pasted", () => {
+  const [before, after] = ["Buy\n  milk today", "Buy\nmilk and\nbread today"];
+  expect(apply(before, fromWordDiff(before, after, 18))).toBe(after);
+});
+
 test("a new item comes in apart from the blanks of the lines that go with it", () => {
   const op = [4, "\n10. ", 1, " ", 5, " "];
   expect(fromWordDiff("9. a\n   b\n   c", "9. a\n10. \n    b\n    c", 9)).toEqual(op);

@@ -177,7 +177,9 @@ function apartFromIndent(op: TextOp, text: string): TextOp {
   const { start, come, gone } = stretchOf(op);
   const [, line, indent = ""] = /^(.*)\n(.+)$/s.exec(come) ?? [];
   const isIndent = /^[ \t]+$/.test(text.slice(start, start + gone) || indent);
-  if (!line || !isIndent || text[start - 1] !== "\n") return op;
+  // Of several changes it is the first one.
+  const isItem = op[1] === come && line && isIndent && text[start - 1] === "\n";
+  if (!isItem) return op;
   return compose([], [start - 1, `\n${line}`, 1, indent, ...op.slice(2)]);
 }
 

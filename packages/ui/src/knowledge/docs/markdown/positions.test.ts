@@ -56,6 +56,10 @@ test("carets at one place stay together, and several keep their own", () => {
   expect(positionsOf("one **two** three", [4, 4, 12, 0])).toEqual([5, 5, 9, 1]);
 });
 
+test("a caret without a place in the rich text hides no other one", () => {
+  expect(positionsOf("High\n\n---\n\ntide", [2, 8, 11])).toEqual([3, undefined, 8]);
+});
+
 test.each(["- [ ]", "##", "-", "- a\n- [ ]"])(
   "a caret behind %j stands in the empty line",
   (source) => {

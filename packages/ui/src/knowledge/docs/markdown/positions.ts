@@ -91,8 +91,11 @@ export function positionsOf(
       found.push({ index: match[0].charCodeAt(0) - SENTINEL, at: pos + match.index });
     }
   });
-  // A tag beside a mark can change how the line reads. Then no place in it can be trusted.
-  if (doc.content.size - found.length !== size) return positions;
+  // A tag beside a mark can change how the line reads. Then it has no place; the others are found without it.
+  if (doc.content.size - found.length !== size) {
+    if (offsets.length === 1) return positions;
+    return offsets.flatMap((offset) => positionsOf(source, [offset], schema));
+  }
   for (const [before, { index, at }] of found.entries()) positions[index] = at - before;
   return positions;
 }
