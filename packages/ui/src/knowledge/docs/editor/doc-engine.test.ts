@@ -218,6 +218,24 @@ test("a version is saved after a pause, and what was typed meanwhile gets its ow
   expect([saveWords(view()), server.saves]).toEqual(["Saved, version 3", 2]);
 });
 
+test("a version that was asked for in an outage is saved once that is over", async () => {
+  const { server, engine, view } = await open();
+  server.hurdle = { ok: false, offline: true };
+  server.drop();
+  engine.changed("high tide at noon");
+  const asked = engine.saveByKey();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([await asked, server.saves]).toEqual([undefined, 0]);
+  expect(view().error).toContain("haven't reached Quillmere yet");
+  server.hurdle = undefined;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([server.saves, saveWords(view()), view().error]).toEqual([
+    1,
+    "Saved, version 2",
+    undefined,
+  ]);
+});
+
 test("steps back go on when a doc is opened again, also from what was read earlier", async () => {
   const { server, engine } = await open();
   const initial = server.detail();

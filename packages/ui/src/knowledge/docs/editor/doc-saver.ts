@@ -68,11 +68,14 @@ export class DocSaver {
   /** Answers the version that holds the text; none when it could not be saved. */
   async now(): Promise<number | undefined> {
     const { isPending, onChange } = this.#options;
-    clearTimeout(this.#timer);
     for (let tries = 0; isPending() && tries < SAVE_NOW.tries; tries++) {
       await new Promise((next) => setTimeout(next, SAVE_NOW.everyMs));
     }
-    if (!isPending()) return this.isDirty ? this.#save() : this.version;
+    if (!isPending()) {
+      clearTimeout(this.#timer);
+      return this.isDirty ? this.#save() : this.version;
+    }
+    // The timer saves once the edits have arrived.
     onChange({ error: NOT_SENT });
     return undefined;
   }
