@@ -80,6 +80,8 @@ export class DocSession {
    * heard it: it lands once.
    */
   inflight: DocEdit | undefined;
+  /** Whether the person typed something of the edit on its way, and of what waits behind it. */
+  #hasTyped = { inflight: false, next: false };
   /** The server's text at `revision`; not known when an earlier session left no way back to it. */
   #landedText: string | undefined;
   text: string;
@@ -91,6 +93,7 @@ export class DocSession {
     this.#landedText = unsent ? unsent.back && apply(text, unsent.back) : text;
     this.#me = me;
     this.inflight = unsent?.inflight;
+    if (unsent) this.#hasTyped = { inflight: true, next: true };
     this.#makeId = makeId;
     this.#nextId = unsent?.nextId ?? makeId();
     const sendOp = (madeAt: number, op: TextOp) => {
@@ -250,6 +253,7 @@ export class DocSession {
   #land(frame: DocOpFrame, before: string | undefined): TextOp {
     const cut = before === undefined ? [] : this.#words.land(frame, before);
     this.inflight = undefined;
+    this.#hasTyped = { inflight: this.#hasTyped.next, next: false };
     this.#client.acknowledge();
     return cut;
   }
@@ -263,7 +267,10 @@ export class DocSession {
     if (before === undefined) return this.#client.applyRemote(op);
     const theirs = { op, text: this.#landedText ?? "" };
     const mine = this.#ownAfter([]);
-    const clashes = isTakenOut(frame) ? [] : this.#halfMark.clashes(before, theirs, mine);
+    // What only makes two people's marks fit is not made to fit again: both windows would go on for ever.
+    const { inflight, next } = this.#hasTyped;
+    const mayClash = (inflight || next) && !isTakenOut(frame);
+    const clashes = mayClash ? this.#halfMark.clashes(before, theirs, mine) : [];
     this.#steps.leave(clashes.map(({ mine }) => mine));
     // A mark goes before the words of others, but not before their mark.
     const isMineFirst = this.#halfMark.isFirst(this.text) && !changesMarks(before, theirs);
@@ -309,6 +316,7 @@ export class DocSession {
 
   #applyOwn(op: TextOp): void {
     this.#words.note(op);
+    this.#hasTyped[this.inflight ? "next" : "inflight"] = true;
     this.#undrawn.clear();
     this.text = apply(this.text, op);
     this.#others.carry(op);

@@ -226,3 +226,27 @@ test("what somebody has cut stays cut when they close the doc before its writer 
   server.land("ann", { revision: 2, op: [1, "b"], clientOpId: "b" });
   expect(settled([cat])).toEqual(["a"]);
 });
+
+test("two whose marks clash end with one text, and their windows come to rest", () => {
+  const server = new TestServer("- Low\n");
+  const writers = [new Writer("ann", server), new Writer("ben", server)] as const;
+  const [ann, ben] = writers;
+  for (const [text, from] of [
+    ["1. ", 6],
+    ["1. ", 5],
+  ] as const)
+    ben.write(text, from);
+  ben.write("\n\n", 8, 11);
+  ann.write("c ", 1);
+  ann.write("# ", 8);
+  ben.write(" ", 10);
+  for (let round = 0; round < 10; round++) {
+    for (const writer of writers) {
+      writer.session.letGo();
+      writer.send();
+      while (writer.session.revision < server.landed.length) writer.hear();
+    }
+  }
+  expect(writers.map(({ isDone }) => isDone)).toEqual([true, true]);
+  expect(ann.session.text).toBe(ben.session.text);
+});
