@@ -116,6 +116,21 @@ test("who saves by key in the middle of a sentence writes on there", async () =>
   expect(document.activeElement).toBe(text);
 });
 
+test("a session that is opened in the history stays open while only named versions show", async () => {
+  const version = { savedBy: "ada", contributors: ["ada"], name: null, restoredFrom: null };
+  const data = [
+    { ...version, version: 2, savedAt: "2026-05-01T10:05:00.000Z" },
+    { ...version, version: 1, savedAt: "2026-05-01T10:00:00.000Z" },
+  ];
+  openDoc({ "docs.versions": { ok: true, data } });
+  fireEvent.click(await screen.findByRole("button", { name: "Versions" }));
+  fireEvent.click(await screen.findByRole("button", { name: /^Show the versions/ }));
+  fireEvent.click(screen.getByLabelText("Only named versions"));
+  expect(screen.queryByRole("button", { name: /the versions in this session/ })).toBeNull();
+  fireEvent.click(screen.getByLabelText("Only named versions"));
+  expect(screen.getByRole("button", { name: /^Hide the versions/ })).toBeTruthy();
+});
+
 test("who goes on to the title while a version is being named stays there", async () => {
   const named = Promise.withResolvers<CallResult>();
   const { sent } = openDoc({ "docs.nameVersion": named.promise });

@@ -45,6 +45,8 @@ export function DocVersions(props: DocVersionsProps) {
   );
   const namedId = useId();
   const [isNamedOnly, setNamedOnly] = useState(false);
+  /** The newest version of each sitting that is open. */
+  const [opened, setOpened] = useState<readonly number[]>([]);
   const shown = useRef(`${current} ${refreshKey}`);
   useEffect(() => {
     const wanted = `${current} ${refreshKey}`;
@@ -81,9 +83,14 @@ export function DocVersions(props: DocVersionsProps) {
         </p>
       )}
       <ul className={styles.groups}>
-        {groups.map((group) => (
-          <Sitting key={group.latest.version} {...props} group={group} all={data ?? []} />
-        ))}
+        {groups.map((group) => {
+          const { version } = group.latest;
+          const isOpen = opened.includes(version);
+          const toggle = () =>
+            setOpened(isOpen ? opened.filter((one) => one !== version) : [...opened, version]);
+          const all = data ?? [];
+          return <Sitting key={version} {...{ ...props, group, all, isOpen }} onToggle={toggle} />;
+        })}
       </ul>
     </section>
   );
@@ -93,10 +100,12 @@ interface SittingProps extends DocVersionsProps {
   group: VersionGroup;
   /** Every version of the doc. */
   all: readonly DocVersionEntry[];
+  isOpen: boolean;
+  onToggle: () => void;
 }
 
-function Sitting({ group, all, nameOf, current, selected, onSelect }: SittingProps) {
-  const [isOpen, setOpen] = useState(false);
+function Sitting(props: SittingProps) {
+  const { group, all, isOpen, onToggle, nameOf, current, selected, onSelect } = props;
   const { latest, versions, contributors } = group;
   const canOpen = versions.length > 1;
   const choose = ({ version, name, savedAt }: DocVersionEntry, before: number | undefined) =>
@@ -109,7 +118,7 @@ function Sitting({ group, all, nameOf, current, selected, onSelect }: SittingPro
           className={styles.fold}
           aria-expanded={isOpen}
           aria-label={`${isOpen ? "Hide" : "Show"} the versions in this session`}
-          onClick={() => setOpen(!isOpen)}
+          onClick={onToggle}
         >
           <ChevronRight size={14} />
         </PlainButton>
