@@ -10,8 +10,6 @@ import {
   type KeyboardEvent,
   type ReactNode,
   type Ref,
-  useEffect,
-  useEffectEvent,
   useId,
   useImperativeHandle,
   useRef,
@@ -27,11 +25,12 @@ import { ComposerControls } from "./composer-controls.tsx";
 import { withoutSent } from "./drafts.ts";
 import { SlashMenu, slashRowId } from "./slash-menu.tsx";
 import { filesOf, isLongPaste } from "./transfer.ts";
-import { type AttachTarget, type ComposerAttachment, useAttachments } from "./use-attachments.ts";
+import { type AttachTarget, useAttachments } from "./use-attachments.ts";
 import { useCaretAtEnd } from "./use-caret-at-end.ts";
 import { type DictationEngine, useDictation } from "./use-dictation.ts";
 import { useDraft } from "./use-draft.ts";
 import { useFileDrop } from "./use-file-drop.ts";
+import { useSending } from "./use-sending.ts";
 import { useSlashMenu } from "./use-slash-menu.ts";
 
 export interface ComposerSendInput {
@@ -97,18 +96,6 @@ export interface ComposerProps {
   footerEnd?: ReactNode;
 }
 
-interface Underway {
-  text: string;
-  attachments: readonly ComposerAttachment[];
-  /** What the host answers. */
-  answer: Promise<unknown>;
-  /** The box that waits for it: the latest one of the place. */
-  box?: object;
-}
-
-/** Messages on their way, by the place of their draft: who leaves it and comes back sends none twice. */
-const underway = new Map<string, Underway>();
-
 /** The box in which every message is written. */
 export function Composer(props: ComposerProps) {
   const { onSend, value, draftKey, attach, harness, slashCommands = [], size = "compact" } = props;
@@ -119,7 +106,6 @@ export function Composer(props: ComposerProps) {
   const text = value ?? draft;
   const latestText = useRef(text);
   latestText.current = text;
-  const [isSending, setSending] = useState(false);
   const [sendError, setSendError] = useState<string>();
   const longPastes = useRef(0);
   const isDisabled = Boolean(disabledReason);
@@ -143,49 +129,33 @@ export function Composer(props: ComposerProps) {
     edit(withSpoken(text, words, textarea.current)),
   );
 
+  const sending = useSending(draftKey, {
+    onSent: (sent, answer) => {
+      if (answer === "refused") return;
+      if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sent.text));
+      attachments.removeSent(sent.attachments ?? []);
+    },
+    onRefused: (failure) => setSendError(ipcSentence(failure, "Could not send. Try again.")),
+  });
   const canSend = (words: string) =>
     !isDisabled &&
-    !isSending &&
+    !sending.isSending &&
     !attachments.saving &&
     !sendBlocked &&
     (words.trim() !== "" || attachments.ready.length > 0);
 
-  const follow = async (sent: Underway) => {
-    const box = {};
-    sent.box = box;
-    setSendError(undefined);
-    setSending(true);
-    try {
-      if ((await sent.answer) === "refused" || sent.box !== box) return;
-      if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sent.text));
-      attachments.removeSent(sent.attachments);
-    } catch (failure) {
-      setSendError(ipcSentence(failure, "Could not send. Try again."));
-    } finally {
-      setSending(false);
-    }
-  };
-
   const send = async (sentText = text) => {
     if (!canSend(sentText)) return;
     dictation.stop();
+    setSendError(undefined);
     const { items, ready } = attachments;
     const message = composeMessage(sentText, ready);
     const answer = onSend({ text: sentText.trim(), message, attachments: ready });
-    const sent: Underway = { text: sentText, attachments: items, answer };
-    if (draftKey) underway.set(draftKey, sent);
     textarea.current?.focus();
     const focusBack = focusReturn();
-    await follow(sent);
-    if (draftKey && underway.get(draftKey) === sent) underway.delete(draftKey);
+    await sending.send({ text: sentText, attachments: items }, answer);
     focusBack();
   };
-
-  const followLast = useEffectEvent((key: string | undefined) => {
-    const sent = key === undefined ? undefined : underway.get(key);
-    if (sent) void follow(sent);
-  });
-  useEffect(() => followLast(draftKey), [draftKey]);
 
   const menu = useSlashMenu({
     entries: slashCommands,
@@ -260,7 +230,7 @@ export function Composer(props: ComposerProps) {
           ? undefined
           : {
               label: props.sendLabel,
-              sendingLabel: isSending ? (props.sendingLabel ?? props.sendLabel) : undefined,
+              sendingLabel: sending.isSending ? (props.sendingLabel ?? props.sendLabel) : undefined,
               title: sendBlocked,
               isOff: !canSend(text),
               onSend: () => void send(),

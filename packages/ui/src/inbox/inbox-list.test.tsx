@@ -211,6 +211,23 @@ test("a reply that is refused once its row is left is told all the same, and kep
   expect(screen.getByDisplayValue("On my way")).toBeTruthy();
 });
 
+test("who leaves a reply on its way and comes back finds it being sent, not to be sent again", async () => {
+  const sent = Promise.withResolvers<void>();
+  const messageSession = vi.fn(() => sent.promise);
+  const using = { ...writes(), messageSession };
+  open([mention("one")], "inbox", using);
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "On my way" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  cleanup();
+
+  open([mention("one")], "inbox", using);
+  fireEvent.keyDown(screen.getByRole("textbox"), { key: "Enter", ctrlKey: true });
+  expect(messageSession).toHaveBeenCalledTimes(1);
+  await act(async () => sent.resolve());
+  expect(screen.getByRole<HTMLTextAreaElement>("textbox").value).toBe("");
+  expect(screen.getByText("Sent in the session.")).toBeTruthy();
+});
+
 test("what agents did stands folded, and never counts as new", async () => {
   const finished = mention("nightly", 3, {
     kind: "session_concluded",

@@ -3,6 +3,7 @@ import { type RefObject, useId, useState } from "react";
 import { withoutSent } from "../composer/drafts.ts";
 import { useCaretAtEnd } from "../composer/use-caret-at-end.ts";
 import { useDraft } from "../composer/use-draft.ts";
+import { useSending } from "../composer/use-sending.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextArea } from "../controls/field.tsx";
 import { Shortcut } from "../keyboard/shortcut.tsx";
@@ -66,24 +67,24 @@ interface ReplyFormProps extends Pick<ReplyProps, "field" | "onLateRefusal"> {
 
 function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProps) {
   const id = useId();
-  const [text, setText] = useDraft(`inbox:${rowKey}`);
-  const [state, setState] = useState<"writing" | "sending" | "sent">("writing");
+  const draftKey = `inbox:${rowKey}`;
+  const [text, setText] = useDraft(draftKey);
+  const [isSent, setSent] = useState(false);
   const { error, refuse, clear } = useRefusal(onLateRefusal);
+  const sending = useSending(draftKey, {
+    onSent: (sent) => {
+      setText((now) => withoutSent(now, sent.text));
+      setSent(true);
+    },
+    onRefused: refuse,
+  });
   useCaretAtEnd(field);
-  const isSending = state === "sending";
-  const send = async () => {
+  const send = () => {
     const words = text.trim();
-    if (words === "" || isSending) return;
-    setState("sending");
+    if (words === "" || sending.isSending) return;
+    setSent(false);
     clear();
-    try {
-      await place.send(words);
-      setText((now) => withoutSent(now, text));
-      setState("sent");
-    } catch (refusal) {
-      refuse(refusal);
-      setState("writing");
-    }
+    void sending.send({ text }, place.send(words));
   };
   return (
     <div className={styles.reply}>
@@ -96,7 +97,7 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
         placeholder={place.placeholder}
         value={text}
         error={error}
-        readOnly={isSending}
+        readOnly={sending.isSending}
         onValueChange={setText}
         onKeyDown={(event) => {
           if (event.key === "Escape" && !isComposing(event)) {
@@ -105,14 +106,14 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
           }
           if (!isEnter(event) || !(event.metaKey || event.ctrlKey)) return;
           event.preventDefault();
-          void send();
+          send();
         }}
       />
       <div className={styles.foot}>
-        <SecondaryButton disabled={isSending || text.trim() === ""} onClick={() => void send()}>
-          {isSending ? "Sending…" : "Send"}
+        <SecondaryButton disabled={sending.isSending || text.trim() === ""} onClick={send}>
+          {sending.isSending ? "Sending…" : "Send"}
         </SecondaryButton>
-        {state === "sent" && <output>Sent {place.where}.</output>}
+        {isSent && <output>Sent {place.where}.</output>}
       </div>
       <p className={styles.hint}>
         <Shortcut combo="mod+enter" /> to send · R to reply
