@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { Agents } from "./agents.tsx";
 import { withJoinedTeam } from "./choices.ts";
 import { ChoicesStep } from "./choices-step.tsx";
@@ -40,21 +40,27 @@ export function FirstRun({ now, ...inputs }: FirstRunInputs & { now: number }) {
     if (byItself) follow(byItself);
   }, [byItself]);
 
+  // A switch starts this screen over, which then has to find where it was.
+  const lastChosen = useRef<"local" | "cloud">(undefined);
   const chooseLocal = async () => {
     if (!localAvailable) {
       go("local-setup");
       return { ok: true } as const;
     }
-    // The switch starts this screen over, which then has to find where it was.
+    lastChosen.current = "local";
     inputs.onStep("local-setup");
     const result = await inputs.onChooseLocal();
+    if (lastChosen.current !== "local") return { ok: true } as const;
     if (result.ok) setStep("local-setup");
     else inputs.onStep("welcome");
     return result;
   };
   const chooseCloud = () => {
-    go("sign-in");
-    if (backend === "local") inputs.onChooseHosted();
+    const isOnLocal = backend === "local" || lastChosen.current === "local";
+    lastChosen.current = "cloud";
+    if (!isOnLocal) return go("sign-in");
+    inputs.onStep("sign-in");
+    inputs.onChooseHosted();
   };
   const end = (outcome: FirstRunOutcome) => {
     if (backend !== "local" || !localTeam?.joined) return onFinish(outcome);
