@@ -1,6 +1,6 @@
 import type { PathAnswer } from "@quillmere/schema/procedures/contract.ts";
 import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
-import type { DecisionRow } from "@quillmere/schema/procedures/issues.ts";
+import type { DecisionRow, IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
@@ -25,9 +25,10 @@ type Worked = DecisionLog["sessions"][number] & { itemId: string };
 /** One log for each issue about which something was recorded, the newest entry first. */
 export function decisionLogs(
   context: ReadContext,
-  { limit, summary }: { limit: number; summary: boolean },
+  { limit, summary, about }: { limit: number; summary: boolean; about?: string },
 ): PathAnswer<Procedures, "decisions.byIssue"> {
-  const worked = sessionsOnIssues(context);
+  if (about !== undefined) return { logs: logsAbout(context, about, summary), unlinkedCount: 0 };
+  const worked = sessionsOnIssues(context, part`1`);
   const issuesOf = issueFinder(context, worked);
   const entries = new Map<string, Decision[]>();
   let unlinkedCount = 0;
@@ -45,16 +46,43 @@ export function decisionLogs(
   const logs = [...entries].flatMap(([id, ofIssue]): DecisionLog[] => {
     const issue = issues.get(id);
     if (!issue) return [];
-    const { entityId, ref, title, status, statusCategory } = issue;
-    return [
-      {
-        issue: { entityId, ref, title, status, statusCategory },
-        sessions: (sessions.get(id) ?? []).map(({ itemId: _itemId, ...session }) => session),
-        ...(summary ? summaryOf(ofIssue) : { decisions: ofIssue.map(rowOf) }),
-      },
-    ];
+    const worked = (sessions.get(id) ?? []).map(({ itemId: _itemId, ...session }) => session);
+    return [logOf(issue, worked, ofIssue.map(rowOf), summary)];
   });
   return { logs: logs.slice(0, limit), unlinkedCount };
+}
+
+/** The log of one issue, or those that hold one entry. */
+function logsAbout(context: ReadContext, about: string, summary: boolean): DecisionLog[] {
+  const ids = openItem(context, about) ? [about] : issuesWithEntry(context, about);
+  return issueRows(context, ids).flatMap((issue) => {
+    const sessions = sessionsOnItem(context, issue.entityId).map(
+      ({ entityId, sessionId, displayTitle }) => ({ entityId, sessionId, title: displayTitle }),
+    );
+    const sessionIds = sessions.map(({ sessionId }) => sessionId);
+    const entries = decisionsAbout(context, issue.entityId, sessionIds);
+    return entries.length > 0 ? [logOf(issue, sessions, entries, summary)] : [];
+  });
+}
+
+function issuesWithEntry(context: ReadContext, eventId: string): string[] {
+  return decisions(context, part`event_id = ${eventId}`).flatMap((entry) => {
+    const worked = sessionsOnIssues(context, part`session_id = ${entry.topId}`);
+    return [...issueFinder(context, worked)(entry)];
+  });
+}
+
+function logOf(
+  { entityId, ref, title, status, statusCategory }: IssueRow,
+  sessions: DecisionLog["sessions"],
+  entries: DecisionRow[],
+  summary: boolean,
+): DecisionLog {
+  return {
+    issue: { entityId, ref, title, status, statusCategory },
+    sessions,
+    ...(summary ? summaryOf(entries) : { decisions: entries }),
+  };
 }
 
 /** One issue's log, page by page. */
@@ -105,9 +133,9 @@ export function decisionsAbout(
   return [...through, ...named].sort(newestFirst).map(rowOf);
 }
 
-function summaryOf(entries: readonly Decision[]) {
+function summaryOf(entries: readonly DecisionRow[]) {
   return {
-    decisions: entries.slice(0, 1).map(rowOf),
+    decisions: entries.slice(0, 1),
     decisionCount: entries.length,
     decisionIds: entries.map(({ citationEventId }) => citationEventId),
   };
@@ -142,10 +170,12 @@ function keyOf({ citationEventId }: DecisionRow, place: number, all: readonly De
 }
 
 /** The sessions that work on an issue: attached to it, or naming a tracker's ticket repeatedly. */
-function sessionsOnIssues({ sql, caller }: ReadContext): Worked[] {
+function sessionsOnIssues({ sql, caller }: ReadContext, which: SqlPart): Worked[] {
   return sql.all<Worked>`
     SELECT coalesce(item_id, name) AS itemId, session_id AS sessionId, session_id AS entityId, title
-    FROM (SELECT session_id, kind, name FROM session_names WHERE kind IN ('issue', 'ref'))
+    FROM (
+        SELECT session_id, kind, name FROM session_names
+        WHERE kind IN ('issue', 'ref') AND ${which})
       LEFT JOIN item_refs ON kind = 'ref' AND ref = name AND is_ticket = 1
       JOIN (
         SELECT session_id, sort_at, open_to, row ->> '$.idle.displayTitle' AS title

@@ -50,6 +50,12 @@ test("what was decided stands in the log of each issue that it reaches, page by 
     { issue: { ref: boat.ref }, sessions: [], decisions: [{ statement: "W-2 stays red" }] },
     { issue: { ref: pier.ref }, sessions: [{ sessionId }], decisionCount: 2 },
   ]);
+  for (const about of [pier.entityId, logs[1]?.decisionIds?.[0]]) {
+    const found = await backend.call("decisions.byIssue", { limit: 1, about }, dana);
+    expect(found.logs).toMatchObject([
+      { issue: { ref: pier.ref }, sessions: [{ sessionId }], decisionCount: 2 },
+    ]);
+  }
   const read: string[] = [];
   for (let cursor: string | null | undefined; cursor !== null; ) {
     const input = { issueEntityId: pier.entityId, cursor, limit: 1 };

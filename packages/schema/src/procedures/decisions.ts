@@ -21,6 +21,8 @@ export const decisionProcedures = {
       .object({
         limit: z.int().min(1).max(1000).default(200),
         summary: z.boolean().default(true),
+        /** An issue's id, or an entry's: the logs that it leads to, however old they are. */
+        about: z.string().min(1).optional(),
       })
       .default({ limit: 200, summary: true }),
   ).answers<{

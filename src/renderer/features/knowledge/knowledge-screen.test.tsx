@@ -159,30 +159,30 @@ test("a link leads to its decision, and the tab goes back to the pane that was o
   expect(await rows()).toHaveLength(2);
 });
 
-test.each(["log/old", "rounding"])(
-  "a link to %s opens its log, which is older than those in the list",
-  async (at) => {
-    const issue = { ...LOG.issue, entityId: "old", ref: "FER-0" };
-    const session = { entityId: "s", sessionId: "s", title: "Add the totals" };
-    const old = { ...LOG, issue, sessions: [session], decisionIds: ["cents", "rounding"] };
-    openKnowledge(
-      {
-        "decisions.byIssue": (input) => {
-          const logs = Object(input).limit > 200 ? [LOG, old] : [LOG];
-          return { ok: true, data: { logs, unlinkedCount: 0 } };
-        },
-        "decisions.log": {
-          ok: true,
-          data: { entries: [entry("cents"), entry("rounding")], nextCursor: null },
-        },
+test.each([
+  { at: "log/old", asked: "old" },
+  { at: "rounding", asked: "rounding" },
+])("a link to $at opens its log, which is older than those in the list", async ({ at, asked }) => {
+  const issue = { ...LOG.issue, entityId: "old", ref: "FER-0" };
+  const session = { entityId: "s", sessionId: "s", title: "Add the totals" };
+  const old = { ...LOG, issue, sessions: [session], decisionIds: ["cents", "rounding"] };
+  openKnowledge(
+    {
+      "decisions.byIssue": (input) => {
+        const logs = Object(input).about === asked ? [old] : [LOG];
+        return { ok: true, data: { logs, unlinkedCount: 0 } };
       },
-      { kind: "knowledge", at },
-    );
-    const page = within(await screen.findByRole("region", { name: "Decision log for FER-0" }));
-    expect(await page.findByText(/rounding/)).toBeTruthy();
-    expect(page.getByRole("link", { name: "Add the totals" })).toBeTruthy();
-  },
-);
+      "decisions.log": {
+        ok: true,
+        data: { entries: [entry("cents"), entry("rounding")], nextCursor: null },
+      },
+    },
+    { kind: "knowledge", at },
+  );
+  const page = within(await screen.findByRole("region", { name: "Decision log for FER-0" }));
+  expect(await page.findByText(/rounding/)).toBeTruthy();
+  expect(page.getByRole("link", { name: "Add the totals" })).toBeTruthy();
+});
 
 test("what a search finds stands in place of the index until the search is emptied", async () => {
   openKnowledge({

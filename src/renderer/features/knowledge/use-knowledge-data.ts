@@ -72,9 +72,11 @@ export function useKnowledgeData(at = "") {
 function useOldLog(at: string, newest: readonly DecisionLog[] | undefined) {
   const api = useApi();
   const isOld = newest !== undefined && at !== "" && !leadsInto(newest, at);
+  const pane = paneAt(at, []);
+  const about = pane?.kind === "log" ? pane.issueId : at;
   const { data, reload } = useScreenData(
-    isOld ? () => api.query("decisions.byIssue", { limit: 1000, summary: true }) : undefined,
-    "decisions.byIssue older",
+    isOld ? () => api.query("decisions.byIssue", { about }) : undefined,
+    `decisions.byIssue:${about}`,
   );
   return { log: data?.logs.find((log) => leadsInto([log], at)), reload };
 }
