@@ -3,7 +3,7 @@ import { outcomeOf } from "@quillmere/ui/errors/outcome.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { LocalChecklistProps } from "@quillmere/ui/more/local-checklist.tsx";
 import { useEffect, useState } from "react";
-import { useBridge, useRoute, useShell } from "../shell/shell-context.ts";
+import { useBridge, useRouteNow, useShell } from "../shell/shell-context.ts";
 import { perTeamMode, teamOfComputer } from "../workspace/local-workspaces.ts";
 import { goOnAt } from "./go-on.ts";
 
@@ -11,7 +11,10 @@ type Answered = NonNullable<LocalChecklistProps["answered"]>;
 
 let firstAnswer: Answered | undefined;
 
-/** The first choice on this computer gives the window another workspace: what came of it is told there. */
+/**
+ * The first choice on this computer gives the window another workspace, where the person goes on with
+ * what they do by then. What came of the choice is told in the list.
+ */
 export function goOnAfterFirstChoice(route: Route, answered: Answered): void {
   firstAnswer = answered;
   goOnAt({ route });
@@ -24,7 +27,7 @@ export function useLocalChecklist(): Pick<
 > {
   const { local } = useBridge();
   const state = useShell();
-  const route = useRoute();
+  const routeNow = useRouteNow();
   const read = useScreenData(() => local.repositoryLocalWorkspaces(), "local-checklist");
   const [answered] = useState(() => firstAnswer);
   useEffect(
@@ -44,7 +47,7 @@ export function useLocalChecklist(): Pick<
         () => local.setRepositoryLocalMembership(path, workspace, member),
         "That did not work. Try again.",
       );
-      if (isOnePlace && answer.ok) goOnAfterFirstChoice(route, { path, answer });
+      if (isOnePlace && answer.ok) goOnAfterFirstChoice(routeNow(), { path, answer });
       await read.reload();
       return answer;
     },

@@ -43,6 +43,12 @@ function usePlaces<Value>(select: (view: PlacesView) => Value): Value {
 /** What the active tab shows. The same value stays while the place is the same. */
 export const useRoute = (): Route => usePlaces((view) => view.route);
 
+/** Tells, after a wait, what the active tab shows by then. */
+export function useRouteNow(): () => Route {
+  const { places } = inShell(useContext(ShellContext));
+  return useCallback(() => places.view().route, [places]);
+}
+
 /** Another one for each place, however its address changes. */
 export function usePlace(): string | undefined {
   const { places } = inShell(useContext(ShellContext));

@@ -1,12 +1,14 @@
 // @vitest-environment jsdom
 
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import type { CallResult } from "../../../shared/channels.ts";
 import type { ShellState } from "../../../shared/shell-state.ts";
 import { ada, harbour, localState } from "../../lib/test-state.ts";
 import { App } from "../../shell/app.tsx";
+import { emptyScreens } from "../../shell/test-screens.tsx";
 import { type BridgeMembers, TestBridge, testState } from "../../test-bridge.ts";
+import goOn from "../go-on/index.tsx";
 import { accountRows } from "./account-rows.ts";
 import settings from "./index.tsx";
 import { settingsNav } from "./sections.ts";
@@ -43,7 +45,7 @@ function openSettings(section: string, { state, members, answers = {} }: Options
       initialState={background.state}
       initialTabs={{ tabs: [], activeId: null, closed: [] }}
       initialRoute={{ kind: "settings" }}
-      features={[settings]}
+      features={[settings, goOn, emptyScreens]}
     />,
   );
   go(section);
@@ -188,6 +190,36 @@ test("a repository that is removed leaves the list of Local workspaces, too", as
   fireEvent.click(await screen.findByRole("button", { name: "Remove pier" }));
   fireEvent.click(screen.getByRole("button", { name: "Stop saving" }));
   await expect.poll(() => screen.queryByLabelText("pier saves to Harbour")).toBeNull();
+});
+
+test.each([
+  { place: "the settings", leaves: false, stays: "Local workspaces" },
+  { place: "a screen opened meanwhile", leaves: true, stays: "screen-inbox" },
+])("the first repository in a workspace leaves the person in $place", async (example) => {
+  const isTicked = Promise.withResolvers<void>();
+  const pier = { path: "/pier", name: "pier", repository: null, backend: "local" as const };
+  const { background } = openSettings("This machine", {
+    state: localState({ localTeams: [harbour] }),
+    members: {
+      local: {
+        repositoryLocalWorkspaces: async () => ({
+          workspaces: [harbour],
+          repositories: [{ ...pier, current: null, suggested: null, why: null }],
+        }),
+        async setRepositoryLocalMembership() {
+          await isTicked.promise;
+          background.publish({ localPerTeam: true, localWorkspace: harbour });
+          return { ok: true, message: "Saved from now on." };
+        },
+      },
+    },
+  });
+  fireEvent.click(await screen.findByLabelText("pier saves to Harbour"));
+  fireEvent.click(screen.getByRole("button", { name: "Switch and add" }));
+  if (example.leaves) act(() => background.sendRoute({ kind: "inbox" }));
+  await act(async () => isTicked.resolve());
+  const shown = () => screen.queryByText(example.stays) ?? screen.queryByTestId(example.stays);
+  await expect.poll(shown).toBeTruthy();
 });
 
 const tracker = {

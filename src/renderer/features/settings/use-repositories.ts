@@ -3,7 +3,7 @@ import type { RepositorySetup } from "@quillmere/ui/setup/inputs.ts";
 import { useMemo } from "react";
 import { PERSONAL_WORKSPACE } from "../../../shared/shell-state.ts";
 import { goOnAfterFirstChoice } from "../../lib/use-local-checklist.ts";
-import { useBridge, useRoute, useShell } from "../../shell/shell-context.ts";
+import { useBridge, useRouteNow, useShell } from "../../shell/shell-context.ts";
 import { hasLocalTeams, perTeamMode, teamOfComputer } from "../../workspace/local-workspaces.ts";
 import { repositorySetup } from "../setup/repositories.ts";
 
@@ -14,7 +14,7 @@ const SEPARATE_NOW =
 export function useRepositories(): RepositorySetup {
   const bridge = useBridge();
   const state = useShell();
-  const route = useRoute();
+  const routeNow = useRouteNow();
   const isOnePlace = !perTeamMode(state);
   const shared = teamOfComputer(state)?.orgId ?? null;
   const { local } = bridge;
@@ -40,9 +40,9 @@ export function useRepositories(): RepositorySetup {
         const isTeam = first.workspace !== PERSONAL_WORKSPACE;
         await bridge.shell.switchLocalWorkspace(isTeam ? first.workspace : shared);
         const answer = { ok: true, message: SEPARATE_NOW };
-        goOnAfterFirstChoice(route, { path: first.path, answer });
+        goOnAfterFirstChoice(routeNow(), { path: first.path, answer });
         return result;
       },
     };
-  }, [bridge, local, isOnePlace, shared, route, reload]);
+  }, [bridge, local, isOnePlace, shared, routeNow, reload]);
 }
