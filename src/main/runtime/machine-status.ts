@@ -24,6 +24,7 @@ export function machineStatus(view: RuntimeView, machine: ThisMachine | undefine
     machine: known,
     harnesses: (record?.harnesses ?? []).map((harness) => DetectedHarness.parse(harness)),
     lastError: record?.lastError ?? null,
+    ...(record?.hurdle && { hurdle: record.hurdle }),
     started: record?.started.length ?? 0,
     awaiting: (record?.awaiting ?? []).map(({ sessionId }) => sessionId),
     conflict: record?.conflict ?? null,

@@ -48,7 +48,7 @@ export class RuntimeLoop {
   readonly #findPath: () => Promise<void>;
   #places: RunPlace[] = [];
   #placesKey = "";
-  /** Why Local teams cannot send runs, as it was logged last. */
+  /** Why the runs of Local teams wait. */
   #hurdle: string | undefined;
   #agents: Agent[] = [];
   #lookedAt = 0;
@@ -101,7 +101,8 @@ export class RuntimeLoop {
     }
     this.#lastError = lastError;
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
-    const isWorking = awaiting.length + started.length > 0 || lastError !== null;
+    const hurdle = this.#hurdle;
+    const isWorking = awaiting.length + started.length > 0 || lastError !== null || hurdle;
     this.#isAtRest = hearsChoices && this.#polled.length > 0 && !isWorking;
     const { runtimeId, name, accepting } = config;
     this.#tell({
@@ -109,6 +110,7 @@ export class RuntimeLoop {
       name,
       accepting,
       lastError,
+      hurdle,
       started: started.map(({ sessionId }) => ({ sessionId })),
       awaiting,
       harnesses: detectedHarnesses(this.#agents),

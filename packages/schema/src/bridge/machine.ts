@@ -47,6 +47,8 @@ export interface MachineStatus {
   harnesses: DetectedHarness[];
   /** The last failure to reach the backend. */
   lastError: string | null;
+  /** What the person has to mend before the runs of Local teams can start here. */
+  hurdle?: string;
   /** How many runs it started lately. */
   started: number;
   /** The sessions whose runs wait for the person's yes on this computer. */
@@ -84,6 +86,7 @@ export const RuntimeStatusRecord = z.object({
   name: z.string(),
   accepting: z.boolean().catch(false),
   lastError: TextOrNull,
+  hurdle: z.string().optional().catch(undefined),
   lastPollAt: z.string().optional().catch(undefined),
   started: understoodList(z.object({ sessionId: z.string() })).catch([]),
   awaiting: understoodList(WaitingRun).catch([]),

@@ -31,7 +31,7 @@ export function machineStateLabel(status: MachineStatus): string {
 
 /** What that means for runs. */
 export function machineDetail(status: MachineStatus): string {
-  const { conflict, blockedBy, lastError, state } = status;
+  const { conflict, blockedBy, lastError, hurdle, state } = status;
   if (conflict) {
     return `${conflictLine(conflict)} Runs sent to you cannot start here until it is set up for you.`;
   }
@@ -40,6 +40,7 @@ export function machineDetail(status: MachineStatus): string {
   }
   switch (state) {
     case "accepting":
+      if (hurdle) return hurdle;
       if (!lastError) return "Runs you send to this machine start here, in their own git worktree.";
       return isOutdated(lastError)
         ? lastError

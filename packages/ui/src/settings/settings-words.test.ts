@@ -31,6 +31,7 @@ test.each<[Partial<MachineStatus>, string, RegExp, string | undefined]>([
   [{ started: 3 }, "Accepting runs, 3 started here", /own git worktree/, undefined],
   [{ lastError: "No." }, "Accepting runs", /cannot reach Quillmere/, undefined],
   [{ lastError: "This copy is too old." }, "Accepting runs", /^This copy is too old/, undefined],
+  [{ hurdle: "Fix that file." }, "Accepting runs", /^Fix that file/, undefined],
   [{ state: "not-set-up" }, "Not set up", /Set it up/, "Set up this machine"],
   [{ state: "stopped" }, "Stopped", /Start it again/, "Start again"],
   [
