@@ -1,7 +1,7 @@
 import { statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
-import { breather } from "./breath.ts";
+import { breathe } from "./breath.ts";
 import type { Place } from "./harness/fact.ts";
 
 export interface FoundFile {
@@ -19,8 +19,7 @@ export interface Found {
 /** Lists the session files below some places. What cannot be read is not there. */
 export async function findFiles(places: readonly Place[]): Promise<Found> {
   const found: Found = { files: [], folders: [] };
-  const breathe = breather();
-  for (const { folder, file } of places) await look(folder, folder, file, found, breathe);
+  for (const { folder, file } of places) await look(folder, folder, file, found);
   const plain = new Set(found.files.map(({ path }) => path));
   return {
     ...found,
@@ -30,19 +29,13 @@ export async function findFiles(places: readonly Place[]): Promise<Found> {
   };
 }
 
-async function look(
-  top: string,
-  folder: string,
-  pattern: RegExp,
-  found: Found,
-  breathe: () => Promise<void>,
-): Promise<void> {
+async function look(top: string, folder: string, pattern: RegExp, found: Found): Promise<void> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => undefined);
   if (!entries) return;
   found.folders.push(folder);
   for (const entry of entries) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory()) await look(top, path, pattern, found, breathe);
+    if (entry.isDirectory()) await look(top, path, pattern, found);
     else if (pattern.test(relative(top, path))) {
       const file = fileAt(path);
       if (file) found.files.push(file);

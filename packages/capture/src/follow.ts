@@ -1,5 +1,5 @@
 import { type Admission, type AdmissionOptions, admit } from "./admission.ts";
-import { breather } from "./breath.ts";
+import { breathe } from "./breath.ts";
 import type { CaptureLog } from "./capture-log.ts";
 import type { Draft } from "./draft.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
@@ -107,7 +107,6 @@ function savedIn(text: string): SavedState | undefined {
 class SourceReading {
   readonly #source: Source;
   readonly #options: FollowOptions;
-  readonly #breathe = breather();
   #writer: WriterState;
   /** Tells the sessions of our runs from their beginning, for the workspaces that did not send them. */
   #copyWriter: WriterState;
@@ -134,7 +133,7 @@ class SourceReading {
         const outcome = fact.kind === "session" ? await this.#begin(fact) : this.#write(fact);
         if (outcome !== "done") return outcome;
       }
-      await this.#breathe();
+      await breathe();
     }
     return "done";
   }

@@ -1,4 +1,4 @@
-import { breather } from "./breath.ts";
+import { breathe } from "./breath.ts";
 
 /** More than any text that is kept whole, so that what is cut here is marked as cut later. */
 const KEPT_BYTES = 1280 * 1024;
@@ -10,22 +10,19 @@ const UNICODE_ESCAPE = 0x75;
 const LINE_BREAK_ESCAPE = 0x6e;
 const LONGEST_ESCAPE = 6;
 
-type Breathe = () => Promise<void>;
-
 /**
  * A line of JSON without the middle of its longest texts, so that parsing it never holds up the
  * process: pictures and outputs of many megabytes are not kept anyway. Line breaks stay counted.
  */
 export async function shortened(line: Buffer): Promise<Buffer> {
-  const breathe = breather();
   const kept: Buffer[] = [];
   let copied = 0;
   for (let open = line.indexOf(QUOTE); open !== -1; ) {
-    const close = await endOfString(line, open + 1, breathe);
+    const close = await endOfString(line, open + 1);
     if (close - open > KEPT_BYTES + TAIL_BYTES) {
       const cut = safePlace(line, open + KEPT_BYTES);
       const goOn = safePlace(line, close - TAIL_BYTES);
-      const breaks = await lineBreaks(line.subarray(cut, goOn), breathe);
+      const breaks = await lineBreaks(line.subarray(cut, goOn));
       kept.push(line.subarray(copied, cut), Buffer.from("\\n".repeat(breaks)));
       copied = goOn;
     }
@@ -34,7 +31,7 @@ export async function shortened(line: Buffer): Promise<Buffer> {
   return Buffer.concat([...kept, line.subarray(copied)]);
 }
 
-async function endOfString(line: Buffer, from: number, breathe: Breathe): Promise<number> {
+async function endOfString(line: Buffer, from: number): Promise<number> {
   for (let at = from; at < line.length; ) {
     const stop = Math.min(at + BLOCK_BYTES, line.length);
     for (; at < stop; at += 1) {
@@ -46,7 +43,7 @@ async function endOfString(line: Buffer, from: number, breathe: Breathe): Promis
   return line.length;
 }
 
-async function lineBreaks(text: Buffer, breathe: Breathe): Promise<number> {
+async function lineBreaks(text: Buffer): Promise<number> {
   let count = 0;
   for (let at = 0; at < text.length; ) {
     const stop = Math.min(at + BLOCK_BYTES, text.length);
