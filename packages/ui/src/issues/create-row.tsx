@@ -3,6 +3,7 @@ import { sentenceOf } from "@quillmere/schema/words.ts";
 import { type RefObject, useLayoutEffect, useState } from "react";
 import { withoutSent } from "../composer/drafts.ts";
 import { useDraft } from "../composer/use-draft.ts";
+import { useSending } from "../composer/use-sending.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
@@ -12,6 +13,7 @@ import styles from "./create-row.module.css";
 import type { IssueWrites, NewIssue } from "./issue-writes.ts";
 
 const MAX_TITLE = 500;
+const DRAFT = "new-issue";
 
 export interface CreateRowProps extends Omit<NewIssue, "title"> {
   create: IssueWrites["create"];
@@ -27,24 +29,22 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
  * typed over, when the line is opened after a slip of the keys.
  */
 export function CreateRow({ create, now, field, onCreated, ...places }: CreateRowProps) {
-  const [title, setTitle] = useDraft("new-issue");
-  const [isBusy, setBusy] = useState(false);
+  const [title, setTitle] = useDraft(DRAFT);
   const [error, setError] = useState<string>();
   const isShown = useIsShown();
+  const sending = useSending(DRAFT, {
+    onSent: ({ text }) => setTitle((latest) => withoutSent(latest, text)),
+    onRefused: (refusal) => setError(sentenceOf(refusal)),
+  });
   useLayoutEffect(() => field.current?.select(), [field]);
-  const submit = async () => {
-    const sent = title.trim();
-    if (sent === "" || isBusy) return;
-    setBusy(true);
+  const submit = () => {
+    const issue = { title: title.trim(), ...places };
+    if (issue.title === "" || sending.isSending) return;
     setError(undefined);
-    try {
-      const made = await create({ title: sent, ...places });
-      setTitle((latest) => withoutSent(latest, title));
-      onCreated(createdRow(made, { title: sent, ...places }, now), isShown.current);
-    } catch (refusal) {
-      setError(sentenceOf(refusal));
-      setBusy(false);
-    }
+    const created = create(issue).then((made) =>
+      onCreated(createdRow(made, issue, now), isShown.current),
+    );
+    void sending.send({ text: title }, created);
   };
   return (
     <div className={styles.row}>
@@ -64,7 +64,7 @@ export function CreateRow({ create, now, field, onCreated, ...places }: CreateRo
         onKeyDown={(event) => {
           if (!isEnter(event)) return;
           event.preventDefault();
-          void submit();
+          submit();
         }}
       />
       {error && (

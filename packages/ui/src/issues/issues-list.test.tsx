@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { pretendLayout } from "../conversation/test-layout.ts";
 import { VisitContext } from "../screen/visit.ts";
@@ -77,6 +77,25 @@ test("a project's list has its own issues only, and files new ones there", async
   fireEvent.click(screen.getByRole("button", { name: "Filter" }));
   await screen.findByText("Assignee type");
   expect(screen.queryByText("Project")).toBeNull();
+});
+
+test("who leaves a new issue on its way and comes back finds it being made, not to be made again", async () => {
+  const made = Promise.withResolvers<{ entityId: string; ref: string }>();
+  const submit = async () => {
+    const create = open({});
+    create.mockReturnValue(made.promise);
+    fireEvent.click(screen.getByRole("button", { name: /^New issue ?c?$/i }));
+    const title = await screen.findByLabelText<HTMLInputElement>("New issue title");
+    if (title.value === "") fireEvent.change(title, { target: { value: "Round once" } });
+    fireEvent.keyDown(title, { key: "Enter" });
+    return { create, title };
+  };
+  await submit();
+  cleanup();
+  const { create, title } = await submit();
+  expect(create).not.toHaveBeenCalled();
+  await act(async () => made.resolve({ entityId: "new", ref: "FER-3" }));
+  expect(title.value).toBe("");
 });
 
 test("a saved view hears how its list is looked at", async () => {
