@@ -11,7 +11,7 @@ import { APPEND, SWEEP } from "./routers/store.ts";
 import { hasFallenSilent } from "./sessions/silence.ts";
 import type { Call } from "./store/call.ts";
 import { type JsonBytes, parsedBytes } from "./store/json-bytes.ts";
-import { Store } from "./store/store.ts";
+import { Store, type StorePlace } from "./store/store.ts";
 
 /** Who is let in, and to which workspace's store. */
 export interface Admission {
@@ -30,6 +30,8 @@ export interface BackendOptions {
   ports: Ports;
   /** The file of `store/thread-main.ts`, for a program that was bundled into one file. */
   threadEntry?: URL;
+  /** Serves a store otherwise than from threads of its own, which take long to start. */
+  serve?: StorePlace["serve"];
 }
 
 const SWEEP_EVERY_MS = 60_000;
@@ -49,13 +51,13 @@ export class Backend {
   readonly #closing = new AbortController();
   readonly #underWay = new Set<Promise<void>>();
   readonly #machinesSeen = new Map<string, string>();
-  readonly #threadEntry?: URL;
+  readonly #serving: Pick<StorePlace, "serve" | "threadEntry">;
   readonly #stores = new Map<string, OpenStore>();
   #sweeps?: NodeJS.Timeout;
 
-  constructor({ ports, threadEntry }: BackendOptions) {
+  constructor({ ports, ...serving }: BackendOptions) {
     this.ports = ports;
-    this.#threadEntry = threadEntry;
+    this.#serving = serving;
   }
 
   /** Looks after open stores from time to time, until `close`. A failed sweep goes to `onFault`. */
@@ -184,6 +186,6 @@ export class Backend {
   async #open({ file, caller }: Admission, moved: Store | undefined): Promise<Store> {
     await moved?.close();
     const renamed = (caller.formerIds ?? []).map((from) => ({ from, into: caller.principalId }));
-    return Store.open({ file, renamed, threadEntry: this.#threadEntry });
+    return Store.open({ file, renamed, ...this.#serving });
   }
 }

@@ -6,7 +6,7 @@ import { type Admission, Backend } from "@quillmere/backend/backend.ts";
 import type { Caller, MainContext } from "@quillmere/backend/context.ts";
 import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import type { Sql } from "@quillmere/backend/store/sql.ts";
-import { threadEntry } from "@quillmere/backend/test-backend.ts";
+import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { callerOf, type HostedCaller } from "./callers.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
@@ -68,7 +68,7 @@ export class BackendServer {
         modelKeys: models,
         trackers,
       },
-      threadEntry,
+      serve: serveHere,
     });
     const admit = async (credentials: Credentials) => {
       const hosted = callerOf(credentials, issuer, directory);

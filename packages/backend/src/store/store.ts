@@ -6,7 +6,7 @@ import { doneAnswer, isKept } from "./done-writes.ts";
 import type { Renamed } from "./event-log.ts";
 import type { JsonBytes } from "./json-bytes.ts";
 import { type Database, openDatabase } from "./sql.ts";
-import { StoreThread, type ThreadData } from "./store-thread.ts";
+import { type ServedStore, StoreThread, startThread, type ThreadData } from "./store-thread.ts";
 
 /** The entry of the store's threads. A bundle keeps it as a file of its own and names it instead. */
 const THREAD_ENTRY = new URL("./thread-main.ts", import.meta.url);
@@ -15,6 +15,7 @@ export interface StorePlace {
   file: string;
   renamed: readonly Renamed[];
   threadEntry?: URL;
+  serve?: (data: ThreadData) => ServedStore;
 }
 
 /**
@@ -40,7 +41,7 @@ export class Store {
   }
 
   static async open(place: StorePlace): Promise<Store> {
-    const writer = startThread(place, "writer");
+    const writer = threadOf(place, "writer");
     await writer.ready;
     return new Store(place, writer);
   }
@@ -120,7 +121,7 @@ export class Store {
   #thread(role: ThreadData["role"]): StoreThread {
     const running = this.#threads[role];
     if (running && !running.hasEnded) return running;
-    const thread = startThread(this.#place, role);
+    const thread = threadOf(this.#place, role);
     this.#threads[role] = thread;
     return thread;
   }
@@ -130,7 +131,8 @@ function inodeOf(file: string): number | undefined {
   return statSync(file, { throwIfNoEntry: false })?.ino;
 }
 
-function startThread(place: StorePlace, role: ThreadData["role"]): StoreThread {
+function threadOf(place: StorePlace, role: ThreadData["role"]): StoreThread {
   const { file, renamed, threadEntry = THREAD_ENTRY } = place;
-  return new StoreThread(threadEntry, { file, renamed, role });
+  const { serve = (data) => startThread(threadEntry, data) } = place;
+  return new StoreThread(serve({ file, renamed, role }));
 }
