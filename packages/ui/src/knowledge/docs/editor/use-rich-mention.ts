@@ -16,8 +16,14 @@ interface OpenMention extends Mention {
 /** The "@" being typed in the rich text, and the picker that follows it. */
 export function useRichMention(box: RefObject<HTMLElement | null>) {
   const [mention, setMention] = useState<OpenMention>();
+  const isOpen = useRef(false);
   const dismissed = useRef<number>(undefined);
-  const close = () => setMention(undefined);
+  const show = (next: OpenMention | undefined) => {
+    // Nearly every key finds none, as the one before it: nothing is to be drawn anew for that.
+    if (next || isOpen.current) setMention(next);
+    isOpen.current = next !== undefined;
+  };
+  const close = () => show(undefined);
   const current = useRef<Editor>(undefined);
 
   const track = (editor: Editor) => {
@@ -25,7 +31,7 @@ export function useRichMention(box: RefObject<HTMLElement | null>) {
     const found = mentionIn(editor);
     if (found === undefined) dismissed.current = undefined;
     if (!found || found.start === dismissed.current) return close();
-    setMention({ ...found, place: placeIn(editor, found.start, box.current) });
+    show({ ...found, place: placeIn(editor, found.start, box.current) });
   };
   const pick = ({ kind, insert }: RefChoice) => {
     const editor = current.current;
