@@ -3,7 +3,16 @@ import type { Node as RichNode } from "@tiptap/pm/model";
 import { positionsOf } from "../markdown/positions.ts";
 import { parseDoc } from "../markdown-bridge.ts";
 import type { DocCaret } from "../others-carets.ts";
-import type { PlacedCaret } from "./rich-carets.ts";
+
+/** Somebody else's caret in the rich text. */
+export interface PlacedCaret {
+  principalId: string;
+  label: string;
+  /** The selection's ends, and where in it the caret is. */
+  from: number;
+  to: number;
+  head: number;
+}
 
 /** Where places in the Markdown stand in the rich text, as far as they have one there. */
 export function placesOf(
@@ -56,7 +65,7 @@ function textStarts(doc: RichNode): number[] {
   return starts;
 }
 
-/** Carets in a text, as they were last drawn. */
+/** Everyone else's carets, and the Markdown in which they stand so. */
 export interface DrawnCarets {
   source: string;
   carets: readonly DocCaret[];

@@ -5,18 +5,9 @@ import { Decoration, DecorationSet, type EditorView } from "@tiptap/pm/view";
 import styles from "./carets.module.css";
 import { flipAtEdge } from "./flip-at-edge.ts";
 import { caretColours, NAME_MS } from "./person-colour.ts";
+import { type DrawnCarets, type PlacedCaret, placedCarets } from "./placed-carets.ts";
 
-/** Somebody else's caret in the rich text. */
-export interface PlacedCaret {
-  principalId: string;
-  label: string;
-  /** The selection's ends, and where in it the caret is. */
-  from: number;
-  to: number;
-  head: number;
-}
-
-/** A transaction that carries a list of carets here replaces all that are drawn. */
+/** A transaction that carries carets here, in the Markdown that it leads to, replaces all that are drawn. */
 export const caretsKey = new PluginKey<DecorationSet>("docCarets");
 
 /** Everyone else's carets and selections. Between two reports they move with the text. */
@@ -32,9 +23,10 @@ export const RichCarets = Extension.create({
         state: {
           init: () => DecorationSet.empty,
           apply: (transaction, drawn) => {
-            const carets: PlacedCaret[] | undefined = transaction.getMeta(caretsKey);
-            if (carets) return caretDecorations(transaction.doc, carets);
-            return drawn.map(transaction.mapping, transaction.doc);
+            const { doc, mapping } = transaction;
+            const next: DrawnCarets | undefined = transaction.getMeta(caretsKey);
+            if (!next) return drawn.map(mapping, doc);
+            return caretDecorations(doc, placedCarets(next.source, next.carets, doc));
           },
         },
         view: (own) => {
