@@ -509,6 +509,19 @@ test.each([
   },
 );
 
+test("whoever writes is seen behind their last letter, also when somebody writes above", async () => {
+  const { writers, type } = await open("High\n\nLow\n\nEnd", "one");
+  const [ann, ben] = writers;
+  const before = () => ann.box.querySelector("[data-person=ben]")?.previousSibling?.textContent;
+  ben.editor.commands.setTextSelection(ben.find("Low") + "Low".length);
+  await type(ben, "er");
+  expect(before()).toBe("Lower");
+  ann.editor.commands.setTextSelection(ann.find("High"));
+  await type(ann, "a\n");
+  await type(ben, "s");
+  expect(before()).toBe("Lowers");
+});
+
 test("the buttons that undo and redo wait until there is something to take back", async () => {
   const { writers, settle } = await open("Low", "one");
   const { box } = writers[0];

@@ -141,6 +141,8 @@ export const rest = () => new Promise((done) => setTimeout(done, 0));
 
 /** Two people who have the text open, each in an empty heading: the first, or one of their own. */
 export async function open(text: string, where: "one" | "own", people = 2) {
+  // The page would get slower with each round.
+  closeWriters();
   const server = new TestServer(text);
   const [ann, ben] = [new Writer("ann", server), new Writer("ben", server)];
   const writers = [ann, ben, ...(people > 2 ? [new Writer("cat", server)] : [])] as const;
