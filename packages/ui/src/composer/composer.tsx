@@ -78,7 +78,6 @@ export interface ComposerProps {
   /** "tall": six lines, with the buttons below them. */
   size?: "compact" | "tall";
   submit?: "enter" | "mod+enter";
-  keepTextOnSend?: boolean;
   /** Why nothing can be sent for now. */
   sendBlocked?: string;
   sendLabel?: string;
@@ -132,7 +131,7 @@ export function Composer(props: ComposerProps) {
   const sending = useSending(draftKey, {
     onSent: (sent, answer) => {
       if (answer === "refused") return;
-      if (!props.keepTextOnSend) setText(withoutSent(latestText.current, sent.text));
+      setText(withoutSent(latestText.current, sent.text));
       attachments.removeSent(sent.attachments ?? []);
     },
     onRefused: (failure) => setSendError(ipcSentence(failure, "Could not send. Try again.")),

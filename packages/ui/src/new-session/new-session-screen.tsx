@@ -49,6 +49,8 @@ export interface NewSessionScreenProps
   draftFor: (issueEntityId: string) => Promise<string | null>;
   /** Left out where the backend does not know where an issue's work goes. */
   contextFor?: (issueEntityId: string) => Promise<IssueDispatchContext>;
+  /** The place where the host keeps the person's words. */
+  draftKey?: string;
   /** Hears the person's own words, as they are typed. */
   onTyped: (prompt: string) => void;
   /** Opens the session that it starts. */
@@ -127,9 +129,9 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
         autoFocus
         size="tall"
         submit="mod+enter"
-        keepTextOnSend
         ariaLabel="Prompt"
         placeholder="What should the agent do?"
+        draftKey={props.draftKey}
         value={choices.prompt}
         onValueChange={(prompt) => {
           edit(withTyped(choices, prompt));

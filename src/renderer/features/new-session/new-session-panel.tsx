@@ -71,6 +71,7 @@ export function NewSessionPanel({ request, onStarted, onLeave }: NewSessionPanel
       facts={facts}
       listsLoading={listsLoading}
       initial={draft.initial}
+      draftKey={draft.place}
       onTyped={draft.keep}
       onStart={start}
       draftFor={async (entityId) => {

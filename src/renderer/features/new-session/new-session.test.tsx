@@ -79,10 +79,10 @@ function openWindow(
   });
   const { bridge, state } = background;
   render(<App bridge={bridge} initialState={state} features={features} />);
-  const ask = async (route: Partial<Extract<Route, { kind: "new" }>> = {}) => {
+  const ask = async (route: Partial<Extract<Route, { kind: "new" }>> = {}, button = "Start") => {
     await act(async () => background.sendRoute({ kind: "new", ...route }));
     await isKnown;
-    await screen.findByRole("button", { name: "Start" });
+    await screen.findByRole("button", { name: button });
     return screen.findByRole<HTMLTextAreaElement>("textbox", { name: "Prompt" });
   };
   return { background, starts, ask };
@@ -207,6 +207,23 @@ test("a start that is answered after the dialog went opens its session behind wh
   expect(document.querySelector("nav [aria-current]")).toBeNull();
   expect(screen.getByDisplayValue("Something else")).toBeTruthy();
   await vi.waitFor(() => expect(readDraft("new", Date.now())).toBe(""));
+});
+
+test("who closes the dialog while a run starts and opens it again starts no second one", async () => {
+  const answer = Promise.withResolvers<CallResult>();
+  const { starts, ask } = openWindow(() => answer.promise);
+  await ask({ repository: "sam/harbor" });
+  type("Fix the tides");
+  start();
+  await vi.waitFor(() => expect(starts).toHaveBeenCalled());
+  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  const box = await ask({ repository: "sam/harbor" }, "Starting");
+  expect(box.value).toBe("Fix the tides");
+  start();
+  type("Fix the tides. And count the boats.");
+  await act(async () => answer.resolve({ ok: true, data: { sessionId: SESSION } }));
+  expect(starts).toHaveBeenCalledTimes(1);
+  expect(box.value).toBe(". And count the boats.");
 });
 
 test("where no machine takes runs, this one is set up from here", async () => {

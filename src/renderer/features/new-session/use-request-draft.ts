@@ -18,6 +18,7 @@ export function useRequestDraft(request: NewSessionRoute | undefined, now = Date
     issueEntityId: issue,
   };
   return {
+    place,
     initial,
     keep,
     /** A run has started with the words of now. What is typed until then stays. */
