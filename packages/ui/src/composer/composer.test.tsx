@@ -106,6 +106,23 @@ test("a refused message stays whole, with the reason", async () => {
   expect(field.value).toBe("Hello");
 });
 
+test("who left a message that was refused meanwhile is told on return, and once", async () => {
+  const onSend = async () => Promise.reject(new Error("Nobody listens."));
+  const left = openComposer({ onSend });
+  left.type("Hello");
+  left.press("Enter");
+  left.view.unmount();
+  await act(async () => {});
+
+  const { field, view } = openComposer();
+  expect((await screen.findByRole("alert")).textContent).toBe("Nobody listens.");
+  expect(field.value).toBe("Hello");
+  view.unmount();
+  openComposer();
+  await act(async () => {});
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("each place keeps its own words, however it is left", () => {
   const { field, type, show, view } = openComposer();
   type("For here");

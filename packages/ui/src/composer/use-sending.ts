@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { useIsShown } from "../screen/use-is-shown.ts";
 import type { ComposerAttachment } from "./use-attachments.ts";
 
 interface Sent {
@@ -13,7 +14,7 @@ interface Underway {
   field?: object;
 }
 
-/** Messages on their way, by the place of their draft. */
+/** By the place of their draft: messages on their way, and refused ones until somebody is there to hear. */
 const underway = new Map<string, Underway>();
 
 interface SendingEnds {
@@ -27,19 +28,23 @@ interface SendingEnds {
  */
 export function useSending(place: string | undefined, { onSent, onRefused }: SendingEnds) {
   const [isSending, setSending] = useState(false);
+  const isShown = useIsShown();
 
   const follow = async (message: Underway) => {
     const field = {};
     message.field = field;
     setSending(true);
+    let isHeard = true;
     try {
       const answer = await message.answer;
       if (message.field === field) onSent(message.sent, answer);
     } catch (failure) {
       if (message.field === field) onRefused(failure);
+      isHeard = isShown.current;
     } finally {
       setSending(false);
     }
+    if (place && isHeard && underway.get(place) === message) underway.delete(place);
   };
 
   const followLast = useEffectEvent((from: string | undefined) => {
@@ -52,7 +57,6 @@ export function useSending(place: string | undefined, { onSent, onRefused }: Sen
     const message = { sent, answer };
     if (place) underway.set(place, message);
     await follow(message);
-    if (place && underway.get(place) === message) underway.delete(place);
   };
   return { isSending, send };
 }

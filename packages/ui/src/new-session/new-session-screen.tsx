@@ -16,6 +16,7 @@ import { TARGET_KEYS } from "../dispatch/target-picker.tsx";
 import { useModeChoice } from "../dispatch/use-mode-choice.tsx";
 import { formatShortcut, matchesShortcut, type Platform } from "../keyboard/shortcuts.ts";
 import { useScreenData } from "../live/use-screen-data.tsx";
+import { useIsShown } from "../screen/use-is-shown.ts";
 import {
   type NewSessionChoices,
   type NewSessionInitial,
@@ -67,6 +68,7 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
   const [isStarting, setStarting] = useState(false);
   const composer = useRef<ComposerHandle>(null);
   const attempt = useAttempt();
+  const isShown = useIsShown();
 
   const { brief, context } = useIssueFacts(choices.issueEntityId, props);
   const view = newSessionView(facts, choices, context);
@@ -89,7 +91,10 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
     const result = await onStart(draft).catch((): DispatchResult => ({ ok: false }));
     setStarting(false);
     if (result.ok) return "sent";
-    setRefusal(dispatchErrorView(result));
+    const reason = dispatchErrorView(result);
+    // Who has left is told on return.
+    if (!isShown.current) throw new Error(reason.text);
+    setRefusal(reason);
     return "refused";
   };
 

@@ -226,6 +226,19 @@ test("who closes the dialog while a run starts and opens it again starts no seco
   expect(box.value).toBe(". And count the boats.");
 });
 
+test("who closes the dialog while a run is refused is told why when they open it again", async () => {
+  const answer = Promise.withResolvers<CallResult>();
+  const { starts, ask } = openWindow(() => answer.promise);
+  await ask({ repository: "sam/harbor" });
+  type("Fix the tides");
+  start();
+  await vi.waitFor(() => expect(starts).toHaveBeenCalled());
+  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  await act(async () => answer.resolve(refused("PRECONDITION_FAILED", "Desk is paused")));
+  expect((await ask()).value).toBe("Fix the tides");
+  expect(screen.getByRole("alert").textContent).toBe("Desk is paused.");
+});
+
 test("where no machine takes runs, this one is set up from here", async () => {
   const setUp = vi
     .fn()
