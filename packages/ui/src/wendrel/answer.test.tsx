@@ -1,14 +1,15 @@
 // @vitest-environment jsdom
 import type { WendrelProposal, WendrelRef } from "@quillmere/schema/assistant.ts";
 import type { FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
-import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { LiveReadsProvider } from "../live/use-screen-data.tsx";
-import type { CardResult, WendrelActions } from "./actions.ts";
+import { ActionsProvider, type CardResult, type WendrelActions } from "./actions.ts";
 import { WendrelAnswer } from "./answer.tsx";
 import type { ProposalDecision } from "./recorded-conversation.ts";
 import { emptyReply, type WendrelReply } from "./reply.ts";
+import { RunFollow } from "./run-follow.tsx";
 
 beforeEach(() => localStorage.clear());
 afterEach(cleanup);
@@ -180,6 +181,30 @@ async function follow(runStatus: () => FollowedRun, actions: Partial<WendrelActi
   await screen.findByRole("textbox", { name: "Prompt" });
   fireEvent.click(await button("Apply"));
 }
+
+test("who leaves words for a run on their way and comes back finds them being sent, not to be sent again", async () => {
+  const sent = Promise.withResolvers<CardResult>();
+  const steer = vi.fn(() => sent.promise);
+  const open = () =>
+    render(
+      <LiveReadsProvider generation={1} isReady>
+        <ActionsProvider value={{ apply: yes, decline: yes, steer }}>
+          <RunFollow sessionId="s1" entityId="e1" queued={false} planFirst={false} />
+        </ActionsProvider>
+      </LiveReadsProvider>,
+    );
+  const field = () => screen.getByRole<HTMLInputElement>("textbox", { name: "Tell the agent" });
+  open();
+  fireEvent.change(field(), { target: { value: "Mind the moon" } });
+  fireEvent.keyDown(field(), { key: "Enter" });
+  cleanup();
+  open();
+  expect(field().value).toBe("Mind the moon");
+  fireEvent.keyDown(field(), { key: "Enter" });
+  await act(async () => sent.resolve({ ok: true }));
+  expect(steer).toHaveBeenCalledTimes(1);
+  expect(field().value).toBe("");
+});
 
 test("a started run is answered and steered from its card, and followed to its end", async () => {
   let status: FollowedRun = { status: "starting", ask: null };
