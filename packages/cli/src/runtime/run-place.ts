@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
+import { knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
@@ -48,12 +49,14 @@ function localPlace(workspace: string | null, identity: Workspace): RunPlace {
 }
 
 async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
-  if (!signedInUser(env)) throw new Error(SIGNED_OUT);
+  const userId = signedInUser(env);
+  if (!userId) throw new Error(SIGNED_OUT);
+  const own = knownWorkspaces(env, userId).find(({ signIn }) => signIn)?.orgId;
   const named = readEnabledRoots(env).map((root) =>
     routeHeader(workspaceRouteFor(env, root, () => root)),
   );
   return Promise.all(
-    [...new Set([null, ...named])].map(async (workspace) => {
+    [...new Set([null, ...named.filter((orgId) => orgId !== own)])].map(async (workspace) => {
       const api = openHostedApi({ env, workspace });
       if (!api) throw new Error(NO_SERVICE);
       const { principalId } = await api.client.query("principals.me");
