@@ -17,11 +17,11 @@ import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { LOCAL_API_URL, localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { Daemon } from "./daemon.ts";
 import { daemonAnswers, ensureDaemon } from "./ensure-daemon.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
 import { DAEMON_COMMAND, readRunningCopy, writeRunningCopy } from "./running-copy.ts";
 import { stopDaemon } from "./stop-daemon.ts";
+import { startTestDaemon } from "./test-daemon.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
@@ -37,7 +37,7 @@ function newComputer() {
 }
 
 async function start(env: ReturnType<typeof newComputer>, version = "1.4.0") {
-  const daemon = await Daemon.start({ env, version });
+  const daemon = await startTestDaemon(env, version);
   if (daemon) undo.push(() => daemon.stop());
   return daemon;
 }

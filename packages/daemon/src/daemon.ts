@@ -37,6 +37,8 @@ export interface DaemonOptions extends TakeLockOptions {
   version: string;
   /** A newer build lies in this program's place: what is not loaded yet is gone. */
   isReplaced?: () => boolean;
+  /** Where its threads begin, if not beside this program. */
+  entryOf?: typeof threadEntry;
 }
 
 /**
@@ -47,6 +49,7 @@ export class Daemon {
   readonly #env: Environment;
   readonly #now: () => number;
   readonly #isReplaced: () => boolean;
+  readonly #entryOf: typeof threadEntry;
   readonly #lock: DaemonLock;
   readonly #log: DaemonLog;
   readonly #copy: Omit<RunningCopy, "heartbeatAt">;
@@ -68,11 +71,18 @@ export class Daemon {
 
   private constructor(
     lock: DaemonLock,
-    { env, version, now = Date.now, isReplaced = () => false }: DaemonOptions,
+    {
+      env,
+      version,
+      now = Date.now,
+      isReplaced = () => false,
+      entryOf = threadEntry,
+    }: DaemonOptions,
   ) {
     this.#env = env;
     this.#now = now;
     this.#isReplaced = isReplaced;
+    this.#entryOf = entryOf;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
     const onFault = this.#log.fault;
@@ -87,7 +97,7 @@ export class Daemon {
         modelKeys: modelKeysPort(this.#askJobs),
         teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
       },
-      threadEntry: threadEntry("store"),
+      threadEntry: entryOf("store"),
     });
     this.#doorkeeper = new Doorkeeper(env, () =>
       this.#askJobs("action", ["team", "refresh"], { body: {} }),
@@ -165,7 +175,7 @@ export class Daemon {
   #startJobs(): ServiceThread {
     return new ServiceThread({
       name: "Jobs",
-      entry: threadEntry("jobs"),
+      entry: this.#entryOf("jobs"),
       env: this.#env,
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {

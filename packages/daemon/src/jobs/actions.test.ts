@@ -16,7 +16,7 @@ import { clearCredentials, credentialsPath } from "@quillmere/auth-client/creden
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { Daemon } from "../daemon.ts";
+import { startTestDaemon } from "../test-daemon.ts";
 
 const PATIENCE = { timeout: 100_000, interval: 100 };
 const undo: (() => unknown)[] = [];
@@ -34,7 +34,7 @@ async function newComputer(more: Record<string, string> = {}) {
   };
   undo.push(() => rmSync(home, { recursive: true, maxRetries: 10 }));
   ensureDeviceConfig("laptop", env);
-  const daemon = await Daemon.start({ env, version: "1.4.0" });
+  const daemon = await startTestDaemon(env);
   undo.push(() => daemon?.stop());
   return env;
 }

@@ -7,7 +7,7 @@ import { json } from "node:stream/consumers";
 import { localIntegrationsCall } from "@quillmere/api-client/daemon-actions.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { afterEach, expect, test, vi } from "vitest";
-import { Daemon } from "../daemon.ts";
+import { startTestDaemon } from "../test-daemon.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
@@ -36,7 +36,7 @@ test("whoever disconnects Linear during a long sync can connect again at once", 
   };
   undo.push(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
   ensureDeviceConfig("laptop", env);
-  const daemon = await Daemon.start({ env, version: "1.4.0" });
+  const daemon = await startTestDaemon(env);
   undo.push(() => daemon?.stop());
 
   const connect = { provider: "linear", credential: "lin_api_1" } as const;

@@ -7,7 +7,7 @@ import { LOCAL_API_URL, localToken } from "@quillmere/api-client/local-paths.ts"
 import { staticTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "@quillmere/hosted/model/scripted-model.ts";
 import { afterEach, expect, test } from "vitest";
-import { Daemon } from "../daemon.ts";
+import { startTestDaemon } from "../test-daemon.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {
@@ -29,7 +29,7 @@ async function newComputer(more: Record<string, string> = {}) {
     ...more,
   };
   ensureDeviceConfig("laptop", env);
-  const daemon = await Daemon.start({ env, version: "1.4.0" });
+  const daemon = await startTestDaemon(env);
   undo.push(() => daemon?.stop());
   const tokens = staticTokenSource(localToken(env));
   return { home, client: createApiClient({ url: LOCAL_API_URL, env, tokens }) };

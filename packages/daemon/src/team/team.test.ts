@@ -21,8 +21,8 @@ import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { Daemon } from "../daemon.ts";
 import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
+import { startTestDaemon } from "../test-daemon.ts";
 
 const PATIENCE = { timeout: 100_000, interval: 50 };
 const undo: (() => unknown)[] = [];
@@ -47,7 +47,7 @@ async function newComputer(
   const team = ensureLocalTeamWorkspace({ orgId, name }, env);
   const localTeam = { orgId, name, chosenAt: "", how: "chosen" } as const;
   changeWorkspacesFile(env, (file) => ({ ...file, localTeam }));
-  const daemon = await Daemon.start({ env, version: "1.4.0" });
+  const daemon = await startTestDaemon(env);
   undo.push(() => daemon?.stop());
   const root = pathOf(home, "code");
   const isTeams = savesTo === "team";
