@@ -147,7 +147,7 @@ function decisions({ sql, caller }: ReadContext, which: SqlPart): Decision[] {
   const found = sql.all<Decision>`
     SELECT event_id AS citationEventId, type AS memoryType, statement, remembered,
       occurred_at AS recordedAt, decisions.session_id AS sessionId, top_id AS topId
-    FROM decisions JOIN (SELECT id, occurred_at FROM events) ON id = event_id
+    FROM decisions CROSS JOIN (SELECT id, occurred_at FROM events) ON id = event_id
       LEFT JOIN (
         SELECT session_id AS own_id, coalesce(root_id, session_id) AS top_id FROM session_rows
       ) ON own_id = decisions.session_id

@@ -56,6 +56,6 @@ function notedSince(sql: Sql, version: string, after: string): Span | undefined 
 function rememberedSince(sql: Sql, after: string): Span | undefined {
   return sql.get<Span>`
     SELECT min(occurred_at) AS since, max(occurred_at) AS until
-    FROM memories JOIN (SELECT id, occurred_at FROM events) ON id = event_id
+    FROM memories CROSS JOIN (SELECT id, occurred_at FROM events) ON id = event_id
     WHERE event_id NOT IN (SELECT event_id FROM forgotten_memories) AND occurred_at > ${after}`;
 }
