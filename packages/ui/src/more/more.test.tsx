@@ -2,7 +2,7 @@
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { SavedView } from "@quillmere/schema/procedures/views.ts";
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { OpenTabs } from "../tabs/open-tabs.ts";
 import { initialTabs } from "../tabs/tab-set.ts";
 import { TabsProvider } from "../tabs/tabs-provider.tsx";
@@ -103,6 +103,21 @@ test("a half-made team is there again until it is made", async () => {
   await waitFor(() => expect(made).toEqual([["Pier", ["ana"]]]));
   again.unmount();
   open();
+  expect(screen.getByLabelText("Name")).toHaveProperty("value", "");
+});
+
+test("who leaves a team on its way and comes back finds it being made, not to be made again", async () => {
+  const made = Promise.withResolvers<null>();
+  const onCreate = vi.fn(() => made.promise);
+  const open = () => render(<TeamForm principals={[]} onCreate={onCreate} onCancel={() => {}} />);
+  const page = open();
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Pier" } });
+  fireEvent.submit(screen.getByLabelText("Name"));
+  page.unmount();
+  open();
+  fireEvent.submit(screen.getByLabelText("Name"));
+  expect(onCreate).toHaveBeenCalledTimes(1);
+  await act(async () => made.resolve(null));
   expect(screen.getByLabelText("Name")).toHaveProperty("value", "");
 });
 

@@ -1,5 +1,7 @@
+import { messageOf } from "@quillmere/schema/words.ts";
 import { useState } from "react";
 import { useDraft } from "../composer/use-draft.ts";
+import { useSending } from "../composer/use-sending.ts";
 
 export interface FormOptions<Filled> {
   draftKey: string;
@@ -11,23 +13,26 @@ export interface FormOptions<Filled> {
 /** What stands in a form, also after the page was left, until it has been taken or given up. */
 export function useForm<Filled>({ draftKey, initial, send }: FormOptions<Filled>) {
   const [kept, keep] = useDraft(draftKey);
-  const [isBusy, setBusy] = useState(false);
-  const [error, setError] = useState<string | null>(null);
+  const [error, setError] = useState<string>();
   const filled: Filled = kept ? JSON.parse(kept) : initial;
   // Who has left the form and come back may have filled in something else by then.
-  const forget = () => keep((latest) => (latest === kept ? "" : latest));
-  const submit = async () => {
-    if (isBusy) return;
-    setError(null);
-    setBusy(true);
+  const forget = (text = kept) => keep((latest) => (latest === text ? "" : latest));
+  const { isSending, send: follow } = useSending(draftKey, {
+    onSent: ({ text }) => forget(text),
+    onRefused: (refusal) => setError(messageOf(refusal)),
+  });
+  const sendOrThrow = async () => {
     const refusal = await send(filled);
-    setBusy(false);
-    setError(refusal);
-    if (refusal === null) forget();
+    if (refusal !== null) throw new Error(refusal);
+  };
+  const submit = async () => {
+    if (isSending) return;
+    setError(undefined);
+    await follow({ text: kept }, sendOrThrow());
   };
   /** While the form is on its way nothing changes: it would go with that. */
   const change = (part: Partial<Filled>) => {
-    if (!isBusy) keep(JSON.stringify({ ...filled, ...part }));
+    if (!isSending) keep(JSON.stringify({ ...filled, ...part }));
   };
-  return { filled, change, isBusy, error, submit, forget };
+  return { filled, change, isBusy: isSending, error, submit, forget };
 }
