@@ -1,6 +1,9 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { useId, useState } from "react";
+import { withoutSent } from "../composer/drafts.ts";
+import { useDraft } from "../composer/use-draft.ts";
+import { useSending } from "../composer/use-sending.ts";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextArea, TextField } from "../controls/field.tsx";
 import { CheckBox } from "../controls/tick.tsx";
@@ -29,32 +32,36 @@ export function ForwardDialog(props: ForwardDialogProps) {
   const { target, principals, meId, forward, onClose, onSent, onLateRefusal } = props;
   const [search, setSearch] = useState("");
   const [chosen, setChosen] = useState<readonly string[]>([]);
-  const [note, setNote] = useState("");
-  const [isSending, setSending] = useState(false);
+  const draftKey = `forward:${target.kind === "item" ? target.entityId : target.sessionId}`;
+  const [note, setNote] = useDraft(draftKey);
   const { error, refuse, clear } = useRefusal(onLateRefusal);
+  const { isSending, send: follow } = useSending(draftKey, {
+    onSent: ({ text }) => setNote((now) => withoutSent(now, text)),
+    onRefused: refuse,
+  });
   const people = teammates(principals, meId);
-  const send = async () => {
+  const send = () => {
     if (isSending || chosen.length === 0) return;
-    setSending(true);
     clear();
-    try {
-      await forward(target, chosen, note.trim() || undefined);
-      const recipients = people.filter(({ id }) => chosen.includes(id));
-      onSent(recipients.map(({ displayName }) => displayName || "Someone"));
-    } catch (refusal) {
-      refuse(refusal);
-      setSending(false);
-    }
+    const recipients = people.filter(({ id }) => chosen.includes(id));
+    const names = recipients.map(({ displayName }) => displayName || "Someone");
+    const sent = forward(target, chosen, note.trim() || undefined).then(() => onSent(names));
+    void follow({ text: note }, sent);
+  };
+  const close = () => {
+    // A note on its way stays until it has arrived.
+    if (!isSending) setNote("");
+    onClose();
   };
   return (
     <Dialog
       title={`Forward ${target.label}`}
       width={440}
-      onClose={onClose}
+      onClose={close}
       foot={
         <>
-          <SecondaryButton onClick={onClose}>Cancel</SecondaryButton>
-          <PrimaryButton disabled={isSending || chosen.length === 0} onClick={() => void send()}>
+          <SecondaryButton onClick={close}>Cancel</SecondaryButton>
+          <PrimaryButton disabled={isSending || chosen.length === 0} onClick={send}>
             {isSending ? "Sending…" : forwardWords(chosen.length)}
           </PrimaryButton>
         </>

@@ -270,6 +270,23 @@ test("a forward that arrives late leaves the next one open, with its note", asyn
   expect(screen.getByLabelText<HTMLTextAreaElement>("Note").value).toBe("Have a look");
 });
 
+test("a forward that is refused once its dialog is closed keeps its note for the next try", async () => {
+  const { promise, reject } = Promise.withResolvers<void>();
+  open([mention("one")], "inbox", { ...writes(), forward: () => promise });
+  await press("f");
+  fireEvent.click(screen.getByText("Tomas Lind"));
+  fireEvent.change(screen.getByLabelText("Note"), { target: { value: "Have a look" } });
+  fireEvent.click(within(screen.getByRole("dialog")).getByRole("button", { name: "Forward" }));
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
+  await act(async () => reject(new Error("Try again in a moment.")));
+  expect(screen.getByRole("alert").textContent).toContain("Try again in a moment.");
+  await press("f");
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Note").value).toBe("Have a look");
+  fireEvent.click(screen.getByRole("button", { name: "Cancel" }));
+  await press("f");
+  expect(screen.getByLabelText<HTMLTextAreaElement>("Note").value).toBe("");
+});
+
 test.each([
   { kind: "item", offered: ["Start PIER-7", "Mark PIER-7 done", "Send"] },
   { kind: "ticket", offered: [] },
