@@ -38,7 +38,7 @@ const A_DAY = 25;
 export async function madeBackend(
   sessions: Readonly<Record<string, number>>,
 ): Promise<{ backend: Backend; admission: Admission }> {
-  const { backend, file } = await startTestBackend();
+  const { backend, file } = await startTestBackend({}, { hasThreads: true });
   process.once("exit", () => rmSync(dirname(file), { recursive: true, maxRetries: 10 }));
   const admission = { ...someone, file };
   for (const [place, [sessionId, count]] of Object.entries(sessions).entries()) {

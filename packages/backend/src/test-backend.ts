@@ -30,11 +30,20 @@ export function serveHere(data: ThreadData): ServedStore {
 
 const START = Date.parse("2026-11-04T09:00:00.000Z");
 
-/** A backend for tests: a real store in a folder of its own, and a clock that the test turns. */
-export async function startTestBackend(ports: Partial<Ports> = {}) {
+/**
+ * A backend for tests: a real store in a folder of its own, and a clock that the test turns. Measures
+ * give the store its threads, as it has them outside of tests.
+ */
+export async function startTestBackend(
+  ports: Partial<Ports> = {},
+  { hasThreads = false }: { hasThreads?: boolean } = {},
+) {
   const folder = await mkdtemp(join(tmpdir(), "quillmere-backend-"));
   const clock = { now: START };
-  const backend = new Backend({ ports: { clock: () => clock.now, ...ports }, serve: serveHere });
+  const backend = new Backend({
+    ports: { clock: () => clock.now, ...ports },
+    serve: hasThreads ? undefined : serveHere,
+  });
   const dana = member("Dana");
   const lee = member("Lee");
   const workspace = testWorkspace([dana, lee]);

@@ -34,7 +34,7 @@ export class MeasuredComputer extends MadeComputer {
   }
 
   async #openStore(): Promise<CaptureLog> {
-    const { backend, dana, file, workspace } = await startTestBackend();
+    const { backend, dana, file, workspace } = await startTestBackend({}, { hasThreads: true });
     this.#folders.push(dirname(file));
     await backend.contextFor(dana);
     const calls = {
