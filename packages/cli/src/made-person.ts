@@ -3,7 +3,7 @@ import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { MadeHome } from "@quillmere/capture/made-home.ts";
 import { endDaemon } from "./running-daemon.ts";
-import { type RunOptions, runTool, type ToolRun } from "./tool-runs.ts";
+import { type RunOptions, runTool, runToolHere, type ToolRun } from "./tool-runs.ts";
 
 const now = Date.now;
 
@@ -26,14 +26,17 @@ export class MadePerson {
     return this.computer.repository;
   }
 
-  /** Runs the tool in the person's repository, or elsewhere. */
+  /** Starts the tool in the person's repository, or elsewhere. */
   run(args: string[], { cwd = this.root, input }: Partial<RunOptions> = {}): Promise<ToolRun> {
     return runTool(args, { env: this.env, cwd, input });
   }
 
-  /** What the tool prints. Fails with the tool's own sentence. */
-  async tell(args: string[], options?: Partial<RunOptions>): Promise<string> {
-    const { status, stdout, stderr } = await this.run(args, options);
+  /** What a command prints, without a program of its own. Fails with the tool's own sentence. */
+  async tell(
+    args: string[],
+    { cwd = this.root, input }: Partial<RunOptions> = {},
+  ): Promise<string> {
+    const { status, stdout, stderr } = await runToolHere(args, { env: this.env, cwd, input });
     if (status !== 0) throw new Error(`quillmere ${args.join(" ")}: ${stderr.trim()}`);
     return stdout;
   }

@@ -1,4 +1,5 @@
 import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
+import { refreshOnlyExpired } from "@quillmere/auth-client/early-refresh.ts";
 
 // Node would else open its debugger to every program on this computer.
 process.on("SIGUSR1", () => {});
@@ -9,6 +10,8 @@ if (verb === "--version") {
   // In one line, so that the app never takes a working copy for an older release.
   console.log(`quillmere ${VERSION}${RELEASE ? "" : " (source checkout)"}`);
 } else {
+  // The daemon's threads, which ask the service by themselves, still refresh early.
+  refreshOnlyExpired();
   // Everything else is loaded only now: the version is asked often.
   void import("./run-verb.ts").then(({ runVerb }) => runVerb(verb, rest, process));
 }

@@ -41,6 +41,7 @@ test.concurrent.each<Ending>([
   { args: ["runtime", "approvals", "sam"], stderr: /does not take "sam"/ },
   { args: ["memory", "teammates", "high", "tide"], status: 0, stdout: /^No teammate has shared/ },
   { args: ["team"], stderr: "quillmere team needs one word more. Run quillmere help team." },
+  { args: ["issue"], stderr: "quillmere issue needs one word more. Run quillmere help issue." },
   { args: ["memory", "key", "ad"], stderr: /^quillmere memory key does not know "ad"\. / },
   { args: ["fork", "tides"], stderr: 'The session "tides" could not be found on this computer.' },
   { args: ["whi"], stderr: "Unknown command whi. Run quillmere help." },

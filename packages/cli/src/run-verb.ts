@@ -1,6 +1,7 @@
+import type { Readable, Writable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { printable, printableJson } from "@quillmere/api-client/printable.ts";
-import { refreshOnlyExpired } from "@quillmere/auth-client/early-refresh.ts";
+import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
@@ -40,11 +41,22 @@ const FOR_PROGRAMS = /^(?:fork|issue|memory|session|team|why|runtime (?:approval
 
 const HELP = new Set(["--help", "-h"]);
 
+/** What a command takes of the process that it runs in. */
+interface ToolProcess {
+  env: Environment;
+  platform: NodeJS.Platform;
+  stdin: Readable & { isTTY?: boolean };
+  stdout: Writable;
+  stderr: Writable;
+  cwd(): string;
+  exit(status: number): void;
+}
+
 /** Runs one command to its end, and the process with it. */
 export async function runVerb(
   verb: string,
   rest: readonly string[],
-  process: NodeJS.Process,
+  process: ToolProcess,
 ): Promise<void> {
   if (HELP.has(verb)) return runVerb("help", [], process);
   const { env, platform, stdin, stdout, stderr, exit } = process;
@@ -67,8 +79,6 @@ export async function runVerb(
   // Whoever reads may leave early, as "head" does: the work is finished all the same.
   for (const stream of [stdout, stderr]) stream.on("error", () => undefined);
   let unwritten: Error | null | undefined;
-  // The daemon's threads, which ask the service by themselves, still refresh early.
-  refreshOnlyExpired();
   try {
     const command = Object.hasOwn(VERBS, verb) ? await VERBS[verb]?.() : undefined;
     if (!command) throw new Error(`Unknown command ${verb}. Run quillmere help.`);
@@ -105,7 +115,7 @@ function isToldAlready(error: unknown): boolean {
 }
 
 /** It may have been removed under a shell or an agent, which still know its name. */
-function workingFolder({ cwd, env }: NodeJS.Process): string {
+function workingFolder({ cwd, env }: ToolProcess): string {
   try {
     return cwd();
   } catch {

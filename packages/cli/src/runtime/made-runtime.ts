@@ -42,7 +42,7 @@ export class MadeRuntime extends MadePerson {
 
   approve() {
     const run = ["sam/harbor-log", "--harness", "claude-code", "--mode", "default"];
-    return this.run(["runtime", "approve", ...run]);
+    return this.tell(["runtime", "approve", ...run]);
   }
 
   start(): void {
