@@ -3,6 +3,10 @@ import { placeMonth } from "@quillmere/capture/made-month.ts";
 import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
 
 export const name = "capture of a month: 500 sessions of mixed size, with their commits";
+/**
+ * The store's writer limits it: it works for as long as four yardsticks, and waits for the disk besides.
+ * Capture itself works for three and a half meanwhile, so a busy computer takes up to twice the time.
+ */
 export const goal = 5;
 
 const computer = new MeasuredComputer();
