@@ -123,6 +123,23 @@ test("who left a message that was refused meanwhile is told on return, and once"
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("who reloads the window while a message is on its way is told that it may have arrived", async () => {
+  const left = openComposer({ draftKey: "reloaded", onSend: () => new Promise(() => {}) });
+  left.type("Hello");
+  left.press("Enter");
+  left.view.unmount();
+
+  vi.resetModules();
+  const { Composer: ComposerAnew } = await import("./composer.tsx");
+  const open = () => render(<ComposerAnew draftKey="reloaded" onSend={async () => {}} />);
+  const page = open();
+  expect(screen.getByRole("alert").textContent).toContain("it may have arrived");
+  expect(screen.getByDisplayValue("Hello")).toBeTruthy();
+  page.unmount();
+  open();
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
 test("each place keeps its own words, however it is left", () => {
   const { field, type, show, view } = openComposer();
   type("For here");

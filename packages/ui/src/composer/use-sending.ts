@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useIsShown } from "../screen/use-is-shown.ts";
+import { readDraft, writeDraft } from "./drafts.ts";
 import type { ComposerAttachment } from "./use-attachments.ts";
 
 interface Sent {
@@ -17,6 +18,12 @@ interface Underway {
 /** By the place of their draft: messages on their way, and refused ones until somebody is there to hear. */
 const underway = new Map<string, Underway>();
 
+/** Kept like a draft while a message is on its way: the next page knows of it when this one goes. */
+const markOf = (place: string) => `sending:${place}`;
+
+const MAY_HAVE_ARRIVED =
+  "The window was closed while this was on its way, so it may have arrived. Look before you send it again.";
+
 interface SendingEnds {
   onSent: (sent: Sent, answer: unknown) => void;
   onRefused: (failure: unknown) => void;
@@ -26,7 +33,11 @@ interface SendingEnds {
  * Sends from the place of a draft. Who leaves it while a message is on its way and comes back finds it
  * being sent, and sends none twice: the latest field hears how it ended.
  */
-export function useSending(place: string | undefined, { onSent, onRefused }: SendingEnds) {
+export function useSending(
+  place: string | undefined,
+  { onSent, onRefused }: SendingEnds,
+  now: () => number = Date.now,
+) {
   const [isSending, setSending] = useState(false);
   const isShown = useIsShown();
 
@@ -44,18 +55,28 @@ export function useSending(place: string | undefined, { onSent, onRefused }: Sen
     } finally {
       setSending(false);
     }
-    if (place && isHeard && underway.get(place) === message) underway.delete(place);
+    if (place === undefined || underway.get(place) !== message) return;
+    writeDraft(markOf(place), "", now());
+    if (isHeard) underway.delete(place);
   };
 
   const followLast = useEffectEvent((from: string | undefined) => {
-    const message = from === undefined ? undefined : underway.get(from);
+    if (from === undefined) return;
+    const message = underway.get(from);
     if (message) void follow(message);
+    else if (readDraft(markOf(from), now())) {
+      writeDraft(markOf(from), "", now());
+      onRefused(new Error(MAY_HAVE_ARRIVED));
+    }
   });
   useEffect(() => followLast(place), [place]);
 
   const send = async (sent: Sent, answer: Promise<unknown>) => {
     const message = { sent, answer };
-    if (place) underway.set(place, message);
+    if (place !== undefined) {
+      underway.set(place, message);
+      writeDraft(markOf(place), "under way", now());
+    }
     await follow(message);
   };
   return { isSending, send };
