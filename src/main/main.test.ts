@@ -99,7 +99,7 @@ test("a capture run leaves a picture of the window, and nothing else", async () 
   expect([picture.readUInt32BE(16), picture.readUInt32BE(20)]).toEqual([1280, 800]);
 });
 
-test("a link given to a second launch opens in the running app", async () => {
+test("a link given to a second launch opens in the running app; once killed, that leaves no program behind", async () => {
   const app = await open();
   await app.inPage(
     "() => { quillmere.navigation.onNavigate((to) => { globalThis.heard = to; }); }",
@@ -109,6 +109,10 @@ test("a link given to a second launch opens in the running app", async () => {
   expect(second.output).toBe("Quillmere runs already, and takes it from here.\n");
   const opened = { kind: "session", id: "abc" };
   await eventually(async () => expect(await app.inPage("() => heard")).toEqual(opened));
+
+  await eventually(() => expect(programs()).toContain("runtime"));
+  app.process.kill("SIGKILL");
+  await eventually(() => expect(programs()).toEqual([]));
 });
 
 test("a new person's computer saves two repositories, and goes on through crashes until the app quits", async () => {
@@ -149,13 +153,6 @@ test("a new person's computer saves two repositories, and goes on through crashe
   app.process.kill("SIGTERM");
   expect(await app.ended()).toBe(0);
   await eventually(() => expect(programs()).toEqual([DAEMON]));
-});
-
-test("an app that is killed leaves no browser and none of its programs behind", async () => {
-  const app = await open();
-  await eventually(() => expect(programs()).toContain("runtime"));
-  app.process.kill("SIGKILL");
-  await eventually(() => expect(programs()).toEqual([]));
 });
 
 /** The writing end of a pipe whose reader has gone. */

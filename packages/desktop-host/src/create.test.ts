@@ -15,6 +15,8 @@ afterAll(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
 
 describe("windows without a screen", () => {
   let host: Awaited<ReturnType<typeof startTestHost>>;
+  /** For all tests that leave it as it was. */
+  let shared: AppWindow;
   beforeAll(async () => {
     host = await startTestHost({ env, unseen: true });
     host.windows.answer("echo", (_from, ...args) => args);
@@ -22,6 +24,7 @@ describe("windows without a screen", () => {
     host.windows.answer("fail", () => {
       throw new Error("There is no such place.");
     });
+    shared = await host.openWindow();
   });
   afterAll(() => host.stop());
 
@@ -52,11 +55,10 @@ describe("windows without a screen", () => {
   });
 
   test("values cross the bridge whole, however long", async () => {
-    const window = await host.openWindow();
     const outcome = await inPage(
-      window,
+      shared,
       `async () => {
-        const bytes = new Uint8Array(3_000_000).map((_, at) => at);
+        const bytes = new Uint8Array(10_000_000).map((_, at) => at * 7);
         const sent = [undefined, null, { $: "b", v: "x", u: undefined }, "🪶\\u2028", "x".repeat(1_500_000)];
         const [back, ...values] = await quillmere.request("echo", bytes, ...sent);
         return {
@@ -73,10 +75,21 @@ describe("windows without a screen", () => {
     });
   });
 
+  test("each of 10,000 requests at once gets its own answer", async () => {
+    const areOwn = await inPage(
+      shared,
+      `async () => {
+        const numbers = Array.from({ length: 10_000 }, (_, at) => at);
+        const answers = await Promise.all(numbers.map((at) => quillmere.request("echo", at)));
+        return answers.every(([answer], at) => answer === at);
+      }`,
+    );
+    expect(areOwn).toBe(true);
+  });
+
   test("a page reaches no network and reads no clipboard, in frames neither", async () => {
-    const window = await host.openWindow();
     const outcome = await inPage(
-      window,
+      shared,
       `async () => {
         const told = (promise) => promise.then(() => "allowed", (error) => error.name);
         const frame = document.body.appendChild(document.createElement("iframe"));
@@ -91,47 +104,43 @@ describe("windows without a screen", () => {
   });
 
   test("a refused request names its channel and the sentence", async () => {
-    const window = await host.openWindow();
     const message = `(error) => error.message`;
-    expect(await inPage(window, `() => quillmere.request("fail").catch(${message})`)).toBe(
+    expect(await inPage(shared, `() => quillmere.request("fail").catch(${message})`)).toBe(
       "Error invoking remote method 'fail': Error: There is no such place.",
     );
-    expect(await inPage(window, `() => quillmere.request("none").catch(${message})`)).toMatch(
+    expect(await inPage(shared, `() => quillmere.request("none").catch(${message})`)).toMatch(
       "No handler registered",
     );
   });
 
   test("one-way messages keep their order behind a long one, and past one that fails", async () => {
-    const window = await host.openWindow();
     const lengths: number[] = [];
     host.windows.receive("note", (_from, text) => {
       lengths.push(String(text).length);
       if (text === "fail") throw new Error("This note fails.");
     });
     await inPage(
-      window,
+      shared,
       `() => ["fail", "x".repeat(2_000_000), "last"].forEach((text) => quillmere.send("note", text))`,
     );
     await eventually(() => expect(lengths).toEqual([4, 2_000_000, 4]));
   });
 
   test("an answer never reaches the page that was loaded after the question", async () => {
-    const window = await host.openWindow();
     let answerSlowly = (_value: string) => {};
     host.windows.answer("slow", () => new Promise((resolve) => (answerSlowly = resolve)));
-    await inPage(window, `() => void quillmere.request("slow")`);
-    const isLoaded = happens(window, "loaded");
-    await inPage(window, `() => location.reload()`);
+    await inPage(shared, `() => void quillmere.request("slow")`);
+    const isLoaded = happens(shared, "loaded");
+    await inPage(shared, `() => location.reload()`);
     await isLoaded;
-    const answer = inPage(window, `() => quillmere.request("echo", "new")`);
+    const answer = inPage(shared, `() => quillmere.request("echo", "new")`);
     answerSlowly("old");
     expect(await answer).toEqual(["new"]);
   });
 
   test("pushes come in order, past a listener that fails and one that is removed", async () => {
-    const window = await host.openWindow();
     await inPage(
-      window,
+      shared,
       `() => {
         window.heard = [];
         quillmere.on("news", () => { throw new Error("This listener fails."); });
@@ -139,9 +148,9 @@ describe("windows without a screen", () => {
         quillmere.on("news", (n) => heard.push("second " + n));
       }`,
     );
-    for (const n of [1, 2, 3]) window.send("news", n);
+    for (const n of [1, 2, 3]) shared.send("news", n);
     await eventually(async () =>
-      expect(await inPage(window, `() => heard`)).toEqual([
+      expect(await inPage(shared, `() => heard`)).toEqual([
         "first 1",
         "second 1",
         "second 2",
@@ -151,11 +160,9 @@ describe("windows without a screen", () => {
   });
 
   describe("a page stays where it is", () => {
-    let window: AppWindow;
-    beforeAll(async () => {
-      window = await host.openWindow();
-      await inPage(
-        window,
+    beforeAll(() =>
+      inPage(
+        shared,
         `() => {
           window.clickLink = (href, target) => {
             const link = Object.assign(document.createElement("a"), { href, target });
@@ -163,8 +170,8 @@ describe("windows without a screen", () => {
             link.click();
           };
         }`,
-      );
-    });
+      ),
+    );
 
     test.each([
       { does: `location.href = "https://example.com/a"`, url: "https://example.com/a" },
@@ -179,14 +186,14 @@ describe("windows without a screen", () => {
       { does: `clickLink("other-program:start", "")`, url: "other-program:start" },
     ])("when it does $does", async ({ does, url }) => {
       const link = new Promise<string>((resolve) => {
-        const off = window.onLink((followed) => {
+        const off = shared.onLink((followed) => {
           off();
           resolve(followed);
         });
       });
-      await inPage(window, `() => { ${does}; }`);
+      await inPage(shared, `() => { ${does}; }`);
       expect(await link).toBe(url);
-      expect(await inPage(window, `() => typeof clickLink`)).toBe("function");
+      expect(await inPage(shared, `() => typeof clickLink`)).toBe("function");
     });
   });
 
@@ -213,9 +220,8 @@ describe("windows without a screen", () => {
   });
 
   test("another frame has no bridge and no binding", async () => {
-    const window = await host.openWindow();
     const found = await inPage(
-      window,
+      shared,
       `() => new Promise((resolve) => {
         const frame = document.createElement("iframe");
         frame.src = "/other.html";
@@ -246,15 +252,15 @@ describe("windows without a screen", () => {
   });
 
   test("a listener of the app that fails stops neither its window nor the others", async () => {
-    const [window, other] = [await host.openWindow(), await host.openWindow()];
-    window.on("close", () => {
+    const closing = await host.openWindow();
+    closing.on("close", () => {
       throw new Error("The disk is full.");
     });
     const error = nextUncaught();
-    window.close();
-    await happens(window, "closed");
+    closing.close();
+    await happens(closing, "closed");
     expect(await error).toEqual(new Error("The disk is full."));
-    expect(await inPage(other, `() => quillmere.request("echo", "here")`)).toEqual(["here"]);
+    expect(await inPage(shared, `() => quillmere.request("echo", "here")`)).toEqual(["here"]);
   });
 
   test("a page's notes are the app's, and a click on one brings the window forward", async () => {
@@ -276,10 +282,9 @@ describe("windows without a screen", () => {
   });
 
   test("a download takes a free name", async () => {
-    const window = await host.openWindow();
     const save = (text: string) =>
       inPage(
-        window,
+        shared,
         `() => {
           const href = URL.createObjectURL(new Blob(["${text}"]));
           Object.assign(document.createElement("a"), { href, download: "notes.md" }).click();
@@ -295,13 +300,12 @@ describe("windows without a screen", () => {
 
   test("a forced theme holds for open and new pages", async () => {
     const isDark = `() => matchMedia("(prefers-color-scheme: dark)").matches`;
-    const open = await host.openWindow();
     host.system.forceTheme("dark");
     expect(host.system.dark).toBe(true);
-    await eventually(async () => expect(await inPage(open, isDark)).toBe(true));
+    await eventually(async () => expect(await inPage(shared, isDark)).toBe(true));
     expect(await inPage(await host.openWindow(), isDark)).toBe(true);
     host.system.forceTheme(null);
-    await eventually(async () => expect(await inPage(open, isDark)).toBe(false));
+    await eventually(async () => expect(await inPage(shared, isDark)).toBe(false));
   });
 
   test("a page that was not built is told at once", async () => {

@@ -48,20 +48,13 @@ async function exitOf(app: ChildProcess): Promise<unknown> {
   return app.exitCode;
 }
 
-test("a second start hands its arguments to the first and ends", async () => {
+test("later starts hand their arguments to the first, however long, and end", async () => {
   const first = startApp(profile);
   expect(await first.nextNews()).toEqual(["loaded", []]);
-  const second = startApp(profile, "quillmere://sessions", "zwei Wörter");
-  expect(await exitOf(second.app)).toBe(0);
-  expect(await first.nextNews()).toEqual(["second", ["quillmere://sessions", "zwei Wörter"]]);
-});
-
-test("however long a link is, the running app gets it and later starts still find that app", async () => {
-  const first = startApp(profile);
-  await first.nextNews();
-  for (const link of [`quillmere://${"long/".repeat(20_000)}`, "quillmere://sessions"]) {
-    const next = startApp(profile, link);
-    expect(await first.nextNews()).toEqual(["second", [link]]);
+  const long = `quillmere://${"long/".repeat(20_000)}`;
+  for (const args of [[long], ["quillmere://sessions", "zwei Wörter"]]) {
+    const next = startApp(profile, ...args);
+    expect(await first.nextNews()).toEqual(["second", args]);
     expect(await exitOf(next.app)).toBe(0);
   }
 });

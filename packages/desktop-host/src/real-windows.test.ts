@@ -24,13 +24,14 @@ const SMALL = {
 const CENTRED = { x: 300, y: 150, width: 1000, height: 700 };
 const TITLE_ROW = { height: 40, background: "#1b1c1f", symbols: "#c4c6cc" };
 
+let display: Awaited<ReturnType<typeof startDisplay>>;
+beforeAll(async () => {
+  if (canStartDisplay(env)) display = await startDisplay(env);
+});
+afterAll(() => display?.stop());
+
 describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
-  let display: Awaited<ReturnType<typeof startDisplay>>;
   let host: Awaited<ReturnType<typeof startTestHost>>;
-  beforeAll(async () => {
-    display = await startDisplay(env);
-  });
-  afterAll(() => display.stop());
   beforeAll(async () => {
     host = await startTestHost({ env: display.env, unseen: false });
     host.windows.answer("echo", (_from, ...args) => args);
@@ -88,10 +89,8 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
 
   test("nobody sees a new window when the app was too busy to take it before the window manager", async () => {
     const window = host.windows.create(SMALL);
-    const busy = setInterval(() => {
-      const end = Date.now() + 120;
-      while (Date.now() < end);
-    });
+    const nothing = new Int32Array(new SharedArrayBuffer(4));
+    const busy = setInterval(() => Atomics.wait(nothing, 0, 0, 120));
     await happens(window, "first-frame");
     clearInterval(busy);
     await eventually(async () => expect(await display.shownWindows()).toEqual([]));
@@ -105,26 +104,6 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     const isHeldUp = display.holdUp(300);
     const window = await openShown();
     await isHeldUp;
-    window.close();
-    await happens(window, "closed");
-  });
-
-  test("10,000 messages and 10 MB of bytes cross the bridge", async () => {
-    const window = await openShown();
-    const outcome = await inPage(
-      window,
-      `async () => {
-        const numbers = Array.from({ length: 10_000 }, (_, at) => at);
-        const answers = await Promise.all(numbers.map((at) => quillmere.request("echo", at)));
-        const bytes = new Uint8Array(10_000_000).map((_, at) => at * 7);
-        const [back] = await quillmere.request("echo", bytes);
-        return [
-          answers.every(([answer], at) => answer === at),
-          back.length === bytes.length && back.every((byte, at) => byte === bytes[at]),
-        ];
-      }`,
-    );
-    expect(outcome).toEqual([true, true]);
     window.close();
     await happens(window, "closed");
   });
@@ -207,6 +186,29 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(second, "closed");
   });
 
+  test("a question has a window of its own, which is none of the app's", async () => {
+    const parent = await openShown();
+    const answer = host.dialogs.ask({
+      kind: "question",
+      message: "Quit?",
+      buttons: ["Quit", "Cancel"],
+      defaultButton: 0,
+      closeButton: 1,
+      parent,
+    });
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(2));
+    expect(host.windows.all()).toEqual([parent]);
+    await eventually(async () => {
+      expect(await display.answerOf("xdotool", "getactivewindow", "getwindowname")).toBe(
+        "Quillmere",
+      );
+      expect(host.windows.focused()).not.toBe(parent);
+    });
+    await display.answerOf("xdotool", "key", "Escape");
+    expect(await answer).toBe(1);
+    await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
+  });
+
   test("a browser that crashes comes back with its windows", async () => {
     const window = await openShown();
     const isLoaded = happens(window, "loaded");
@@ -231,8 +233,6 @@ test.skipIf(!canStartDisplay(env))(
   async () => {
     const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
     onTestFinished(() => connect.mockRestore());
-    const display = await startDisplay(env);
-    onTestFinished(() => display.stop());
     const host = await startTestHost({ env: display.env, unseen: false });
     onTestFinished(() => host.stop());
     const window = host.windows.create(SMALL);

@@ -5,7 +5,7 @@ import { openKit } from "../../../scripts/kit-page.ts";
 let browser: BrowserContext;
 let page: Page;
 beforeAll(async () => {
-  ({ browser, page } = await openKit());
+  ({ browser, page } = await openKit("Docs"));
 });
 afterAll(() => browser.close());
 

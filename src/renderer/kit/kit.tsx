@@ -13,33 +13,42 @@ import { Bubbles, Chips, Texts } from "./texts.tsx";
 import { Thread } from "./thread.tsx";
 import { WindowParts } from "./window.tsx";
 
-/** Every shared component in every state, to look at while working on one. */
-export function Kit() {
+const PARTS = {
+  Buttons,
+  Choices,
+  Layers,
+  Fields,
+  Pills,
+  Marks,
+  Lists,
+  Headers,
+  Frames,
+  Texts,
+  Chips,
+  Bubbles,
+  States,
+  Cards,
+  Settings,
+  Setup,
+  Edits,
+  Copying,
+  Thread,
+  Conversations,
+  Docs,
+  WindowParts,
+  Panel,
+};
+
+export type KitPart = keyof typeof PARTS;
+
+/** Every shared component in every state, or only the part that is named, to look at while working on one. */
+export function Kit({ only }: { only: string | null }) {
+  const parts = Object.entries(PARTS).filter(([name]) => only === null || name === only);
   return (
     <main className={styles.page}>
-      <Buttons />
-      <Choices />
-      <Layers />
-      <Fields />
-      <Pills />
-      <Marks />
-      <Lists />
-      <Headers />
-      <Frames />
-      <Texts />
-      <Chips />
-      <Bubbles />
-      <States />
-      <Cards />
-      <Settings />
-      <Setup />
-      <Edits />
-      <Copying />
-      <Thread />
-      <Conversations />
-      <Docs />
-      <WindowParts />
-      <Panel />
+      {parts.map(([name, Part]) => (
+        <Part key={name} />
+      ))}
     </main>
   );
 }

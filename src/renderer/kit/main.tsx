@@ -10,7 +10,7 @@ const root = document.getElementById("root");
 if (root) {
   createRoot(root).render(
     <UiProvider>
-      <Kit />
+      <Kit only={new URLSearchParams(location.search).get("part")} />
     </UiProvider>,
   );
 }

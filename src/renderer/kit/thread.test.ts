@@ -5,7 +5,7 @@ import { openKit } from "../../../scripts/kit-page.ts";
 let browser: BrowserContext;
 let page: Page;
 beforeAll(async () => {
-  ({ browser, page } = await openKit());
+  ({ browser, page } = await openKit("Thread"));
 });
 afterAll(() => browser.close());
 
@@ -71,6 +71,8 @@ const stretch = (least: number) =>
   }, least);
 
 test("a thread stays at its end while its rows change their height", async () => {
+  // The rows above the view come after those in it, and are measured too.
+  await expect.poll(() => page.locator("[data-conversation-item]").count()).toBeGreaterThan(10);
   const before = await stretch(0);
   expect(await stretch(300)).toBeGreaterThan(before);
   await expect.poll(left).toBe(0);
