@@ -13,7 +13,7 @@ const windowless = globSync(
   ["packages/ui/src/**/*.test.{ts,tsx}", "src/renderer/**/*.test.{ts,tsx}"],
   {
     cwd: root,
-    exclude: ["src/renderer/{drafts,window,frame/first-day,kit/*}.test.ts"],
+    exclude: ["src/renderer/{window,frame/first-day,kit/*}.test.ts"],
   },
 );
 const drawsPage = (file: string) =>

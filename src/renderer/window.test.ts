@@ -1,6 +1,6 @@
 // biome-ignore-start lint/style/noRestrictedImports: the real app, tool and daemon run beside the test
 import { MadePerson } from "@quillmere/cli/made-person.ts";
-import { processesWith } from "@quillmere/desktop-host/test-processes.ts";
+import { browserOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { buildApp } from "../../scripts/build.ts";
@@ -14,30 +14,53 @@ declare const quillmere: Bridge;
 vi.setConfig({ testTimeout: 4 * PATIENCE_MS, hookTimeout: 4 * PATIENCE_MS });
 
 const ada = new MadePerson();
-const apps: TestApp[] = [];
-beforeAll(buildApp);
+const { home } = ada.computer;
+/** The one that runs now; each test finds it as the last one left it. */
+let app: TestApp | undefined;
+beforeAll(async () => {
+  await buildApp();
+  expect((await ada.run(["enable", "--local"])).status).toBe(0);
+});
 afterAll(async () => {
-  for (const app of apps) app.process.kill("SIGKILL");
-  await eventually(() => expect(processesWith(`--user-data-dir=${ada.computer.home}`)).toEqual([]));
+  app?.process.kill("SIGKILL");
+  await isOver();
   await ada.leave();
 });
 
-function openApp() {
-  const app = new TestApp(ada.env);
-  apps.push(app);
-  const window = new TestWindow(app);
-  const shows = (tabs: string) => eventually(async () => expect(await window.tabs()).toBe(tabs));
-  return { app, window, shows };
+const isOver = () => eventually(() => expect(processesWith(`--user-data-dir=${home}`)).toEqual([]));
+
+function openApp(): TestApp {
+  app ??= new TestApp(ada.env);
+  return app;
 }
+
+test("words that were typed outlive a crash of the browser", async () => {
+  const crashing = openApp();
+  await eventually(() => crashing.inPage(`() => (${writePrompt})("Half a thought")`));
+  await eventually(async () =>
+    expect(await crashing.inPage(`${writtenToDisk}`)).toContain("Half a"),
+  );
+  process.kill(browserOf(home), "SIGKILL");
+  crashing.process.kill("SIGKILL");
+  await isOver();
+
+  app = undefined;
+  await eventually(async () =>
+    expect(await openApp().inPage(`() => (${writePrompt})("")`)).toBe("Half a thought"),
+  );
+  const window = new TestWindow(openApp);
+  await window.press("KeyW");
+  await eventually(async () => expect(await window.tabs()).not.toContain("New session"));
+});
 
 test("tabs are opened, pinned, moved and closed, and come back with the next start", async () => {
   const session = ada.newSession();
   const title = "Store the prices of the lighthouse shop in cents";
   session.says(title);
   session.answers("Done.");
-  expect((await ada.run(["enable", "--local"])).status).toBe(0);
 
-  const { app, window, shows } = openApp();
+  const window = new TestWindow(openApp);
+  const shows = (tabs: string) => eventually(async () => expect(await window.tabs()).toBe(tabs));
   await shows("");
   await window.openTab("inb", "Inbox");
   await window.openTab("know", "Knowledge");
@@ -54,16 +77,18 @@ test("tabs are opened, pinned, moved and closed, and come back with the next sta
   await window.press("KeyW");
   await shows("!Knowledge, Issues, Inbox*");
 
-  app.process.kill("SIGTERM");
-  expect(await app.ended()).toBe(0);
-  await openApp().shows("!Knowledge, Issues, Inbox*");
+  const ending = openApp();
+  ending.process.kill("SIGTERM");
+  expect(await ending.ended()).toBe(0);
+  app = undefined;
+  await shows("!Knowledge, Issues, Inbox*");
 });
 
 /** Works in the real app's window as a person does. */
 class TestWindow {
-  readonly #app: TestApp;
+  readonly #app: () => TestApp;
 
-  constructor(app: TestApp) {
+  constructor(app: () => TestApp) {
     this.#app = app;
   }
 
@@ -101,7 +126,7 @@ class TestWindow {
 
   /** The function is sent as text: it may use nothing but its arguments. */
   #run<Words extends string[]>(work: (...words: Words) => unknown, ...words: Words) {
-    return this.#app.inPage(`() => (${work})(...${JSON.stringify(words)})`);
+    return this.#app().inPage(`() => (${work})(...${JSON.stringify(words)})`);
   }
 }
 
@@ -154,4 +179,28 @@ async function dragTab(name: string, before: string): Promise<void> {
   await step("dragstart", name);
   await step("dragover", before);
   await step("drop", before);
+}
+
+/** Opens New session and types there; answers what stands in the box. Runs in the page. */
+function writePrompt(words: string): string {
+  const find = () => document.querySelector<HTMLTextAreaElement>("[aria-label=Prompt]");
+  const press = { code: "KeyN", ctrlKey: true, bubbles: true, cancelable: true };
+  if (!find()) document.body.dispatchEvent(new KeyboardEvent("keydown", press));
+  const box = find();
+  if (!box) throw new Error("New session is not open yet.");
+  box.focus();
+  if (words !== "") document.execCommand("insertText", false, words);
+  return box.value;
+}
+
+/** Runs in the page. */
+async function writtenToDisk(): Promise<string> {
+  const answerOf = <Value>(request: IDBRequest<Value>) =>
+    new Promise<Value>((resolve) => {
+      request.onsuccess = () => resolve(request.result);
+    });
+  const database = await answerOf(indexedDB.open("quillmere.drafts"));
+  const drafts = await answerOf(database.transaction("drafts").objectStore("drafts").getAll());
+  database.close();
+  return JSON.stringify(drafts);
 }
