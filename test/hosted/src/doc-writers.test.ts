@@ -7,7 +7,6 @@ import { join } from "node:path";
 import { pipeline } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { procedureCalls } from "@quillmere/api-client/protocol.ts";
-import { threadEntry } from "@quillmere/backend/test-backend.ts";
 import type { Contract } from "@quillmere/schema/procedures/contract.ts";
 import type { DocDetail } from "@quillmere/schema/procedures/docs.ts";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
@@ -23,9 +22,9 @@ const SERVER = `
   import { createServer } from "node:http";
   import { Backend } from "@quillmere/backend/backend.ts";
   import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
-  const { file, socket, workspace, thread } = JSON.parse(process.env.SETUP);
-  const threadEntry = thread && new URL(thread);
-  const backend = new Backend({ ports: { clock: Date.now }, threadEntry });
+  import { serveHere } from "@quillmere/backend/test-backend.ts";
+  const { file, socket, workspace } = JSON.parse(process.env.SETUP);
+  const backend = new Backend({ ports: { clock: Date.now }, serve: serveHere });
   const admit = async ({ bearer }) =>
     ({ file, workspace, caller: { ...workspace.members[bearer], isAdmin: true } });
   const handler = createBackendHandler(backend, { admit, onFault: console.error });
@@ -58,8 +57,7 @@ class Server {
     if (!this.#front.listening) await once(this.#front.listen(0, "127.0.0.1"), "listening");
     await this.#run?.output.catch(() => undefined); // one that was killed may still be there
     rmSync(this.#socket, { force: true });
-    const file = join(folder, "store.db");
-    const setup = { file, socket: this.#socket, workspace, thread: threadEntry };
+    const setup = { file: join(folder, "store.db"), socket: this.#socket, workspace };
     const env = { PATH: process.env.PATH ?? "", SETUP: JSON.stringify(setup) };
     this.#run = startScript(SERVER, env);
     while (!(await fetch(`${this.url}/trpc/health.ping`).catch(() => undefined))?.ok) {
