@@ -1,7 +1,6 @@
 import { tmpdir } from "node:os";
 import path from "node:path";
 import type { BrowserContext, Page } from "playwright-core";
-import type { KitPart } from "../src/renderer/kit/kit.tsx";
 import { buildKit } from "./build.ts";
 import { openWindow } from "./test-window.ts";
 
@@ -12,7 +11,7 @@ const ORIGIN = "http://kit.test";
  * The page with every part, in a real browser: layout, scrolling and focus exist only there. With one
  * part alone each frame costs half as much.
  */
-export async function openKit(part?: KitPart): Promise<{ browser: BrowserContext; page: Page }> {
+export async function openKit(part?: string): Promise<{ browser: BrowserContext; page: Page }> {
   await buildKit();
   const { browser, page } = await openWindow({ ...process.env, HOME: tmpdir() });
   await page.route(`${ORIGIN}/**`, (route) =>

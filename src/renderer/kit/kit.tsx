@@ -39,8 +39,6 @@ const PARTS = {
   Panel,
 };
 
-export type KitPart = keyof typeof PARTS;
-
 /** Every shared component in every state, or only the part that is named, to look at while working on one. */
 export function Kit({ only }: { only: string | null }) {
   const parts = Object.entries(PARTS).filter(([name]) => only === null || name === only);
