@@ -29,16 +29,20 @@ function isPart(part: unknown): part is TextOpPart {
 
 export function apply(text: string, op: TextOp): string {
   let at = 0;
-  const pieces = op.map((part) => {
-    if (typeof part === "string") return part;
+  let after = "";
+  for (const part of op) {
+    if (typeof part === "string") {
+      after += part;
+      continue;
+    }
     const start = at;
     at += lengthOf(part);
-    return typeof part === "number" ? text.slice(start, at) : "";
-  });
+    if (typeof part === "number") after += text.slice(start, at);
+  }
   if (at > text.length) {
     throw new OtError(`the operation covers ${at} characters but the text has ${text.length}`);
   }
-  return pieces.join("") + text.slice(at);
+  return after + text.slice(at);
 }
 
 /**
@@ -302,38 +306,34 @@ function lengthOf(part: TextOpPart): number {
 class Cursor {
   readonly #op: TextOp;
   #index = 0;
-  /** Characters of the current part that were taken already. */
-  #taken = 0;
+  part: TextOpPart | undefined;
+  /** What is left of the current part. */
+  length = Number.POSITIVE_INFINITY;
 
   constructor(op: TextOp) {
     this.#op = op;
+    this.#goTo(0);
   }
 
   get isDone(): boolean {
-    return this.#index >= this.#op.length;
-  }
-
-  get part(): TextOpPart | undefined {
-    return this.#op[this.#index];
-  }
-
-  /** What is left of the current part. */
-  get length(): number {
-    return this.part === undefined ? Number.POSITIVE_INFINITY : lengthOf(this.part) - this.#taken;
+    return this.part === undefined;
   }
 
   /** The next piece of the current part, all that is left of it when no length is given. */
   take(length = this.length): TextOpPart {
     const { part } = this;
     if (part === undefined) return length;
-    const start = this.#taken;
-    this.#taken += length;
-    if (this.length <= 0) {
-      this.#index += 1;
-      this.#taken = 0;
-    }
+    const start = lengthOf(part) - this.length;
+    this.length -= length;
+    if (this.length <= 0) this.#goTo(this.#index + 1);
     if (typeof part === "string") return part.slice(start, start + length);
     return typeof part === "object" ? { d: length } : length;
+  }
+
+  #goTo(index: number): void {
+    this.#index = index;
+    this.part = this.#op[index];
+    this.length = this.part === undefined ? Number.POSITIVE_INFINITY : lengthOf(this.part);
   }
 }
 

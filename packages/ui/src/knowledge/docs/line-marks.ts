@@ -55,17 +55,18 @@ export function clashingMarks(text: string, theirs: Edited, mine: Edited): MarkC
     // An empty line between items goes when they become a list.
     const isLine = clash.mine.from !== last?.mine.from && clash.theirs.from !== last?.theirs.from;
     const isChanged = ({ mark: next }: LineMark) => next.trimEnd() !== mark.trimEnd();
-    // Marks that one has taken away, and others that came behind them, don't get in each other's way.
-    const takes = ({ mark: left }: LineMark) =>
-      fromLetterDiff(mark, left).every((part) => typeof part !== "string");
-    const adds = ({ mark: next }: LineMark) => next.startsWith(mark);
-    const isApart = takes(clash.mine)
-      ? takes(clash.theirs) || adds(clash.theirs)
-      : takes(clash.theirs) && adds(clash.mine);
-    const isBoth = isChanged(clash.theirs) && isChanged(clash.mine) && !isApart;
-    if (isLine && isBoth) clashes.push(clash);
+    const isBoth = isChanged(clash.theirs) && isChanged(clash.mine);
+    if (isLine && isBoth && !isApart(mark, clash)) clashes.push(clash);
   }
   return clashes;
+}
+
+/** Marks that one has taken away, and others that came behind them, don't get in each other's way. */
+function isApart(mark: string, { mine, theirs }: MarkClash): boolean {
+  const takes = ({ mark: left }: LineMark) =>
+    fromLetterDiff(mark, left).every((part) => typeof part !== "string");
+  const adds = ({ mark: next }: LineMark) => next.startsWith(mark);
+  return takes(mine) ? takes(theirs) || adds(theirs) : takes(theirs) && adds(mine);
 }
 
 /** Whether an edit of `text` makes any line of it something else. */

@@ -292,6 +292,7 @@ export class DocSession {
 
   /** Adds to the person's edits what they have not typed, and answers it. */
   #amend(op: TextOp): TextOp {
+    if (op.length === 0) return op;
     this.#client.applyLocal(op);
     this.#words.carry(op);
     return op;

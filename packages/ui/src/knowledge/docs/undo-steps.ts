@@ -59,6 +59,7 @@ export class UndoSteps {
    * into them, nor before them.
    */
   leave(stretches: readonly { from: number; to: number }[]): void {
+    if (stretches.length === 0) return;
     const isIn = (at: number) => stretches.some(({ from, to }) => from - 1 <= at && at <= to);
     if (insertsIn(this.#back.at(-1) ?? []).some(({ from }) => isIn(from))) this.#back.pop();
   }
@@ -112,14 +113,16 @@ function join(before: Stroke, next: Stroke): Stroke | undefined {
 
 /** What an edit inserts, with its place in the text before the edit and in the one after it. */
 export function insertsIn(op: TextOp): { from: number; at: number; text: string }[] {
+  const inserts = [];
   let [from, at] = [0, 0];
-  return op.flatMap((part) => {
+  for (const part of op) {
     if (typeof part === "string") {
+      inserts.push({ from, at, text: part });
       at += part.length;
-      return [{ from, at: at - part.length, text: part }];
-    }
-    from += typeof part === "number" ? part : part.d;
-    if (typeof part === "number") at += part;
-    return [];
-  });
+    } else if (typeof part === "number") {
+      from += part;
+      at += part;
+    } else from += part.d;
+  }
+  return inserts;
 }
