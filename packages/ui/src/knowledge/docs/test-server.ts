@@ -11,6 +11,11 @@ export class TestServer {
     this.text = text;
   }
 
+  startOver(text: string): void {
+    this.text = text;
+    this.landed.length = 0;
+  }
+
   land(principalId: string, { revision, op, clientOpId }: DocEdit): void {
     if (this.landed.some((known) => known.clientOpId === clientOpId)) return;
     const carried = this.landed

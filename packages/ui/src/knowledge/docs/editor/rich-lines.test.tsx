@@ -26,30 +26,26 @@ test.each([
   { text: "1. Low\n2. two\n3. three\n4. End\n", behind: ["Low", "three"] },
 ])("two who add lines to $text behind $behind have each their own", async (row) => {
   const { text, behind, typed = ["\nabc\ndef", "\nFGH\nIJK"] } = row;
-  const begin = async () => {
-    const { writers, ...others } = await open(text, "one");
-    const goTo = (index: 0 | 1) => {
-      const words = behind[index] ?? "";
-      const { editor } = writers[index];
-      editor.commands.setTextSelection(writers[index].find(words) + words.length);
-    };
-    return { writers, goTo, ...others };
+  const { server, writers, type, settle, pause, again } = await open(text, "one");
+  const goTo = (index: 0 | 1) => {
+    const words = behind[index] ?? "";
+    const { editor } = writers[index];
+    editor.commands.setTextSelection(writers[index].find(words) + words.length);
   };
   const inTurn: string[] = [];
   for (const order of [
     [0, 1],
     [1, 0],
   ] as const) {
-    const { server, writers, type, goTo, pause } = await begin();
     for (const index of order) {
       goTo(index);
       await type(writers[index], typed[index] ?? "");
     }
     await pause();
     inTurn.push(server.text);
+    await again();
   }
   for (const seed of [1, 2, 3, 4]) {
-    const { server, writers, settle, goTo, pause } = await begin();
     goTo(0);
     goTo(1);
     await typeAtOnce(chance(seed * 7919), writers, typed);
@@ -59,6 +55,7 @@ test.each([
     expect(inTurn.map((text) => parseDoc(text).toString())).toContain(
       parseDoc(server.text).toString(),
     );
+    await again();
   }
 });
 

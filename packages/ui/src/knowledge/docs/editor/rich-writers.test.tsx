@@ -43,8 +43,8 @@ test.each([
 ])(
   "of the marks in %j, %j typed in one line at once one stays, and all words",
   async (...typed) => {
+    const { server, writers, settle, again } = await open("", "one", typed.length);
     for (const seed of [1, 2, 3, 4, 5]) {
-      const { server, writers, settle } = await open("", "one", typed.length);
       const texts = typed.map((text, index) => {
         writers[index]?.press(text.slice(0, 1));
         return text.slice(1);
@@ -53,6 +53,7 @@ test.each([
       await settle();
       expect(server.text).toMatch(/^(?:#+|-|1\.|>) (?=.*low)(?=.*TIDE)\w+$/);
       expect(server.text.length).toBeLessThan(5 + "lowTIDEnoon".length);
+      await again();
     }
   },
 );

@@ -47,10 +47,10 @@ export class Writer {
         saveOnLeave: () => undefined,
         select: () => undefined,
         nameVersion: async () => ({ ok: true, data: null }),
-        detail: async () => "gone",
+        detail: async () => this.#detail(),
       },
       connect,
-      initial: { doc, body: server.text, revision: 0, version: 1, unsaved: false },
+      initial: this.#detail(),
       ...{ me, holdMs: 60_000 },
     });
     opened.push(this);
@@ -60,6 +60,10 @@ export class Writer {
         <Rich engine={this.engine} />
       </DocsHostProvider>,
     );
+  }
+  #detail() {
+    const { text: body, landed } = this.server;
+    return { doc, body, revision: landed.length, version: 1, unsaved: false };
   }
   #editor: Editor | undefined;
   get editor(): Editor {
@@ -147,14 +151,18 @@ export async function open(text: string, where: "one" | "own", people = 2) {
   const [ann, ben] = [new Writer("ann", server), new Writer("ben", server)];
   const writers = [ann, ben, ...(people > 2 ? [new Writer("cat", server)] : [])] as const;
   while (!writers.every(({ editor }) => editor)) await rest();
-  for (let times = 0; times < 3; times++) await rest();
-  for (const [index, { editor }] of writers.entries()) {
-    const places: number[] = [];
-    editor.state.doc.descendants((node, position) => {
-      if (node.type.name === "heading" && node.childCount === 0) places.push(position + 1);
-    });
-    editor.commands.setTextSelection(places[where === "own" ? index : 0] ?? 1);
-  }
+  /** The doc is drawn, and everybody goes to their place. */
+  const begin = async () => {
+    for (let times = 0; times < 3; times++) await rest();
+    for (const [index, { editor }] of writers.entries()) {
+      const places: number[] = [];
+      editor.state.doc.descendants((node, position) => {
+        if (node.type.name === "heading" && node.childCount === 0) places.push(position + 1);
+      });
+      editor.commands.setTextSelection(places[where === "own" ? index : 0] ?? 1);
+    }
+  };
+  await begin();
   const isSettled = () =>
     writers.every(
       ({ engine: { session }, told }) =>
@@ -183,7 +191,15 @@ export async function open(text: string, where: "one" | "own", people = 2) {
       await settle();
     }
   };
-  return { server, writers, settle, type, pause };
+  /** The doc says again what it said at first, and everybody reads it anew: far less work than new windows. */
+  const again = async () => {
+    for (const { engine } of writers) engine.session.letGo();
+    await settle();
+    server.startOver(text);
+    for (const { engine } of writers) await engine.reload();
+    await begin();
+  };
+  return { server, writers, settle, type, pause, again };
 }
 
 /** Each has the other's keys some time later. */
