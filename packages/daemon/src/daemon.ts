@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { Backend } from "@quillmere/backend/backend.ts";
+import { Backend, type BackendOptions } from "@quillmere/backend/backend.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
@@ -37,8 +37,10 @@ export interface DaemonOptions extends TakeLockOptions {
   version: string;
   /** A newer build lies in this program's place: what is not loaded yet is gone. */
   isReplaced?: () => boolean;
-  /** Where its threads begin, if not beside this program. */
-  entryOf?: typeof threadEntry;
+  /** Where the thread of its jobs begins, if not beside this program. */
+  jobsEntry?: URL;
+  /** Serves its stores otherwise than from threads of their own. */
+  serve?: BackendOptions["serve"];
 }
 
 /**
@@ -49,7 +51,7 @@ export class Daemon {
   readonly #env: Environment;
   readonly #now: () => number;
   readonly #isReplaced: () => boolean;
-  readonly #entryOf: typeof threadEntry;
+  readonly #jobsEntry: URL;
   readonly #lock: DaemonLock;
   readonly #log: DaemonLog;
   readonly #copy: Omit<RunningCopy, "heartbeatAt">;
@@ -76,13 +78,14 @@ export class Daemon {
       version,
       now = Date.now,
       isReplaced = () => false,
-      entryOf = threadEntry,
+      jobsEntry = threadEntry("jobs"),
+      serve,
     }: DaemonOptions,
   ) {
     this.#env = env;
     this.#now = now;
     this.#isReplaced = isReplaced;
-    this.#entryOf = entryOf;
+    this.#jobsEntry = jobsEntry;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
     const onFault = this.#log.fault;
@@ -97,7 +100,8 @@ export class Daemon {
         modelKeys: modelKeysPort(this.#askJobs),
         teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
       },
-      threadEntry: entryOf("store"),
+      threadEntry: threadEntry("store"),
+      serve,
     });
     this.#doorkeeper = new Doorkeeper(env, () =>
       this.#askJobs("action", ["team", "refresh"], { body: {} }),
@@ -175,7 +179,7 @@ export class Daemon {
   #startJobs(): ServiceThread {
     return new ServiceThread({
       name: "Jobs",
-      entry: this.#entryOf("jobs"),
+      entry: this.#jobsEntry,
       env: this.#env,
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {

@@ -10,6 +10,7 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
+import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { MadeComputer } from "@quillmere/capture/made-computer.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
@@ -57,7 +58,7 @@ function newPerson(host: string): MadeComputer {
 function storesOf({ env, now }: MadeComputer): LocalStores {
   mkdirSync(localPaths(env).store, { recursive: true });
   const doorkeeper = new Doorkeeper(env);
-  const backend = new Backend({ ports: { clock: () => now } });
+  const backend = new Backend({ ports: { clock: () => now }, serve: serveHere });
   undo.push(() => backend.close());
   const perform = (path: string, input?: unknown) =>
     backend.perform<never>(path, input, doorkeeper.admissionTo(null));

@@ -8,6 +8,7 @@ import {
 } from "@quillmere/api-client/local-workspaces.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
+import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { logBehind } from "@quillmere/capture/capture-log.ts";
 import { MadeComputer } from "@quillmere/capture/made-computer.ts";
 import { expect, onTestFinished, test } from "vitest";
@@ -26,7 +27,7 @@ test("a session that moves to a team takes along what teammates said in it", asy
   ensureLocalTeamWorkspace({ ...TEAM, userId: null }, env);
   mkdirSync(localPaths(env).store, { recursive: true });
   const doorkeeper = new Doorkeeper(env);
-  const backend = new Backend({ ports: { clock: now } });
+  const backend = new Backend({ ports: { clock: now }, serve: serveHere });
   onTestFinished(async () => {
     await backend.close();
     computer.remove();
