@@ -22,6 +22,21 @@ const FOLDERS = {
   cursor: ".cursor",
 };
 
+const REMOTE = "https://sam:hunter2hunter2@github.com/sam/harbor-log.git";
+
+let empty: string | undefined;
+
+/** Git makes it once, and every home has a copy: that takes a tenth of the time. */
+function emptyRepository(): string {
+  if (empty) return empty;
+  const folder = mkdtempSync(join(tmpdir(), "quillmere-empty-"));
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  execFileSync("git", ["init", "--quiet", "--initial-branch=main", "--template=", folder]);
+  execFileSync("git", ["-C", folder, "remote", "add", "origin", REMOTE]);
+  empty = folder;
+  return folder;
+}
+
 /** For tests: a person's home folder with one repository, in which nobody has worked yet. */
 export class MadeHome {
   readonly home = realpathSync(mkdtempSync(join(tmpdir(), "quillmere-capture-")));
@@ -33,10 +48,7 @@ export class MadeHome {
   /** Without a repository of another one it makes its own. */
   constructor(repository?: string) {
     this.repository = repository ?? join(this.home, "code/harbor-log");
-    if (repository) return;
-    mkdirSync(this.repository, { recursive: true });
-    this.git("init", "--quiet", "--initial-branch=main");
-    this.git("remote", "add", "origin", "https://sam:hunter2hunter2@github.com/sam/harbor-log.git");
+    if (!repository) cpSync(emptyRepository(), this.repository, { recursive: true });
   }
 
   git(...args: string[]): string {
