@@ -106,6 +106,26 @@ test("a half-made team is there again until it is made", async () => {
   expect(screen.getByLabelText("Name")).toHaveProperty("value", "");
 });
 
+test("a form that was begun in another workspace names nobody from there", async () => {
+  const onCreate = vi.fn(async () => null);
+  const open = (name: string) =>
+    render(
+      <TeamForm
+        principals={[{ id: name, kind: "human", displayName: name, member: true }]}
+        onCreate={onCreate}
+        onCancel={() => {}}
+      />,
+    );
+  const page = open("Ana");
+  fireEvent.change(screen.getByLabelText("Name"), { target: { value: "Pier" } });
+  fireEvent.click(screen.getByRole("checkbox"));
+  page.unmount();
+  open("Ben");
+  fireEvent.click(screen.getByRole("checkbox"));
+  fireEvent.submit(screen.getByLabelText("Name"));
+  await waitFor(() => expect(onCreate).toHaveBeenCalledWith("Pier", ["Ben"]));
+});
+
 test("who leaves a team on its way and comes back finds it being made, not to be made again", async () => {
   const made = Promise.withResolvers<null>();
   const onCreate = vi.fn(() => made.promise);

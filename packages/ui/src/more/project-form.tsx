@@ -35,18 +35,22 @@ const EMPTY: ProjectSubmission = { name: "", description: "", hue: null, leadPri
 /** Makes and edits a project. */
 export function ProjectForm(props: ProjectFormProps) {
   const { draftKey, initial = EMPTY, principals, submitLabel, onSubmit, onCancel } = props;
+  const known = new Map(principals.map((principal) => [principal.id, principal]));
+  // A form that was begun in another workspace may name people who are not in this one.
+  const leadsHere = ({ leadPrincipalIds }: ProjectSubmission) =>
+    leadPrincipalIds.filter((id) => known.has(id) || initial.leadPrincipalIds.includes(id));
   const form = useForm({
     draftKey,
     initial,
     send: async (project) => {
       const name = project.name.trim();
-      return name ? onSubmit({ ...project, name }) : "A project needs a name.";
+      if (!name) return "A project needs a name.";
+      return onSubmit({ ...project, name, leadPrincipalIds: leadsHere(project) });
     },
   });
   const { change } = form;
-  const { name, description, hue, leadPrincipalIds: leads } = form.filled;
-
-  const known = new Map(principals.map((principal) => [principal.id, principal]));
+  const { name, description, hue } = form.filled;
+  const leads = leadsHere(form.filled);
   const others = peopleToChoose(principals).filter(({ id }) => !leads.includes(id));
   return (
     <FormFrame form={form} submitLabel={submitLabel} onCancel={onCancel}>

@@ -25,11 +25,14 @@ const EMPTY: NewTeam = { name: "", members: [] };
 /** Makes a team. What was filled in outlives the page. */
 export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
   const listId = useId();
+  const people = peopleToChoose(principals);
+  // A form that was begun in another workspace may name people who are not in this one.
+  const isHere = (id: string) => people.some((person) => person.id === id);
   const form = useForm({
     draftKey: "team:new",
     initial: EMPTY,
     send: async ({ name, members }) =>
-      name.trim() ? onCreate(name.trim(), members) : "A team needs a name.",
+      name.trim() ? onCreate(name.trim(), members.filter(isHere)) : "A team needs a name.",
   });
   const { change } = form;
   const { name, members } = form.filled;
@@ -51,7 +54,7 @@ export function TeamForm({ principals, onCreate, onCancel }: TeamFormProps) {
       <fieldset className={styles.field}>
         <legend>Members</legend>
         <div className={styles.people}>
-          {peopleToChoose(principals).map((person) => (
+          {people.map((person) => (
             <label key={person.id} htmlFor={`${listId}-${person.id}`}>
               <CheckBox
                 id={`${listId}-${person.id}`}
