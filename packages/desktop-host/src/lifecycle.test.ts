@@ -162,7 +162,7 @@ test("a browser that is too old is told with its version", async () => {
   const { nextNews } = startAppIn(env, profile);
   expect(await nextNews()).toEqual([
     "failed",
-    `Quillmere needs version 140 of its browser or a newer one, and ${old} is version 130: update it, or name another one in QUILLMERE_BROWSER.`,
+    `Quillmere needs version 142 of its browser or a newer one, and ${old} is version 130: update it, or name another one in QUILLMERE_BROWSER.`,
   ]);
 });
 

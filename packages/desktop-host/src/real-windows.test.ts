@@ -209,6 +209,13 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
   });
 
+  test("a window opens in a browser that cannot be asked for one, too", async () => {
+    rmSync(join(host.system.profileFolder, "browser/SingletonSocket"));
+    const window = await openShown();
+    window.close();
+    await happens(window, "closed");
+  });
+
   test("a browser that crashes comes back with its windows", async () => {
     const window = await openShown();
     const isLoaded = happens(window, "loaded");

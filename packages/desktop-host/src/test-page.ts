@@ -37,6 +37,7 @@ export async function startTestBrowser(env: NodeJS.ProcessEnv) {
     name: "Test",
     ownSchemes: [],
     unseen: true,
+    loadsCompanion: false,
     env: { ...env, HOME: profile },
     isRoot,
   });

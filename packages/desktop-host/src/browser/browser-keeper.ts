@@ -67,8 +67,9 @@ async function startRun({ browser: settings, pages, downloads, onRun }: KeepOpti
   const targets = new Targets(browser.devtools);
   const session = browser.devtools.browser;
   try {
-    const [companion] = await Promise.all([
-      Companion.load(session, targets),
+    const companion = new Companion(session, targets);
+    await Promise.all([
+      settings.loadsCompanion && companion.expect(),
       targets.watch(),
       pages.serve(session),
       session.send("Browser.grantPermissions", {

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { tooOldBrowser } from "../find-browser.ts";
 import { notWritable } from "../profile-folder.ts";
+import { askForWindow } from "./ask-for-window.ts";
 import { COMPANION_FOLDER } from "./companion.ts";
 import { DevTools } from "./devtools.ts";
 
@@ -16,6 +17,8 @@ export interface BrowserOptions {
   ownSchemes: string[];
   /** No window ever reaches a screen. */
   unseen: boolean;
+  /** The browser loads the companion while it starts. Else that waits until somebody needs it. */
+  loadsCompanion: boolean;
   env: NodeJS.ProcessEnv;
   isRoot: boolean;
 }
@@ -23,6 +26,10 @@ export interface BrowserOptions {
 export interface Browser {
   readonly pid: number;
   readonly devtools: DevTools;
+  /** Opens one without tabs. Rejects when the browser takes no such request. */
+  openWindow(url: string): Promise<void>;
+  /** The number by which the companion knows the window of a page. */
+  windowOf(targetId: string): Promise<number>;
   /** Settles when the process has ended, for whatever reason. */
   readonly ended: Promise<void>;
 }
@@ -38,8 +45,8 @@ const UNUSED_FEATURES = [
   "WebUIOmniboxAimPopup",
 ];
 
-/** The first whose pages have `toBase64` and `fromBase64` for bytes, which the bridge needs. */
-const LEAST_VERSION = 140;
+/** The first that surely tells of the screens. The bridge needs 140, for bytes. */
+const LEAST_VERSION = 142;
 /** How it ends when the other one does not answer. If that one does, it ends well. */
 const PROFILE_IN_USE = 21;
 const LONGEST_ENDING_MS = 5000;
@@ -101,17 +108,25 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     clearTimeout(patience);
     process.off("exit", giveUp);
   }
-  return { pid: child.pid ?? 0, devtools, ended: ended.then(() => {}) };
+  return {
+    pid: child.pid ?? 0,
+    devtools,
+    openWindow: (url) => askForWindow(options.profile, url),
+    async windowOf(targetId) {
+      return (await devtools.browser.send("Browser.getWindowForTarget", { targetId })).windowId;
+    },
+    ended: ended.then(() => {}),
+  };
 }
 
-function flags({ profile, name, unseen, env, isRoot }: BrowserOptions): string[] {
+function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOptions): string[] {
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
     // One that opened the first window itself would show it empty while this process is held up, and
     // would end with its last window.
     "--no-startup-window",
-    `--load-extension=${COMPANION_FOLDER}`,
+    ...(loadsCompanion ? [`--load-extension=${COMPANION_FOLDER}`] : []),
     "--enable-unsafe-extension-debugging", // the pipe may load it too
     // Hidden windows keep their timers and paint.
     "--disable-backgrounding-occluded-windows",

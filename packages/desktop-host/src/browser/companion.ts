@@ -19,20 +19,24 @@ export class Companion {
   readonly #browser: DevToolsSession;
   readonly #targets: Targets;
   readonly #listeners = new NamedListeners<string, [never]>();
-  #worker: Promise<DevToolsSession>;
+  #worker: Promise<DevToolsSession> | undefined;
   #document: Promise<DevToolsSession> | undefined;
 
-  /** Call it before the browser tells of its targets. */
-  static async load(browser: DevToolsSession, targets: Targets): Promise<Companion> {
-    const companion = new Companion(browser, targets);
-    await companion.#worker;
-    return companion;
-  }
-
-  private constructor(browser: DevToolsSession, targets: Targets) {
+  constructor(browser: DevToolsSession, targets: Targets) {
     this.#browser = browser;
     this.#targets = targets;
+  }
+
+  /** For a browser that loads it while it starts: before that one tells of its targets. */
+  async expect(): Promise<void> {
     this.#worker = this.#start(() => this.#loadIfMissing());
+    await this.#worker;
+  }
+
+  /** The first call does it too. */
+  load(): Promise<DevToolsSession> {
+    this.#worker ??= this.#start(() => this.#load());
+    return this.#worker;
   }
 
   async #start(load: () => Promise<unknown>): Promise<DevToolsSession> {
@@ -78,7 +82,7 @@ export class Companion {
 
   /** Calls a function, given as source text, where `chrome` is; answers what it answers (awaited). */
   async call<Answer = unknown>(source: string, ...values: unknown[]): Promise<Answer> {
-    return evaluate(await this.#worker, source, values);
+    return evaluate(await this.load(), source, values);
   }
 
   /** The same in a hidden page, for what needs a document. */
@@ -95,6 +99,7 @@ export class Companion {
   }
 
   async #openDocument(): Promise<DevToolsSession> {
+    await this.load(); // its worker would else be taken for the document
     const over = new AbortController();
     // It appears without an address, as a target of no kind.
     const target = this.#targets.next(

@@ -1,5 +1,5 @@
 import type { Rect } from "../host.ts";
-import type { Companion } from "./companion.ts";
+import type { DevToolsSession } from "./devtools.ts";
 
 export interface Displays {
   /** Without panels and docks; the first is the primary one. */
@@ -8,20 +8,16 @@ export interface Displays {
   width: number;
 }
 
-export async function readDisplays(companion: Companion): Promise<Displays> {
-  return companion.call<Displays>(READ);
-}
-
-const READ = `async () => {
-  const displays = await chrome.system.display.getInfo();
-  displays.sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary));
+export async function readDisplays(browser: DevToolsSession): Promise<Displays> {
+  const { screenInfos } = await browser.send("Emulation.getScreenInfos");
+  screenInfos.sort((one, other) => Number(other.isPrimary) - Number(one.isPrimary));
   return {
-    workAreas: displays.map(({ workArea: { left, top, width, height } }) => ({
-      x: left,
-      y: top,
-      width,
-      height,
+    workAreas: screenInfos.map(({ availLeft, availTop, availWidth, availHeight }) => ({
+      x: availLeft,
+      y: availTop,
+      width: availWidth,
+      height: availHeight,
     })),
-    width: Math.max(...displays.map(({ bounds }) => bounds.left + bounds.width)),
+    width: Math.max(...screenInfos.map(({ left, width }) => left + width)),
   };
-}`;
+}

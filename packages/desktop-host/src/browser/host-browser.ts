@@ -27,6 +27,9 @@ export interface HostBrowserOptions {
   onScreenGone(): void;
 }
 
+/** The first window has opened by then. */
+const LOAD_COMPANION_AFTER_MS = 3000;
+
 /** The browser behind the host, and the X server beside it. */
 export class HostBrowser {
   readonly #options: HostBrowserOptions;
@@ -58,6 +61,7 @@ export class HostBrowser {
         name,
         ownSchemes: [scheme, "mailto"],
         unseen,
+        loadsCompanion: display === undefined,
         env,
         isRoot: process.getuid?.() === 0,
       },
@@ -104,9 +108,9 @@ export class HostBrowser {
 
   async #use(run: BrowserRun, unseen: boolean, isThemeKnown: Promise<void>): Promise<void> {
     const { windows, theme, notifications } = this.#options;
-    const { companion } = run;
+    const { companion, browser } = run;
     const showDisplays = async () => {
-      const displays = await readDisplays(companion);
+      const displays = await readDisplays(browser.devtools.browser);
       windows.setWorkAreas(displays.workAreas);
       return displays;
     };
@@ -118,6 +122,8 @@ export class HostBrowser {
     ]);
     this.#run.resolve(run);
     windows.runIn(await this.#windowSystem(run, unseen, width));
+    // It tells of screens that come and go. Whoever can't do without it hears why it did not load.
+    setTimeout(() => companion.load().catch(() => {}), LOAD_COMPANION_AFTER_MS).unref();
   }
 
   /** `width` is that of all displays, in the browser's units. */

@@ -1,7 +1,7 @@
 import type { Browser } from "../browser/browser.ts";
 import type { Companion } from "../browser/companion.ts";
 import type { Targets } from "../browser/targets.ts";
-import { makeWindow, zoomWindow } from "../windows/browser-windows.ts";
+import { makeWindow, openPage, zoomWindow } from "../windows/browser-windows.ts";
 import type {
   OpenWindow,
   WindowEvents,
@@ -42,17 +42,23 @@ export class X11Windows implements WindowSystem {
   }
 
   async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    const { companion, targets, server } = this.#options;
+    const { companion, targets, server, browser } = this.#options;
+    const { url, dialog, bounds } = request;
     const over = new AbortController();
-    const zoom = async (factor: number) => zoomWindow(companion, (await made).id, factor);
+    const zoom = async (factor: number) => {
+      const [{ info }] = await made;
+      await zoomWindow(companion, await browser.windowOf(info.targetId), factor);
+    };
     const taken = this.#takeNext(request, events, over.signal, zoom);
-    const { width, height } = request.bounds;
+    const { width, height } = bounds;
+    const byCompanion = () => makeWindow(companion, url, { width, height });
+    // The first window would else wait until the companion is loaded. But the browser keeps the place
+    // of each address that it is asked for, and every dialog has a new one.
+    const make = () => (dialog ? byCompanion() : browser.openWindow(url).catch(byCompanion));
     // A busy server would else make the window before it hears that someone waits for it.
-    const made = server
-      .caughtUp()
-      .then(() => makeWindow(companion, targets, request.url, { width, height }, events));
+    const made = server.caughtUp().then(() => openPage(targets, url, events, make));
     try {
-      const [{ target }, window] = await Promise.all([made, taken]);
+      const [[target], window] = await Promise.all([made, taken]);
       void target.gone.then(() => this.#windows.delete(window.id));
       return window;
     } finally {
