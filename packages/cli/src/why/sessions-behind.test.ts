@@ -37,16 +37,15 @@ const commits = (...options: string[]) =>
 interface Case {
   what: string;
   work(desk: MadeDesk, one: MadeAgent, two: MadeAgent): Promise<void>;
-  behind: string[];
-  /** The commit or line that is asked about; what is checked out when absent. */
-  revision?: string;
+  /** The names of the agents by the commit or line that is asked about. */
+  behind: Record<string, string[]>;
 }
 
 const CASES: Case[] = [
   {
     what: "a commit that an agent made",
     work: async (_desk, one) => one.turn([...edit("tides.txt", HIGH), ...commits()]),
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the same after the person gave it another message",
@@ -54,7 +53,7 @@ const CASES: Case[] = [
       await one.turn([...edit("tides.txt", HIGH), ...commits()]);
       desk.commit("High tide", "--amend");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the same after a rebase on other work in the same file",
@@ -63,7 +62,7 @@ const CASES: Case[] = [
       await one.turn([...edit("tides.txt", HIGH), ...commits()]);
       desk.git("rebase", "--quiet", "theirs");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the same on another branch",
@@ -73,7 +72,7 @@ const CASES: Case[] = [
       desk.commit("Release", "--allow-empty");
       desk.git("cherry-pick", "main");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the work of two agents that the person made one commit of",
@@ -83,7 +82,7 @@ const CASES: Case[] = [
       desk.git("reset", "--soft", "HEAD~2");
       desk.commit("All");
     },
-    behind: ["one", "two"],
+    behind: { HEAD: ["one", "two"] },
   },
   {
     what: "what an agent wrote and the person committed",
@@ -91,7 +90,7 @@ const CASES: Case[] = [
       await one.turn(edit("tides.txt", HIGH));
       desk.commit("High tide");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the same while the agent went on",
@@ -99,7 +98,7 @@ const CASES: Case[] = [
       one.turn([...edit("tides.txt", HIGH), MEANWHILE, ...edit("boats.txt", BOATS)], () =>
         desk.commit("High tide"),
       ),
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "what two agents wrote in a file where the person changed one more line",
@@ -110,16 +109,11 @@ const CASES: Case[] = [
       desk.write("tides.txt", at(11, "gone", higher));
       desk.commit("High tides");
     },
-    behind: ["one", "two"],
+    behind: { HEAD: ["one", "two"] },
   },
-  ...[
-    { line: "tides.txt:4", behind: ["one"] },
-    { line: "tides.txt:8", behind: ["two"] },
-    { line: "tides.txt:12", behind: [] },
-    { line: "boats.txt:1", behind: [] },
-  ].map(({ line, behind }) => ({
-    what: `${line} of two agents' commits and the person's work, made one`,
-    work: async (desk: MadeDesk, one: MadeAgent, two: MadeAgent) => {
+  {
+    what: "the lines of two agents' commits and the person's work, made one",
+    work: async (desk, one, two) => {
       const higher = at(7, "high", HIGH);
       await one.turn([...edit("tides.txt", HIGH), ...commits()]);
       await two.turn([...edit("tides.txt", higher), ...commits()]);
@@ -128,22 +122,21 @@ const CASES: Case[] = [
       desk.write("boats.txt", BOATS);
       desk.commit("All");
     },
-    revision: line,
-    behind,
-  })),
-  ...[
-    { asked: "HEAD", behind: ["one", "two"] },
-    { asked: "tides.txt:4", behind: ["one"] },
-    { asked: "boats.txt:1", behind: ["two"] },
-  ].map(({ asked, behind }) => ({
-    what: `${asked} when one agent committed the other's work with its own`,
-    work: async (_desk: MadeDesk, one: MadeAgent, two: MadeAgent) => {
+    behind: {
+      "tides.txt:4": ["one"],
+      "tides.txt:8": ["two"],
+      "tides.txt:12": [],
+      "boats.txt:1": [],
+    },
+  },
+  {
+    what: "the commit of an agent with the other's work and its own",
+    work: async (_desk, one, two) => {
       await one.turn(edit("tides.txt", HIGH));
       await two.turn([...edit("boats.txt", BOATS), ...commits()]);
     },
-    revision: asked,
-    behind,
-  })),
+    behind: { HEAD: ["one", "two"], "tides.txt:4": ["one"], "boats.txt:1": ["two"] },
+  },
   {
     what: "the last bracket of an agent's function",
     work: async (desk, one) => {
@@ -152,8 +145,7 @@ const CASES: Case[] = [
       desk.write("boats.txt", BOATS);
       desk.commit("More");
     },
-    revision: "tides.js:17",
-    behind: ["one"],
+    behind: { "tides.js:17": ["one"] },
   },
   {
     what: "a bracket that the person set below an agent's lines",
@@ -163,8 +155,7 @@ const CASES: Case[] = [
       desk.write("tides.js", `${begun}}\n`);
       desk.commit("More");
     },
-    revision: "tides.js:17",
-    behind: [],
+    behind: { "tides.js:17": [] },
   },
   {
     what: "an agent's file that the person only made a program",
@@ -173,7 +164,7 @@ const CASES: Case[] = [
       desk.git("update-index", "--chmod=+x", "tides.txt");
       desk.git("commit", "--quiet", "--message", "Run");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "an agent's new file and another one that it changed, both only formatted by the person",
@@ -184,7 +175,7 @@ const CASES: Case[] = [
       desk.write("tides.js", desk.git("show", "HEAD:tides.js").replaceAll("'", '"'));
       desk.commit("Format");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "an agent's work in a file that the person renamed before the commit",
@@ -193,7 +184,7 @@ const CASES: Case[] = [
       desk.git("mv", "tides.txt", "seas.txt");
       desk.commit("High seas");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a line of a file with an unusual name, which has another one by now",
@@ -202,8 +193,7 @@ const CASES: Case[] = [
       desk.git("mv", "häfen.txt", "boats.txt");
       desk.commit("Boats");
     },
-    revision: "boats.txt:1",
-    behind: ["one"],
+    behind: { "boats.txt:1": ["one"] },
   },
   {
     what: "the new name that a person gave to an agent's file",
@@ -212,7 +202,7 @@ const CASES: Case[] = [
       desk.git("mv", "tides.txt", "seas.txt");
       desk.commit("Seas");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "what one agent edited while a command of the other ran",
@@ -224,7 +214,7 @@ const CASES: Case[] = [
       await turn;
       desk.commit("High tide");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "an agent's new file that the person changed before the commit",
@@ -233,36 +223,25 @@ const CASES: Case[] = [
       desk.write("boats.txt", BOATS.toUpperCase());
       desk.commit("Boats");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
-    what: "the person's own file in the place of an agent's that they threw away",
+    what: "the person's own file in the place of an agent's that they threw away, and a line of both",
     work: async (desk, one) => {
       await one.turn(edit("boats.js", FLEET));
       desk.write("boats.js", HARBOUR);
       desk.commit("Harbour");
     },
-    behind: [],
+    behind: { HEAD: [], "boats.js:1": [] },
   },
-  ...["HEAD", "boats.js:1"].map((revision) => ({
-    what: `${revision} when the person did the same while the agent went on`,
-    work: (desk: MadeDesk, one: MadeAgent) =>
+  {
+    what: "such a file when the agent went on",
+    work: (desk, one) =>
       one.turn([...edit("boats.js", FLEET), MEANWHILE, ...shell("ls")], () => {
         desk.write("boats.js", HARBOUR);
         desk.commit("Harbour");
       }),
-    revision,
-    behind: [],
-  })),
-  {
-    what: "a line that both files have",
-    work: async (desk, one) => {
-      await one.turn(edit("boats.js", FLEET));
-      desk.write("boats.js", HARBOUR);
-      desk.commit("Harbour");
-    },
-    revision: "boats.js:1",
-    behind: [],
+    behind: { HEAD: [], "boats.js:1": [] },
   },
   {
     what: "an agent's new file to which the person added more than it had",
@@ -271,7 +250,7 @@ const CASES: Case[] = [
       desk.write("boats.js", `${FLEET}${HARBOUR}`);
       desk.commit("Boats");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "an agent's work that a hook formatted anew, file and all",
@@ -285,7 +264,7 @@ const CASES: Case[] = [
       desk.commit("High tide");
       expect(desk.git("show", "--format=", "--stat")).toMatch(/tides\.js \| \d\d /);
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "what an agent changed with a command that names the file",
@@ -293,7 +272,7 @@ const CASES: Case[] = [
       await one.turn(shell("perl -pi -e 's/3 is low/3 is high/' tides.txt"));
       desk.commit("High tide");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a line that an agent changed so before it edited others",
@@ -302,8 +281,7 @@ const CASES: Case[] = [
       await one.turn([...command, ...edit("tides.txt", at(7, "high", HIGH))]);
       desk.commit("High tides");
     },
-    revision: "tides.txt:4",
-    behind: ["one"],
+    behind: { "tides.txt:4": ["one"] },
   },
   {
     what: "the person's work in a file that an agent only formatted",
@@ -312,7 +290,7 @@ const CASES: Case[] = [
       await one.turn([MEANWHILE, ...format], () => desk.write("tides.txt", HIGH));
       desk.commit("High tide");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "lines that an agent took out",
@@ -320,7 +298,7 @@ const CASES: Case[] = [
       await one.turn(edit("tides.txt", TIDES.replace("tide at 9 is low\n", "")));
       desk.commit("Fewer tides");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "what an agent only formatted",
@@ -328,14 +306,11 @@ const CASES: Case[] = [
       await one.turn(shell("perl -pi -e 's/^  /\\t/' *.js"));
       desk.commit("Format");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
-  ...[
-    { asked: "boats.txt:1", behind: ["one"] },
-    { asked: "notes.txt:1", behind: [] },
-  ].map(({ asked, behind }) => ({
-    what: `${asked} when the person saved notes while an agent generated a list of boats`,
-    work: async (desk: MadeDesk, one: MadeAgent) => {
+  {
+    what: "a list of boats that an agent generated while the person saved notes",
+    work: async (desk, one) => {
       const turn = one.turn(shell(`${WAIT}; npm run --silent generate`));
       await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
       desk.write("notes.txt", "the harbour is closed in May\n");
@@ -343,9 +318,8 @@ const CASES: Case[] = [
       await turn;
       desk.commit("Boats");
     },
-    revision: asked,
-    behind,
-  })),
+    behind: { "boats.txt:1": ["one"], "notes.txt:1": [] },
+  },
   {
     what: "what an agent wrote by a script of its own, which is gone",
     work: async (desk, one) => {
@@ -353,7 +327,7 @@ const CASES: Case[] = [
       await one.turn([...script, ...shell("sh .git/fill; rm .git/fill")]);
       desk.commit("Boats");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "another commit to which an agent brought a submodule",
@@ -367,7 +341,7 @@ const CASES: Case[] = [
       await one.turn(shell("cd lib && git checkout --quiet HEAD~"));
       desk.commit("Use an older one");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a file that an agent removed",
@@ -375,19 +349,19 @@ const CASES: Case[] = [
       await one.turn(shell("rm tides.txt"));
       desk.commit("No tides");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a commit of one of two agents in the same folder",
     work: (_desk, one, two) =>
       two.turn([MEANWHILE], () => one.turn([...edit("tides.txt", HIGH), ...commits()])),
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a commit that one of them made without a word",
     work: (_desk, one, two) =>
       two.turn([MEANWHILE], () => one.turn([...edit("tides.txt", HIGH), ...commits("--quiet")])),
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "what one of them edited and the person committed",
@@ -395,7 +369,7 @@ const CASES: Case[] = [
       await two.turn([MEANWHILE], () => one.turn(edit("tides.txt", HIGH)));
       desk.commit("High tide");
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   ...["git -C ../$ commit --quiet -m", "cd ../$ && git commit --quiet -m"].map((command) => ({
     what: `what an agent committed in another worktree with ${command}`,
@@ -406,8 +380,7 @@ const CASES: Case[] = [
       const silent = command.replace("$", basename(worktree));
       await one.turn([...shell(copy), ...shell(`${silent} Boats`)]);
     },
-    revision: "beside",
-    behind: ["one"],
+    behind: { beside: ["one"] },
   })),
   {
     what: "what an agent's command wrote there, and the person committed",
@@ -417,8 +390,7 @@ const CASES: Case[] = [
       await one.turn(shell(`cd ../${basename(worktree)} && sed -i 's/3 is low/3 is high/' *.txt`));
       desk.git("-C", worktree, "commit", "--quiet", "--all", "--message", "High tide");
     },
-    revision: "beside",
-    behind: ["one"],
+    behind: { beside: ["one"] },
   },
   {
     what: "what an agent wrote in a worktree that is gone",
@@ -429,15 +401,11 @@ const CASES: Case[] = [
       desk.git("-C", worktree, "commit", "--quiet", "--all", "--message", "High tide");
       desk.git("worktree", "remove", worktree);
     },
-    revision: "beside",
-    behind: ["there"],
+    behind: { beside: ["there"] },
   },
-  ...[
-    { line: "tides.txt:4", behind: ["one"] },
-    { line: "tides.txt:8", behind: [] },
-  ].map(({ line, behind }) => ({
-    what: `${line} of a merge whose conflict an agent solved`,
-    work: async (desk: MadeDesk, one: MadeAgent) => {
+  {
+    what: "the lines of a merge whose conflict an agent solved",
+    work: async (desk, one) => {
       colleague(desk, "tides.txt", at(3, "gone", at(7, "gone")));
       desk.write("tides.txt", HIGH);
       desk.commit("High tide");
@@ -445,9 +413,8 @@ const CASES: Case[] = [
       await one.turn(edit("tides.txt", at(3, "high or gone", at(7, "gone"))));
       desk.commit("Merge");
     },
-    revision: line,
-    behind,
-  })),
+    behind: { "tides.txt:4": ["one"], "tides.txt:8": [] },
+  },
   {
     what: "the person's change of a file that an agent wrote, and that is too large to compare",
     work: async (desk, one) => {
@@ -456,7 +423,7 @@ const CASES: Case[] = [
       desk.write("all.txt", `${long}no more tides\n`);
       desk.commit("No more");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "a line of an agent's branch that the person merged as one commit, with another name there",
@@ -468,8 +435,7 @@ const CASES: Case[] = [
       desk.git("merge", "--quiet", "--squash", "fleet");
       desk.commit("Fleet", "--author=sam-m <sam-m@example.net>");
     },
-    revision: "boats.js:4",
-    behind: ["one"],
+    behind: { "boats.js:4": ["one"] },
   },
   {
     what: "a colleague's commit that has a line of an agent's by chance",
@@ -479,7 +445,7 @@ const CASES: Case[] = [
       desk.write("tides.txt", at(9, "gone", HIGH));
       desk.commit("Theirs", "--author=Ben <ben@example.com>");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "others' work that an agent only brought here",
@@ -488,8 +454,7 @@ const CASES: Case[] = [
       desk.commit("Mine", "--allow-empty");
       await one.turn(shell("git merge --quiet --no-edit theirs"));
     },
-    revision: "theirs",
-    behind: [],
+    behind: { theirs: [] },
   },
   {
     what: "the person's work of the same hour that an agent brought to another branch",
@@ -501,14 +466,14 @@ const CASES: Case[] = [
       desk.commit("Release", "--allow-empty");
       await one.turn(shell("git cherry-pick main"));
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "a commit of an agent whose next command failed",
     work: async (_desk, one) => {
       await one.turn(shell("git commit --allow-empty --message Boats && false"));
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "a commit to which the agent came back from another branch",
@@ -517,7 +482,7 @@ const CASES: Case[] = [
       const back = "git checkout --quiet main";
       await one.turn(shell(`git commit --allow-empty --message Boats && ${there} && ${back}`));
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "the person's work that an agent only committed",
@@ -525,7 +490,7 @@ const CASES: Case[] = [
       desk.write("tides.txt", HIGH);
       await one.turn(commits());
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "an agent's work that another agent only committed",
@@ -533,20 +498,16 @@ const CASES: Case[] = [
       await one.turn(edit("tides.txt", HIGH));
       await two.turn(commits());
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
-  ...[
-    { line: "tides.txt:4", behind: [] },
-    { line: "tides.txt:8", behind: ["one"] },
-  ].map(({ line, behind }) => ({
-    what: `${line} of an agent's commit with a line of the person`,
-    work: async (desk: MadeDesk, one: MadeAgent) => {
+  {
+    what: "the lines of an agent's commit with one of the person's",
+    work: async (desk, one) => {
       desk.write("tides.txt", HIGH);
       await one.turn([...edit("tides.txt", at(7, "high", HIGH)), ...commits()]);
     },
-    revision: line,
-    behind,
-  })),
+    behind: { "tides.txt:4": [], "tides.txt:8": ["one"] },
+  },
   {
     what: "the person's commit that an agent read of",
     work: async (desk, one) => {
@@ -554,7 +515,7 @@ const CASES: Case[] = [
       desk.write(".git/told", desk.git("commit", "--all", "--allow-empty", "--message", "Boats"));
       await one.turn(shell("cat .git/told"));
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "the person's work that an agent took out of the stash",
@@ -564,7 +525,7 @@ const CASES: Case[] = [
       await one.turn(shell("git stash pop"));
       desk.commit("High tide");
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "an agent's own work that it brought there",
@@ -574,7 +535,7 @@ const CASES: Case[] = [
       desk.commit("Release", "--allow-empty");
       await one.turn(shell("git cherry-pick main"));
     },
-    behind: ["one"],
+    behind: { HEAD: ["one"] },
   },
   {
     what: "others' work that an agent rebased",
@@ -583,7 +544,7 @@ const CASES: Case[] = [
       desk.commit("Mine", "--allow-empty");
       await one.turn(shell("git rebase --quiet main theirs"));
     },
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "the person's own work between two turns",
@@ -593,8 +554,7 @@ const CASES: Case[] = [
       desk.commit("Boats");
       await one.turn([...edit("tides.txt", TIDES), ...commits()]);
     },
-    revision: "HEAD~",
-    behind: [],
+    behind: { "HEAD~": [] },
   },
   {
     what: "another file that the person wrote and committed during a turn",
@@ -604,7 +564,7 @@ const CASES: Case[] = [
         desk.git("add", "boats.txt");
         desk.git("commit", "--quiet", "--message", "Boats");
       }),
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "other lines of a file that the agent had edited and committed in the same turn",
@@ -613,7 +573,7 @@ const CASES: Case[] = [
         desk.write("tides.txt", at(7, "high", HIGH));
         desk.commit("Higher tide");
       }),
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "lines that the person took out of such a file",
@@ -622,7 +582,7 @@ const CASES: Case[] = [
         desk.write("tides.txt", HIGH.replace("tide at 9 is low\n", ""));
         desk.commit("Fewer tides");
       }),
-    behind: [],
+    behind: { HEAD: [] },
   },
   {
     what: "the person's commit while the agent waited to make its own",
@@ -636,30 +596,23 @@ const CASES: Case[] = [
       desk.write(".git/goes", "");
       await turn;
     },
-    revision: "HEAD~",
-    behind: [],
+    behind: { "HEAD~": [] },
   },
-  ...[
-    { asked: "HEAD", behind: [] },
-    { asked: "HEAD~", behind: ["one"] },
-  ].flatMap(({ asked, behind }) =>
-    ["-qam High", "-qaF .git/message"].map((silent) => ({
-      what: `${asked} when the person committed right after an agent's git commit ${silent}`,
-      work: async (desk: MadeDesk, one: MadeAgent) => {
-        const hook = `#!/bin/sh\n[ -e .git/waits ] || { ${WAIT}; }\n`;
-        writeFileSync(join(desk.folder, ".git/hooks/post-commit"), hook, { mode: 0o755 });
-        desk.write(".git/message", "High");
-        const turn = one.turn([...edit("tides.txt", HIGH), ...shell(`git commit ${silent}`)]);
-        await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
-        desk.write("boats.txt", BOATS);
-        desk.commit("Boats");
-        desk.write(".git/goes", "");
-        await turn;
-      },
-      revision: asked,
-      behind,
-    })),
-  ),
+  ...["-qam High", "-qaF .git/message"].map((silent) => ({
+    what: `the person's commit right after an agent's git commit ${silent}`,
+    work: async (desk: MadeDesk, one: MadeAgent) => {
+      const hook = `#!/bin/sh\n[ -e .git/waits ] || { ${WAIT}; }\n`;
+      writeFileSync(join(desk.folder, ".git/hooks/post-commit"), hook, { mode: 0o755 });
+      desk.write(".git/message", "High");
+      const turn = one.turn([...edit("tides.txt", HIGH), ...shell(`git commit ${silent}`)]);
+      await vi.waitUntil(() => existsSync(join(desk.folder, ".git/waits")));
+      desk.write("boats.txt", BOATS);
+      desk.commit("Boats");
+      desk.write(".git/goes", "");
+      await turn;
+    },
+    behind: { HEAD: [], "HEAD~": ["one"] },
+  })),
 ];
 
 /** Somebody else's commit, on a branch that was fetched. */
@@ -684,10 +637,10 @@ const FILES = {
   "package.json": JSON.stringify({ scripts: { generate: "sh scripts.sh" } }),
   "scripts.sh": `printf '${BOATS}' > boats.txt\n`,
 };
-const office = new MadeOffice();
+const office = new MadeOffice(FILES);
 const desks = new Map<Case, MadeDesk>();
 beforeAll(async () => {
-  for (const one of CASES) desks.set(one, new MadeDesk(office, FILES));
+  for (const one of CASES) desks.set(one, new MadeDesk(office));
   await office.open(desks.values());
 });
 afterAll(() => office.close());
@@ -696,5 +649,7 @@ test.concurrent.each(CASES)("behind $what stands $behind", async (one) => {
   const desk = desks.get(one);
   if (!desk) throw new Error("No desk was made.");
   await one.work(desk, desk.agent("one"), desk.agent("two"));
-  expect(await desk.behind(one.revision ?? "HEAD")).toEqual(one.behind);
+  for (const [revision, names] of Object.entries(one.behind)) {
+    expect(await desk.behind(revision), revision).toEqual(names);
+  }
 });
