@@ -7,6 +7,8 @@ export const CLIENT_ID = "quillmere-test";
 const REDIRECT_URI = /^http:\/\/127\.0\.0\.1:\d+\/callback$/;
 /** A client that was killed before it could store the new token comes back with the old one. */
 const REPLACED_GRACE_MS = 30_000;
+/** All issuers of a process share it: to make one takes longer than the rest of a service's start. */
+const KEYS = generateKeyPairSync("rsa", { modulusLength: 2_048 });
 
 /** Whom a sign-in is for, and the workspace that the person picked. */
 export interface SignIn {
@@ -33,7 +35,6 @@ export class Issuer {
   readonly #directory: Directory;
   readonly #now: () => number;
   readonly #keyId = randomBytes(4).toString("hex");
-  readonly #keys = generateKeyPairSync("rsa", { modulusLength: 2_048 });
   readonly #codes = new Map<string, PendingCode>();
   readonly #refreshTokens = new Map<string, { signIn: SignIn; replacedAt?: number }>();
   readonly #accessTokens = new Map<string, { signIn: SignIn; expiresAtMs: number }>();
@@ -129,7 +130,7 @@ export class Issuer {
   }
 
   keySet() {
-    const key = this.#keys.publicKey.export({ format: "jwk" });
+    const key = KEYS.publicKey.export({ format: "jwk" });
     return { keys: [{ ...key, kid: this.#keyId, use: "sig", alg: "RS256" }] };
   }
 
@@ -167,7 +168,7 @@ export class Issuer {
       // Two tokens of one second must differ.
       jti: randomBytes(8).toString("hex"),
     });
-    const signature = sign("RSA-SHA256", Buffer.from(`${head}.${body}`), this.#keys.privateKey);
+    const signature = sign("RSA-SHA256", Buffer.from(`${head}.${body}`), KEYS.privateKey);
     const token = `${head}.${body}.${signature.toString("base64url")}`;
     const expiresAtMs = (seconds + this.tokenSeconds) * 1_000;
     this.#accessTokens.set(token, { signIn, expiresAtMs });

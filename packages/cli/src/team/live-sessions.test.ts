@@ -1,10 +1,12 @@
 import { localTeamCall, type TeamActions } from "@quillmere/api-client/daemon-actions.ts";
 import { registerDeviceAtLogin } from "@quillmere/api-client/device-key.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { TeamList } from "@quillmere/daemon/team/team-list.ts";
 import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
+import { z } from "zod";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../made-person.ts";
 import { MadeRuntime } from "../runtime/made-runtime.ts";
@@ -16,12 +18,16 @@ afterAll(async () => {
   for (const step of undo.splice(0).reverse()) await step();
 });
 
+const service = await HostedService.start({ hasRelay: true });
+undo.push(() => service.stop());
+const accounts = ["Ana Ruiz", "Ben Ek"].map((name) => service.directory.addPerson(name));
+const { orgId } = service.directory.addWorkspace("Harbor", accounts, { isLocalTeam: true });
+await service.openStores();
+
 /** Somebody's computer, which shares its one repository with the team. */
-async function atWork<Kind extends MadePerson>(
-  person: Kind,
-  { service, account, orgId }: { service: HostedService; account: Person; orgId: string },
-) {
+async function atWork<Kind extends MadePerson>(person: Kind, account: Person | undefined) {
   undo.push(() => person.leave());
+  if (!account) throw new Error("Nobody is at work.");
   person.env.QUILLMERE_DEVICE_KEYSTORE = "file";
   ensureDeviceConfig("laptop", person.env);
   signIn(service, person.env, account);
@@ -35,25 +41,23 @@ async function atWork<Kind extends MadePerson>(
   });
 }
 
-async function twoAtWork<Kind extends MadePerson>(host: Kind) {
-  const service = await HostedService.start({ hasRelay: true });
-  undo.push(() => service.stop());
-  const [anaRuiz, benEk] = ["Ana Ruiz", "Ben Ek"].map((name) => service.directory.addPerson(name));
-  if (!anaRuiz || !benEk) throw new Error("Nobody is at work.");
-  const { orgId } = service.directory.addWorkspace("Harbor", [anaRuiz, benEk], {
-    isLocalTeam: true,
-  });
-  await service.openStores();
-  const [ana, ben] = await Promise.all([
-    atWork(host, { service, account: anaRuiz, orgId }),
-    atWork(new MadePerson(), { service, account: benEk, orgId }),
-  ]);
-  return { service, orgId, ana, ben };
+const [ana, ben] = await Promise.all([
+  atWork(new MadeRuntime(), accounts[0]),
+  atWork(new MadePerson(), accounts[1]),
+]);
+
+/** What Ben hears of a session. */
+async function heard(sessionId: string) {
+  const { sessions } = await ben.team("live", {});
+  const rows = sessions.filter((row) => row.sessionId === sessionId);
+  expect(rows).toHaveLength(1);
+  return rows[0];
 }
 
-test.concurrent("a teammate follows a live session on another computer, steers it, and leaves", async () => {
-  const { service, ana, ben } = await twoAtWork(new MadePerson());
+// Ana has decided nothing about Ben yet.
+beforeEach(() => new TeamList("watchers", z.unknown()).change(ana.env, () => []));
 
+test("a teammate follows a live session on another computer, steers it, and leaves", async () => {
   const session = ana.newSession();
   const { sessionId } = session;
   const hook = (name: string) =>
@@ -61,12 +65,11 @@ test.concurrent("a teammate follows a live session on another computer, steers i
       input: JSON.stringify({ session_id: sessionId, cwd: ana.root, hook_event_name: name }),
     });
   session.says("Show the tides");
-  const heard = () => ben.team("live", {});
   await vi.waitFor(async () => {
     await hook("UserPromptSubmit");
-    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
+    expect(await heard(sessionId)).toMatchObject({ state: "live" });
   }, EACH_SECOND);
-  const [row] = (await heard()).sessions;
+  const row = await heard(sessionId);
   expect(row).toMatchObject({ person: { name: "Ana Ruiz" }, title: "Show the tides" });
   const to = row?.person.id ?? "";
 
@@ -99,7 +102,7 @@ test.concurrent("a teammate follows a live session on another computer, steers i
   await ana.tell(["local", "stop"]);
   await vi.waitFor(async () => {
     expect((await watching())?.ended).toBe("dropped");
-    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "offline" }]);
+    expect(await heard(sessionId)).toMatchObject({ state: "offline" });
   }, PATIENCE);
   await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
     "None of Ana Ruiz's devices is online.",
@@ -107,7 +110,7 @@ test.concurrent("a teammate follows a live session on another computer, steers i
   await ana.tell(["local", "start"]);
   await vi.waitFor(async () => {
     await hook("UserPromptSubmit");
-    expect((await heard()).sessions).toMatchObject([{ sessionId, state: "live" }]);
+    expect(await heard(sessionId)).toMatchObject({ state: "live" });
   }, EACH_SECOND);
   expect(await ben.team("join", { to, sessionId })).toMatchObject({ canSteer: true });
   await vi.waitFor(async () => expect(await texts()).toContain("In metres, please"), PATIENCE);
@@ -121,18 +124,23 @@ test.concurrent("a teammate follows a live session on another computer, steers i
   await expect(ben.team("join", { to, sessionId })).rejects.toThrow(
     "Ana Ruiz did not let you join this session.",
   );
-  await vi.waitFor(async () => expect((await heard()).sessions).toEqual([]), PATIENCE);
+  await vi.waitFor(async () => {
+    expect((await ben.team("live", {})).sessions).toEqual([]);
+  }, PATIENCE);
   expect(service.backendFaults).toEqual([]);
 });
 
-test.concurrent("while a run stops, nobody who may steer it is told otherwise", async () => {
-  const { ana, ben, orgId } = await twoAtWork(new MadeRuntime());
+test("while a run stops, nobody who may steer it is told otherwise", async ({ onTestFinished }) => {
+  onTestFinished(() => ana.end());
   await ana.beginWithAgent();
   await ana.tell(["team", "watchers", "allow", "Ben", "--steer"]);
   const client = localCalls(ana.env).client(orgId);
+  await vi.waitFor(async () => {
+    expect(await client.query("runtimes.mine")).toHaveLength(1);
+  }, PATIENCE);
   const { sessionId } = await ana.send("watch the tides", client);
   await vi.waitFor(async () => {
-    const [row] = (await ben.team("live", {})).sessions;
+    const row = await heard(sessionId);
     const joined = await ben.team("join", { to: row?.person.id ?? "", sessionId });
     expect(joined.canSteer).toBe(true);
   }, PATIENCE);
@@ -142,7 +150,7 @@ test.concurrent("while a run stops, nobody who may steer it is told otherwise", 
   await vi.waitFor(async () => {
     const [watch] = (await ben.team("watching", { sessionId, after: 0 })).watches;
     rights.push(watch?.canSteer);
-    expect((await ben.team("live", {})).sessions).toMatchObject([{ status: "finished" }]);
+    expect(await heard(sessionId)).toMatchObject({ status: "finished" });
   }, PATIENCE);
   expect(rights).not.toContain(false);
 });
