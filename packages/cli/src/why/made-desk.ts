@@ -37,6 +37,7 @@ export class MadeOffice {
     const { computer, root } = this.person;
     writeFileSync(join(computer.home, ".gitconfig"), GIT_SETTINGS);
     for (const [path, text] of Object.entries(files)) writeFileSync(join(root, path), text);
+    mkdirSync(join(root, ".git/hooks"), { recursive: true });
     computer.git("remote", "remove", "origin");
     computer.git("add", "--all");
   }
