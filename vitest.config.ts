@@ -66,6 +66,11 @@ export default defineConfig({
     // Tests leave much garbage: Node would begin with so little room that it collects all the time.
     execArgv: ["--min-semi-space-size=16"],
     setupFiles: leftovers,
+    // What did not change since the last run needs no translation again.
+    experimental: {
+      fsModuleCache: true,
+      fsModuleCachePath: path.join(root, "node_modules/.cache/vitest"),
+    },
     sequence: { sequencer: LongestFirst },
     projects: [
       {
