@@ -19,6 +19,9 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
+/** Vite compiles only modules that have changed since the last run. */
+const compiledOnce = { fsModuleCache: true };
+
 const leftovers = "scripts/test-leftovers.ts";
 
 /** They start the app or many daemons, or have many rounds of several editors. */
@@ -88,12 +91,17 @@ export default defineConfig({
         test: {
           name: "pages",
           include: windowless.filter(drawsPage),
+          experimental: compiledOnce,
           setupFiles: [leftovers, "packages/ui/src/keyboard/test-inert.ts"],
         },
       },
       {
         extends: true,
-        test: { name: "models", include: windowless.filter((file) => !drawsPage(file)) },
+        test: {
+          name: "models",
+          include: windowless.filter((file) => !drawsPage(file)),
+          experimental: compiledOnce,
+        },
       },
     ],
   },
