@@ -46,7 +46,7 @@ export class HostBrowser {
     const { env, name, scheme } = app;
     const executable = findBrowser(env, platform);
     if (!executable) throw new Error(missingBrowser(env));
-    theme.rememberIn(profileFolder);
+    const hasTheme = theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
     const display = !unseen && platform === "linux" ? env.DISPLAY : undefined;
@@ -61,7 +61,8 @@ export class HostBrowser {
         name,
         ownSchemes: [scheme, "mailto"],
         unseen,
-        loadsCompanion: display === undefined,
+        // On an X server a window needs it only to learn the theme.
+        loadsCompanion: !(display && hasTheme),
         env,
         isRoot: process.getuid?.() === 0,
       },

@@ -45,10 +45,15 @@ export class DesktopTheme {
     return this.#listeners.add(listener);
   }
 
-  /** The theme of the last run is right nearly always, and spares this one a wait. */
-  rememberIn(profileFolder: string): void {
+  /**
+   * The theme of the last run is right nearly always, and spares this one a wait. False: there was
+   * none.
+   */
+  rememberIn(profileFolder: string): boolean {
     this.#rememberedIn = path.join(profileFolder, "theme");
-    this.#isDark = readRemembered(this.#rememberedIn) === "dark";
+    const theme = readRemembered(this.#rememberedIn);
+    this.#isDark = theme === "dark";
+    return theme !== undefined;
   }
 
   /**
