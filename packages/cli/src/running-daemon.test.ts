@@ -10,7 +10,7 @@ class Ana extends MadePerson {
 
   hook(name: string) {
     const event = { session_id: this.session.sessionId, cwd: this.root, hook_event_name: name };
-    return this.run(["hook", "claude-code"], { input: JSON.stringify(event) });
+    return this.tell(["hook", "claude-code"], { input: JSON.stringify(event) });
   }
 
   signalDaemon(signal: NodeJS.Signals): void {
@@ -52,7 +52,7 @@ test.concurrent("what is off stays off, whatever agents that still run call", as
   const ana = await newAna(context);
   await ana.tell(["disable"]);
   await ana.hook("Stop");
-  expect((await ana.run(["local", "status"])).stdout).toContain("The Local daemon is not running.");
+  expect(await ana.tell(["local", "status"])).toContain("The Local daemon is not running.");
 });
 
 test.concurrent("a daemon that hears nothing any more can be stopped", async (context) => {
@@ -61,8 +61,8 @@ test.concurrent("a daemon that hears nothing any more can be stopped", async (co
   const copy = readRunningCopy(ana.env);
   if (copy)
     writeRunningCopy({ ...copy, heartbeatAt: copy.startedAt.replace(/^\d+/, "2020") }, ana.env);
-  expect((await ana.run(["local", "status"])).stdout).toContain("runs but does not answer now");
-  expect((await ana.run(["local", "stop"])).stdout).toBe("The Local daemon has stopped.\n");
+  expect(await ana.tell(["local", "status"])).toContain("runs but does not answer now");
+  expect(await ana.tell(["local", "stop"])).toBe("The Local daemon has stopped.\n");
   await ana.tell(["local", "start"]);
   await vi.waitUntil(() => daemonAnswers(ana.env));
 });

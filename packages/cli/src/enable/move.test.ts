@@ -32,7 +32,8 @@ test.concurrent("a computer that moves takes its running sessions along whole, t
       expect(new Set(tail.messages.map((message) => message.text))).toEqual(new Set(words));
     }, PATIENCE);
   };
-  const move = (to: string) => ana.run(["enable", to, "--no-folder", "--move", "--via", "desktop"]);
+  const move = (to: string) =>
+    ana.tell(["enable", to, "--no-folder", "--move", "--via", "desktop"]);
 
   await ana.tell(["enable", "--hosted"]);
   await says("Show the tides", hosted);

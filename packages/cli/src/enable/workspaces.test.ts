@@ -42,7 +42,7 @@ test("a repository that moves to a team takes its last weeks along; one more wor
     expect(teams.events.map(({ id }) => id)).toEqual(copied.map(({ id }) => id));
   }, PATIENCE);
 
-  expect((await ana.run(["workspaces", "add", "personal"])).stdout).toBe(
+  expect(await ana.tell(["workspaces", "add", "personal"])).toBe(
     `${ana.root} saves to Tide watchers, Personal.\n`,
   );
   const later = ana.newSession();

@@ -28,7 +28,7 @@ test("a marked memory reaches teammates once its person shares it, and goes when
     person.computer.git("remote", "set-url", "origin", host);
   }
   const share = ["enable", "--local", "--share", "yes"];
-  await Promise.all([ana.run(share), ben.run(share)]);
+  await Promise.all([ana.tell(share), ben.tell(share)]);
   const { key } = await ana.ask<{ key: string }>("memory", "key", "new", "tides");
   await ana.ask("memory", "key", "use", "tides");
   await ben.tell(["memory", "key", "add", "-"], { input: `${key}\n` });

@@ -179,7 +179,7 @@ test.concurrent("whose sign-in was ended elsewhere is told so when nothing can b
   const person = newPerson(context);
   const dana = service.directory.addPerson("Dana");
   signIn(service, person.env, dana, service.directory.addWorkspace("Quay", [dana]));
-  await person.run(["enable", "--hosted"]);
+  await person.tell(["enable", "--hosted"]);
   service.issuer.endSignIns(dana.userId);
   expect(await person.run(["import", "--here"])).toMatchObject({
     status: 1,

@@ -76,13 +76,15 @@ test("what a run says goes to the workspace that sent it, wherever its repositor
 test("while nobody can read which teams have a workspace here, their runs wait with the reason, and those of Personal start", async () => {
   const path = localWorkspacesPath(ana.env);
   const teams = readFileSync(path);
-  await ana.run(["runtime", "--pause"]);
+  // It is not to start before the file cannot be read.
+  await ana.tell(["runtime", "revoke", "sam/harbor-log", "--harness", "claude-code"]);
   const waiting = await ana.send("Good afternoon", localCalls(ana.env).client("org_1"));
   writeFileSync(path, "{");
-  await ana.run(["runtime", "--resume"]);
+  const reason = `Quillmere could not read ${path}`;
+  await vi.waitFor(() => expect(ana.told).toContain(reason), PATIENCE);
+  await ana.approve();
   const session = await ana.send("Good morning");
   await session.hears("You said: Good morning");
-  const reason = `Quillmere could not read ${path}`;
   expect(ana.told.split("\n").filter((line) => line.startsWith(reason))).toHaveLength(1);
   const status = readFileSync(join(ana.computer.home, ".quillmere/runtime-status.json"), "utf8");
   expect(JSON.parse(status).hurdle).toContain(reason);

@@ -61,7 +61,7 @@ test("a teammate follows a live session on another computer, steers it, and leav
   const session = ana.newSession();
   const { sessionId } = session;
   const hook = (name: string) =>
-    ana.run(["hook", "claude-code"], {
+    ana.tell(["hook", "claude-code"], {
       input: JSON.stringify({ session_id: sessionId, cwd: ana.root, hook_event_name: name }),
     });
   session.says("Show the tides");
@@ -89,8 +89,8 @@ test("a teammate follows a live session on another computer, steers it, and leav
   const { messageId } = await ben.team("steer", { sessionId, text: " In metres, please " });
   // A hook gives up rather than hold up the agent: the message then waits for its next step.
   await vi.waitFor(async () => {
-    const { stdout } = await hook("PostToolUse");
-    expect(JSON.parse(stdout).hookSpecificOutput.additionalContext).toBe(
+    const told = await hook("PostToolUse");
+    expect(JSON.parse(told).hookSpecificOutput.additionalContext).toBe(
       `[Quillmere message ${messageId} from Ben Ek]\nIn metres, please`,
     );
   }, EACH_SECOND);
