@@ -62,14 +62,16 @@ export async function fetchShared({ root, env }: SharedRepository): Promise<void
   await git(options, "fetch", ...flags, "origin", refs, own).catch(refusal);
 }
 
-/** The trees of a kind, as the last look left them here. */
+/** The trees of a kind, as the last look left them here: those of all people, or of one. */
 export async function sharedTrees(
   repository: SharedRepository,
   kind: SharedKind,
+  of = "",
 ): Promise<SharedTree[]> {
   const options = plain(repository);
   const prefix = `${SEEN}/${kind}/`;
-  const list = await gitText(options, "for-each-ref", "--format=%(objectname) %(refname)", prefix);
+  const format = "--format=%(objectname) %(refname)";
+  const list = await gitText(options, "for-each-ref", format, `${prefix}${of}`);
   const trees: SharedTree[] = [];
   for (const line of list?.split("\n") ?? []) {
     const [commit = "", ref = ""] = line.split(" ");
@@ -87,7 +89,7 @@ export async function treeOf(
   kind: SharedKind,
   owner: string,
 ): Promise<SharedTree | undefined> {
-  return (await sharedTrees(repository, kind)).find((tree) => tree.owner === owner);
+  return (await sharedTrees(repository, kind, owner)).find((tree) => tree.owner === owner);
 }
 
 /** The `index` of a tree; nothing when its key is not on this computer or does not open it. */
