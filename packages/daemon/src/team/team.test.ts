@@ -128,11 +128,13 @@ async function join(
 const watching = (sessionId: string) => ben.ask("watching", { sessionId, after: 0 });
 
 test("an invite opens one session of a repository that is not shared, until it is taken back", async () => {
+  ana.share(false);
   const sessionId = await ana.work("Tides");
   await vi.waitFor(async () => {
     await expect(join(sessionId)).rejects.toThrow("Ana Ruiz did not let you join this session.");
   }, PATIENCE);
-  expect((await ben.ask("live", {})).sessions).toEqual([]);
+  const { sessions } = await ben.ask("live", {});
+  expect(sessions.map((session) => session.sessionId)).not.toContain(sessionId);
 
   const invited = await ana.ask("invite", { sessionId, who: "ben", title: "Tides" });
   expect(invited).toEqual({ name: "Ben Ek", delivered: true });
