@@ -147,7 +147,8 @@ export class Worktrees {
   async #makeObjects(): Promise<void> {
     if (await stat(join(this.#folder, "HEAD")).catch(() => undefined)) return;
     await mkdir(this.#folder, { recursive: true, mode: 0o700 });
-    await git({ folder: this.#folder, env: this.env }, "init", "--bare", "--quiet");
+    const plain = ["--bare", "--quiet", "--template="];
+    await git({ folder: this.#folder, env: this.env }, "init", ...plain);
   }
 }
 
