@@ -6,6 +6,7 @@ import { widenPath } from "@quillmere/api-client/login-shell.ts";
 import { type Environment, quillmereFolder } from "@quillmere/auth-client/environment.ts";
 import { type ReleaseLock, takeLockFolder } from "@quillmere/auth-client/files/lock-folder.ts";
 import { findAgents } from "../agents/agents.ts";
+import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";
@@ -16,7 +17,6 @@ import {
   revokeApproval,
 } from "../runtime/approval-commands.ts";
 import { changeRuntimeConfig, newRuntimeId } from "../runtime/runtime-config.ts";
-import { detectedHarnesses, RuntimeLoop } from "../runtime/runtime-loop.ts";
 import { toldToEnd } from "../told-to-end.ts";
 import { NOT_SET_UP } from "../words.ts";
 
@@ -53,6 +53,8 @@ async function takeRuns({ env, platform, now, note, print }: Surroundings): Prom
   });
   const release = takeMachine(env, now);
   collectInOneThread();
+  // The app asks this command for lists every few seconds, and they need nothing of it.
+  const { RuntimeLoop } = await import("../runtime/runtime-loop.ts");
   const loop = new RuntimeLoop({ env: { ...env }, platform, now, log: note });
   print("Waiting for runs.");
   if (!isSetUp(env)) note(NOT_SET_UP);

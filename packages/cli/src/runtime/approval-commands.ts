@@ -7,7 +7,6 @@ import {
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
 import { approvalOf, changeApprovals, readApprovals } from "./approvals.ts";
-import { declineRun } from "./decline-run.ts";
 import { readHeldRuns } from "./status-file.ts";
 
 /** As many one-time permissions as anybody could still need. */
@@ -77,6 +76,8 @@ export const declineWaitingRun: Command = async ({ env, args, now }) => {
   const held = readHeldRuns(env).find((run) => run.sessionId === sessionId);
   if (!held) throw new Error("No run of that session waits here, so it could not be declined.");
   const detail = "The person at that computer declined the run.";
+  // It loads what talks to backends, which no other command here needs.
+  const { declineRun } = await import("./decline-run.ts");
   await declineRun(held, held.place, { reason: "not_approved", detail }, env, now());
 };
 

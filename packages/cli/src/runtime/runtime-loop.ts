@@ -16,6 +16,7 @@ import {
   permissionModeLine,
 } from "@quillmere/schema/permission-modes.ts";
 import { type Agent, findAgents } from "../agents/agents.ts";
+import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { settleLeftRuns } from "../runs/left-runs.ts";
@@ -268,19 +269,4 @@ export class RuntimeLoop {
 
 function isLocal(places: readonly RunPlace[]): boolean {
   return places.some(({ backend }) => backend === "local");
-}
-
-/** As the app lists them. */
-export function detectedHarnesses(agents: readonly Agent[]) {
-  return agents.map(({ id, label, path, ready, missing, saves, help }) => ({
-    id,
-    label,
-    ready,
-    installed: path !== undefined,
-    missing: missing ?? null,
-    path: path ?? null,
-    app: null,
-    saves,
-    ...(help && { help }),
-  }));
 }
