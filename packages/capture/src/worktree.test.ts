@@ -41,6 +41,7 @@ test("a picture of the working tree starts no program that the repository or a s
 
 test("a worktree that is gone is not taken for the one that it was", async () => {
   const tree = join(computer.home, "tree");
+  computer.git("commit", "--quiet", "--allow-empty", "--message", "Begin");
   computer.git("worktree", "add", "--quiet", tree);
   const worktrees = new Worktrees(computer.env, join(computer.home, "capture"));
   const [one, other] = await Promise.all([worktrees.objectsOf(tree), worktrees.objectsOf(tree)]);
