@@ -19,9 +19,6 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
-/** Vite compiles only modules that have changed since the last run. */
-const compiledOnce = { fsModuleCache: true };
-
 const leftovers = "scripts/test-leftovers.ts";
 
 /** They start the app or many daemons, or have many rounds of several editors. */
@@ -91,7 +88,6 @@ export default defineConfig({
         test: {
           name: "pages",
           include: windowless.filter(drawsPage),
-          experimental: compiledOnce,
           setupFiles: [leftovers, "packages/ui/src/keyboard/test-inert.ts"],
         },
       },
@@ -100,7 +96,6 @@ export default defineConfig({
         test: {
           name: "models",
           include: windowless.filter((file) => !drawsPage(file)),
-          experimental: compiledOnce,
         },
       },
     ],
