@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { locks } from "node:worker_threads";
 import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
 import { act, cleanup, createEvent, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
@@ -8,6 +9,7 @@ import type { AttachTarget } from "./use-attachments.ts";
 
 afterEach(() => {
   cleanup();
+  vi.unstubAllGlobals();
   localStorage.clear();
 });
 
@@ -133,10 +135,35 @@ test("who reloads the window while a message is on its way is told that it may h
   const { Composer: ComposerAnew } = await import("./composer.tsx");
   const open = () => render(<ComposerAnew draftKey="reloaded" onSend={async () => {}} />);
   const page = open();
-  expect(screen.getByRole("alert").textContent).toContain("it may have arrived");
+  expect((await screen.findByRole("alert")).textContent).toContain("it may have arrived");
   expect(screen.getByDisplayValue("Hello")).toBeTruthy();
   page.unmount();
   open();
+  await act(async () => {});
+  expect(screen.queryByRole("alert")).toBeNull();
+});
+
+test("another window waits for a message on its way, and does not take this one for closed", async () => {
+  vi.stubGlobal("navigator", Object.create(navigator, { locks: { value: locks } }));
+  const sent = Promise.withResolvers<void>();
+  const { type, press } = openComposer({ draftKey: "both", onSend: () => sent.promise });
+  type("Hello");
+  press("Enter");
+  await act(async () => window.dispatchEvent(new Event("pagehide")));
+
+  vi.resetModules();
+  const { Composer: OtherWindow } = await import("./composer.tsx");
+  const onSend = vi.fn(async () => {});
+  render(<OtherWindow draftKey="both" ariaLabel="There" onSend={onSend} />);
+  const there = screen.getByRole("textbox", { name: "There" });
+  const pressThere = () => act(async () => void fireEvent.keyDown(there, { key: "Enter" }));
+  await pressThere();
+  expect(onSend).not.toHaveBeenCalled();
+  await act(async () => sent.resolve());
+  await vi.waitFor(async () => {
+    await pressThere();
+    expect(onSend).toHaveBeenCalledTimes(1);
+  });
   expect(screen.queryByRole("alert")).toBeNull();
 });
 

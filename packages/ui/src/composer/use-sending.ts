@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useIsShown } from "../screen/use-is-shown.ts";
 import { readDraft, writeDraft } from "./drafts.ts";
+import { hasWaitedForOther, holdPlace } from "./other-windows.ts";
 import type { ComposerAttachment } from "./use-attachments.ts";
 
 interface Sent {
@@ -40,6 +41,9 @@ export function useSending(
 ) {
   const [isSending, setSending] = useState(false);
   const isShown = useIsShown();
+  // They find the field as it is by then, not as it was when the message left.
+  const hearSent = useEffectEvent(onSent);
+  const hearRefusal = useEffectEvent(onRefused);
 
   const follow = async (message: Underway) => {
     const field = {};
@@ -48,9 +52,9 @@ export function useSending(
     let isHeard = true;
     try {
       const answer = await message.answer;
-      if (message.field === field) onSent(message.sent, answer);
+      if (message.field === field) hearSent(message.sent, answer);
     } catch (failure) {
-      if (message.field === field) onRefused(failure);
+      if (message.field === field) hearRefusal(failure);
       isHeard = isShown.current;
     } finally {
       setSending(false);
@@ -60,14 +64,20 @@ export function useSending(
     if (isHeard) underway.delete(place);
   };
 
+  const followOtherPage = async (from: string) => {
+    setSending(true);
+    const isOpen = await hasWaitedForOther(from);
+    setSending(false);
+    if (isOpen || !isShown.current) return;
+    writeDraft(markOf(from), "", now());
+    hearRefusal(new Error(MAY_HAVE_ARRIVED));
+  };
+
   const followLast = useEffectEvent((from: string | undefined) => {
     if (from === undefined) return;
     const message = underway.get(from);
     if (message) void follow(message);
-    else if (readDraft(markOf(from), now())) {
-      writeDraft(markOf(from), "", now());
-      onRefused(new Error(MAY_HAVE_ARRIVED));
-    }
+    else if (readDraft(markOf(from), now())) void followOtherPage(from);
   });
   useEffect(() => followLast(place), [place]);
 
@@ -76,6 +86,7 @@ export function useSending(
     if (place !== undefined) {
       underway.set(place, message);
       writeDraft(markOf(place), "under way", now());
+      holdPlace(place, answer);
     }
     await follow(message);
   };

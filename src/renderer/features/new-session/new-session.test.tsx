@@ -209,7 +209,7 @@ test("a start that is answered after the dialog went opens its session behind wh
   await vi.waitFor(() => expect(readDraft("new", Date.now())).toBe(""));
 });
 
-test("who closes the dialog while a run starts and opens it again starts no second one", async () => {
+test("who closes the dialog while a run starts and opens it again starts no second one, and prepares the next", async () => {
   const answer = Promise.withResolvers<CallResult>();
   const { starts, ask } = openWindow(() => answer.promise);
   await ask({ repository: "sam/harbor" });
@@ -221,9 +221,12 @@ test("who closes the dialog while a run starts and opens it again starts no seco
   expect(box.value).toBe("Fix the tides");
   start();
   type("Fix the tides. And count the boats.");
+  fireEvent.click(screen.getByRole("button", { name: /^Issue/ }));
+  fireEvent.click(await screen.findByRole("option", { name: /HAR-7/ }));
   await act(async () => answer.resolve({ ok: true, data: { sessionId: SESSION } }));
   expect(starts).toHaveBeenCalledTimes(1);
   expect(box.value).toBe(". And count the boats.");
+  expect(screen.getByRole("button", { name: "Issue: HAR-7 Tides are late" })).toBeTruthy();
 });
 
 test("who closes the dialog while a run is refused is told why when they open it again", async () => {
