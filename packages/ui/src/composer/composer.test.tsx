@@ -143,6 +143,21 @@ test("who reloads the window while a message is on its way is told that it may h
   expect(screen.queryByRole("alert")).toBeNull();
 });
 
+test("words that another window has sent leave this one, unless they were written on", () => {
+  writeDraft("here", "Hello", Date.now());
+  const [storageKey = ""] = Object.keys(localStorage);
+  const oldValue = localStorage.getItem(storageKey);
+  const { field, type } = openComposer();
+  const sendElsewhere = () =>
+    fireEvent(window, new StorageEvent("storage", { key: storageKey, oldValue, newValue: null }));
+  type("Hello, and more");
+  sendElsewhere();
+  expect(field.value).toBe("Hello, and more");
+  type("Hello");
+  sendElsewhere();
+  expect(field.value).toBe("");
+});
+
 test("another window waits for a message on its way, and does not take this one for closed", async () => {
   vi.stubGlobal("navigator", Object.create(navigator, { locks: { value: locks } }));
   const sent = Promise.withResolvers<void>();
@@ -159,11 +174,12 @@ test("another window waits for a message on its way, and does not take this one 
   const pressThere = () => act(async () => void fireEvent.keyDown(there, { key: "Enter" }));
   await pressThere();
   expect(onSend).not.toHaveBeenCalled();
-  await act(async () => sent.resolve());
-  await vi.waitFor(async () => {
-    await pressThere();
-    expect(onSend).toHaveBeenCalledTimes(1);
+  await act(async () => {
+    sent.resolve();
+    await vi.waitFor(async () => expect((await locks.query()).held).toEqual([]));
   });
+  await pressThere();
+  expect(onSend).toHaveBeenCalledTimes(1);
   expect(screen.queryByRole("alert")).toBeNull();
 });
 

@@ -47,15 +47,35 @@ export async function restoreDrafts(now: () => number = Date.now): Promise<void>
   }
 }
 
+/** Hears the text that another window has sent or given up. Answers what ends that. */
+export function onDraftGone(key: string, listener: (text: string) => void): () => void {
+  const hear = (change: StorageEvent) => {
+    if (change.key !== PREFIX + key || change.newValue !== null) return;
+    const gone = draftIn(change.oldValue);
+    if (gone) listener(gone.text);
+  };
+  window.addEventListener("storage", hear);
+  return () => window.removeEventListener("storage", hear);
+}
+
 function storedDraft(key: string): Draft | undefined {
   try {
-    const draft: unknown = JSON.parse(localStorage.getItem(PREFIX + key) ?? "null");
+    return draftIn(localStorage.getItem(PREFIX + key));
+  } catch {
+    // A store that is missing has no drafts.
+    return undefined;
+  }
+}
+
+function draftIn(stored: string | null): Draft | undefined {
+  try {
+    const draft: unknown = JSON.parse(stored ?? "null");
     if (typeof draft !== "object" || draft === null) return undefined;
     if (!("text" in draft && typeof draft.text === "string")) return undefined;
     if (!("at" in draft && typeof draft.at === "number")) return undefined;
     return { text: draft.text, at: draft.at };
   } catch {
-    // A store that is missing or broken has no drafts.
+    // A broken one is none.
     return undefined;
   }
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { readDraft, writeDraft } from "./drafts.ts";
+import { onDraftGone, readDraft, writeDraft } from "./drafts.ts";
 
 const STILL_MS = 250;
 
@@ -74,6 +74,16 @@ export function useDraft(
       if (shown.get(key) === take) shown.delete(key);
     };
   }, [key]);
+
+  const leaveOut = useEffectEvent((gone: string) => {
+    if (latest.current.text !== gone) return;
+    latest.current = { key, text: "" };
+    setDraft(latest.current);
+  });
+  useEffect(
+    () => (key === undefined ? undefined : onDraftGone(key, (gone) => leaveOut(gone))),
+    [key],
+  );
 
   const writeLatest = (edit: Edit) => {
     if (typeof edit === "string" || key === undefined) return write(edit);
