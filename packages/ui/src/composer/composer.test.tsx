@@ -108,17 +108,22 @@ test("a refused message stays whole, with the reason", async () => {
   expect(field.value).toBe("Hello");
 });
 
-test("who left a message that was refused meanwhile is told on return, and once", async () => {
-  const onSend = async () => Promise.reject(new Error("Nobody listens."));
-  const left = openComposer({ onSend });
+test("who left a message that was refused meanwhile is told on return, and once, and has its files", async () => {
+  const refuse = async () => Promise.reject(new Error("Nobody listens."));
+  const left = openComposer({ attach: target, onSend: refuse });
+  await left.paste({ files: [new File(["a"], "a.txt")] });
   left.type("Hello");
   left.press("Enter");
   left.view.unmount();
   await act(async () => {});
 
-  const { field, view } = openComposer();
+  const { field, view, press, onSend } = openComposer({ attach: target });
   expect((await screen.findByRole("alert")).textContent).toBe("Nobody listens.");
   expect(field.value).toBe("Hello");
+  await act(async () => void press("Enter"));
+  expect(onSend.mock.lastCall?.[0].attachments).toMatchObject([{ location: "/kept/a.txt" }]);
+  expect(field.value).toBe("");
+  expect(screen.queryByText("a.txt")).toBeNull();
   view.unmount();
   openComposer();
   await act(async () => {});

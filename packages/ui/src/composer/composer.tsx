@@ -129,6 +129,7 @@ export function Composer(props: ComposerProps) {
   );
 
   const sending = useSending(draftKey, {
+    onReturn: (sent) => attachments.putBack(sent.attachments ?? []),
     onSent: (sent, answer) => {
       if (answer === "refused") return;
       setText(withoutSent(latestText.current, sent.text));

@@ -42,6 +42,8 @@ export interface AttachmentTrayState {
   ready: readonly AttachmentRef[];
   add(files: readonly File[], way?: "pick" | "drop" | "paste"): void;
   remove(id: string): void;
+  /** Shows again, without pictures, what an earlier tray has saved. */
+  putBack(saved: readonly ComposerAttachment[]): void;
   /** Takes away what has been sent. What was added since then stays. */
   removeSent(sent: readonly ComposerAttachment[]): void;
 }
@@ -106,6 +108,8 @@ export function useAttachments(target: AttachTarget | undefined): AttachmentTray
       for (const { file, item } of added) void save(item, file, target);
     },
     remove: (id) => removeAll((item) => item.id === id),
+    putBack: (saved) =>
+      setItems((all) => [...saved.map((item) => ({ ...item, previewUrl: undefined })), ...all]),
     removeSent(sent) {
       const ids = new Set(sent.map(({ id }) => id));
       removeAll((item) => ids.has(item.id));

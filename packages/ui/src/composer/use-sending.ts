@@ -26,6 +26,8 @@ const MAY_HAVE_ARRIVED =
   "The window was closed while this was on its way, so it may have arrived. Look before you send it again.";
 
 interface SendingEnds {
+  /** Somebody has come back to a message that has not arrived: its text is in the draft, the rest is here. */
+  onReturn?: (sent: Sent) => void;
   onSent: (sent: Sent, answer: unknown) => void;
   onRefused: (failure: unknown) => void;
 }
@@ -36,7 +38,7 @@ interface SendingEnds {
  */
 export function useSending(
   place: string | undefined,
-  { onSent, onRefused }: SendingEnds,
+  { onReturn, onSent, onRefused }: SendingEnds,
   now: () => number = Date.now,
 ) {
   const [isSending, setSending] = useState(false);
@@ -76,8 +78,10 @@ export function useSending(
   const followLast = useEffectEvent((from: string | undefined) => {
     if (from === undefined) return;
     const message = underway.get(from);
-    if (message) void follow(message);
-    else if (readDraft(markOf(from), now())) void followOtherPage(from);
+    if (message) {
+      onReturn?.(message.sent);
+      void follow(message);
+    } else if (readDraft(markOf(from), now())) void followOtherPage(from);
   });
   useEffect(() => followLast(place), [place]);
 
