@@ -21,7 +21,7 @@ export interface InviteBoxProps {
 
 /** Invites people to a team, and withdraws what nobody has answered yet. */
 export function InviteBox({ to, busy, invitations, onInvite, onWithdraw }: InviteBoxProps) {
-  const { text, setText, isOff, submit } = useTextForm({
+  const { text, setText, error, isOff, submit } = useTextForm({
     draftKey: `invite:${to}`,
     isBusy: busy !== undefined,
     send: (email) => onInvite(email.trim()),
@@ -34,6 +34,7 @@ export function InviteBox({ to, busy, invitations, onInvite, onWithdraw }: Invit
           label="Email address to invite"
           placeholder="Email address"
           value={text}
+          error={error}
           onValueChange={setText}
         />
         <PrimaryButton type="submit" disabled={isOff}>

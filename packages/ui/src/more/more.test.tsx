@@ -195,6 +195,21 @@ test.each([
   expect(field()).toHaveProperty("value", "bo@harbor.example");
 });
 
+test("who leaves an invitation that is refused meanwhile is told on return", async () => {
+  const isInvited = Promise.withResolvers<boolean>();
+  const props = { to: "Harbor", busy: undefined, invitations: [], onWithdraw: () => {} };
+  const open = () => render(<InviteBox {...props} onInvite={() => isInvited.promise} />);
+  const page = open();
+  const value = "refused@harbor.example";
+  fireEvent.change(screen.getByLabelText("Email address to invite"), { target: { value } });
+  fireEvent.click(screen.getByRole("button", { name: "Invite" }));
+  page.unmount();
+  await act(async () => isInvited.resolve(false));
+  open();
+  expect(await screen.findByText(/did not work while you were elsewhere/)).toBeTruthy();
+  expect(screen.getByDisplayValue(value)).toBeTruthy();
+});
+
 test.each<{ target: RowTarget; stays: string }>([
   {
     target: { kind: "project", row: project("Pier", { provider: "linear" }) },

@@ -15,7 +15,7 @@ export interface TeamNameFormProps {
 
 /** Makes a Local team. */
 export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) {
-  const { text, setText, isOff, submit } = useTextForm({
+  const { text, setText, error, isOff, submit } = useTextForm({
     draftKey: "local-team:new",
     isBusy: busy !== undefined,
     send: onCreate,
@@ -30,6 +30,7 @@ export function TeamNameForm({ busy, warningFor, onCreate }: TeamNameFormProps) 
           placeholder="Team name"
           maxLength={LONGEST_NAME}
           value={text}
+          error={error}
           onValueChange={setText}
         />
         <PrimaryButton type="submit" disabled={isOff}>
