@@ -29,7 +29,8 @@ interface SendingEnds {
   /** Somebody has come back to a message that has not arrived: its text is in the draft, the rest is here. */
   onReturn?: (sent: Sent) => void;
   onSent: (sent: Sent, answer: unknown) => void;
-  onRefused: (failure: unknown) => void;
+  /** May answer true once the field is gone: somebody was told elsewhere. */
+  onRefused: (failure: unknown) => unknown;
 }
 
 /**
@@ -56,8 +57,8 @@ export function useSending(
       const answer = await message.answer;
       if (message.field === field) hearSent(message.sent, answer);
     } catch (failure) {
-      if (message.field === field) hearRefusal(failure);
-      isHeard = isShown.current;
+      const isTold = message.field === field && hearRefusal(failure) === true;
+      isHeard = isTold || isShown.current;
     } finally {
       setSending(false);
     }

@@ -5,7 +5,7 @@ import { PrimaryLink, SecondaryLink } from "../controls/button-link.tsx";
 import { sessionHref } from "../links/hrefs.ts";
 import styles from "./inbox-detail.module.css";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
-import { useRefusal } from "./use-refusal.ts";
+import { type TellLate, useRefusal } from "./use-refusal.ts";
 
 export interface AccessRequestProps {
   session: NonNullable<InboxRow["session"]>;
@@ -14,7 +14,7 @@ export interface AccessRequestProps {
   isGranted: boolean;
   writes: InboxWrites;
   host: InboxHost;
-  onLateRefusal: (sentence: string) => void;
+  onLateRefusal: TellLate;
 }
 
 /** Lets a teammate into a private session of the person's. */

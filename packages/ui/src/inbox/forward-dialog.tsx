@@ -12,7 +12,7 @@ import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import styles from "./forward-dialog.module.css";
 import type { ForwardTarget } from "./inbox-model.ts";
 import type { InboxWrites } from "./inbox-writes.ts";
-import { useRefusal } from "./use-refusal.ts";
+import { type TellLate, useRefusal } from "./use-refusal.ts";
 
 export interface ForwardDialogProps {
   target: ForwardTarget;
@@ -24,7 +24,7 @@ export interface ForwardDialogProps {
   /** With the names of those who got it. */
   onSent: (names: string[]) => void;
   /** It was refused after the dialog was closed. */
-  onLateRefusal: (sentence: string) => void;
+  onLateRefusal: TellLate;
 }
 
 /** Sends an issue or a session to teammates, as an e-mail is forwarded. */

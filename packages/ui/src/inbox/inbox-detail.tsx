@@ -16,7 +16,7 @@ import styles from "./inbox-detail.module.css";
 import { headline, issueIn, nameIn, type Roster, statusWord } from "./inbox-model.ts";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
 import { Reply } from "./reply.tsx";
-import { useRefusal } from "./use-refusal.ts";
+import { type TellLate, useRefusal } from "./use-refusal.ts";
 
 const TEXT_LENGTH = 1200;
 
@@ -39,7 +39,7 @@ export interface InboxDetailProps {
   host: InboxHost;
   replyField: RefObject<HTMLTextAreaElement | null>;
   /** Something of this row was refused after another one was opened. */
-  onLateRefusal: (sentence: string) => void;
+  onLateRefusal: TellLate;
 }
 
 /** One row in full, with its next step. Everything in it begins anew with each row. */

@@ -209,6 +209,19 @@ test("a reply that is refused once its row is left is told all the same, and kep
   );
   await press("k");
   expect(screen.getByDisplayValue("On my way")).toBeTruthy();
+  expect(screen.getAllByRole("alert")).toHaveLength(1);
+});
+
+test("a reply that is refused once the Inbox is left is told on return", async () => {
+  const { promise, reject } = Promise.withResolvers<void>();
+  const using = { ...writes(), messageSession: () => promise };
+  open([mention("one")], "inbox", using);
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "On my way" } });
+  fireEvent.click(screen.getByRole("button", { name: "Send" }));
+  cleanup();
+  await act(async () => reject(new Error("The session is gone.")));
+  open([mention("one")], "inbox", using);
+  expect(await screen.findByText("The session is gone.")).toBeTruthy();
 });
 
 test("who leaves a reply on its way and comes back finds it being sent, not to be sent again", async () => {

@@ -4,6 +4,7 @@ import { useMemo, useRef, useState } from "react";
 import { QuietButton } from "../controls/button.tsx";
 import { SectionTabs } from "../controls/section-tabs.tsx";
 import { Segmented } from "../controls/segmented.tsx";
+import { useIsShown } from "../screen/use-is-shown.ts";
 import { EMPTY_FILTER, type EmptyWords } from "./empty-words.ts";
 import { ForwardDialog } from "./forward-dialog.tsx";
 import { InboxDetail } from "./inbox-detail.tsx";
@@ -41,6 +42,11 @@ export function InboxList(props: InboxListProps) {
   const { rows: answer, box, principals, meId, writes, host, empty, onBox } = props;
   const inbox = useInboxBox(answer, box, writes);
   const { rows, state, kept, shown, current, newCount, update, change } = inbox;
+  const isShown = useIsShown();
+  const tellLate = (error: string) => {
+    update({ error });
+    return isShown.current;
+  };
   const [forwarding, setForwarding] = useState<ForwardTarget>();
   const replyField = useRef<HTMLTextAreaElement>(null);
   const roster = useMemo(() => rosterOf(principals), [principals]);
@@ -142,7 +148,7 @@ export function InboxList(props: InboxListProps) {
             onChange={(how) => change([current.key], how)}
             onLateRefusal={(reason) => {
               const about = headline(current, nameIn(roster, current.actorPrincipalId));
-              update({ error: `${about}: ${reason}` });
+              return tellLate(`${about}: ${reason}`);
             }}
             onForward={forwardTargetOf(current) && (() => setForwarding(forwardTargetOf(current)))}
           />
@@ -159,7 +165,7 @@ export function InboxList(props: InboxListProps) {
           meId={meId}
           forward={writes.forward}
           onClose={() => setForwarding(undefined)}
-          onLateRefusal={(error) => update({ error })}
+          onLateRefusal={tellLate}
           onSent={(names) => {
             // A slow send may end while another row's dialog is open.
             setForwarding((open) => (open === forwarding ? undefined : open));

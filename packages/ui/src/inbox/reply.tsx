@@ -11,7 +11,7 @@ import { isComposing, isEnter } from "../keyboard/typing.ts";
 import type { InboxWrites } from "./inbox-writes.ts";
 import { focusOpenRow } from "./open-row.ts";
 import styles from "./reply.module.css";
-import { useRefusal } from "./use-refusal.ts";
+import { type TellLate, useRefusal } from "./use-refusal.ts";
 
 interface ReplyPlace {
   /** "on FER-131", "in the session" */
@@ -25,7 +25,7 @@ export interface ReplyProps {
   actor: string | undefined;
   writes: InboxWrites;
   field: RefObject<HTMLTextAreaElement | null>;
-  onLateRefusal: (sentence: string) => void;
+  onLateRefusal: TellLate;
 }
 
 /** Answers in place, where that makes sense. */
