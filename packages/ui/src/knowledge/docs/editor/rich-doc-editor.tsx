@@ -197,11 +197,9 @@ export function RichDocEditor({
       // Whoever has just pressed Ctrl+B still writes in bold.
       tr.setStoredMarks(storedMarks);
     }
-    if (tr.docChanged) {
-      drawnCarets.current = { source: text, carets };
-      tr.setMeta(caretsKey, drawnCarets.current);
-      editor.view.dispatch(tr.setMeta(REMOTE, isStep.current ? "step" : "news"));
-    }
+    drawnCarets.current = { source: text, carets };
+    tr.setMeta(caretsKey, drawnCarets.current);
+    editor.view.dispatch(tr.setMeta(REMOTE, isStep.current ? "step" : "news"));
     isStep.current = false;
   }, [editor, text, carets, isComposing]);
   useCarets(editor, { source: text, carets, drawn: drawnCarets, isHeld: isComposing });

@@ -522,6 +522,13 @@ test("whoever writes is seen behind their last letter, also when somebody writes
   expect(before()).toBe("Lowers");
 });
 
+test("whoever takes an empty line back is seen again where they are", async () => {
+  const { writers, type } = await open("", "one");
+  const [ann, ben] = writers;
+  await type(ben, ["\n", "<Backspace>"]);
+  expect(ann.box.querySelector("[data-person=ben]")).not.toBeNull();
+});
+
 test("the buttons that undo and redo wait until there is something to take back", async () => {
   const { writers, settle } = await open("Low", "one");
   const { box } = writers[0];
