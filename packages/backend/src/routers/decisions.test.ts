@@ -50,7 +50,8 @@ test("what was decided stands in the log of each issue that it reaches, page by 
     { issue: { ref: boat.ref }, sessions: [], decisions: [{ statement: "W-2 stays red" }] },
     { issue: { ref: pier.ref }, sessions: [{ sessionId }], decisionCount: 2 },
   ]);
-  for (const about of [pier.entityId, logs[1]?.decisionIds?.[0]]) {
+  const waysToPier = [pier.entityId, logs[1]?.decisionIds?.[0]];
+  for (const about of waysToPier) {
     const found = await backend.call("decisions.byIssue", { limit: 1, about }, dana);
     expect(found.logs).toMatchObject([
       { issue: { ref: pier.ref }, sessions: [{ sessionId }], decisionCount: 2 },
@@ -70,6 +71,11 @@ test("what was decided stands in the log of each issue that it reaches, page by 
   await backend.call("sessions.setVisibility", { sessionId, scope: "restricted" }, dana);
   const seen = await backend.call("decisions.byIssue", { summary: false }, lee);
   expect(seen.logs.map(({ issue }) => issue.ref)).toEqual([boat.ref]);
+  const forgotten = logs[0]?.decisionIds?.[0];
+  expect(await invoke("forget", { eventId: forgotten })).toMatchObject({ ok: true });
+  for (const about of [...waysToPier, boat.entityId, forgotten]) {
+    expect((await backend.call("decisions.byIssue", { about }, lee)).logs).toEqual([]);
+  }
 });
 
 test("a memory is corrected and forgotten by the person who remembered it", async () => {
