@@ -5,7 +5,7 @@ import type { Draft } from "./draft.ts";
 import type { MessageInput } from "./input.ts";
 import type { ActivityStep, QuestionItem } from "./item.ts";
 import { planOf, questionsOf } from "./plans-and-questions.ts";
-import { stepChanges } from "./step-changes.ts";
+import { answeredChanges, calledChanges } from "./step-changes.ts";
 import { commandText } from "./step-line.ts";
 import { normalizeInput, resultOf, type ToolResultBlock, type ToolUseBlock } from "./tool-call.ts";
 
@@ -70,7 +70,7 @@ function stepOf(
     at,
     events: [id],
     status: isSelfResolvingTool(name) ? "ok" : "pending",
-    changes: stepChanges(given, call, draft),
+    changes: calledChanges(given, call, draft),
     ...(truncated && { truncated }),
     ...(command && { command }),
   };
@@ -100,17 +100,12 @@ export function foldToolResult(draft: Draft, block: ToolResultBlock, carrier: Ca
   if (question?.state === "open") draft.putCard(withResult(question, block));
   const step = draft.stepAt(place);
   if (!step || step.output !== undefined) return;
-  const { id: toolUseId, name, input, truncated } = step;
   draft.setStep(place, {
     ...step,
     status: block.isError ? "error" : "ok",
     output: block.content,
     result: resultOf(block),
     events: [...step.events, carrier.id],
-    // A result tells more of the files that the call named, never of others.
-    changes:
-      step.changes.length > 0
-        ? stepChanges(block, { toolUseId, name, input, truncated }, draft)
-        : step.changes,
+    changes: answeredChanges(step.changes, block),
   });
 }

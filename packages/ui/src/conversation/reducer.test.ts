@@ -4,6 +4,7 @@ import type { ConversationItem } from "./item.ts";
 import { reduceConversation } from "./reducer.ts";
 import { emptyConversation } from "./state.ts";
 import { agentSays, call, ended, idAt, personSays, result, runEvent } from "./test-inputs.ts";
+import type { ToolResultBlock } from "./tool-call.ts";
 import { viewDuring, viewOf } from "./view.ts";
 
 const fold = (...inputs: ConversationInput[]) => reduceConversation(emptyConversation(), inputs);
@@ -57,6 +58,24 @@ test("a fork that runs in a checkout of its own tells old and new edits as one f
     const { files } = viewOf(reduceConversation(known, thread));
     expect(files.map(({ path }) => path)).toEqual(["tides.js"]);
   }
+});
+
+const patch = [{ oldStart: 7, oldLines: 1, newStart: 7, newLines: 2, lines: ["-a", "+b", "+c"] }];
+
+test.each<[string, string, Partial<ToolResultBlock>, object]>([
+  ["where it stands", "Edit", { patch }, { added: 2, removed: 1, changes: [{ patch }] }],
+  ["that the file is new", "Write", { created: true }, { kind: "created", pendingEdits: 0 }],
+  [
+    "that it failed, and why",
+    "Edit",
+    { isError: true, content: "Not found" },
+    { added: 0, removed: 0, failedEdits: 1, changes: [{ resultContent: "Not found" }] },
+  ],
+])("the result of an edit tells %s", (_, tool, answer, file) => {
+  const input = { file_path: "/w/a.ts", old_string: "a", new_string: "b", content: "b" };
+  const edit = agentSays(1, "", call("x", tool, input));
+  const { files } = viewOf(fold(edit, agentSays(2, "", { ...result("x"), ...answer })));
+  expect(files).toMatchObject([file]);
 });
 
 test("a plan that is told only with the answer stands on its card", () => {

@@ -33,9 +33,16 @@ export function changesForCall(
   const reported = fileChangesFromBlocks(agent, [
     { kind: "tool_use", toolUseId, name, input, truncated },
   ]);
-  const changes =
-    result && !result.isError
-      ? withResultCreated(withResultPatch(reported, toolUseId, result.patch), result.created)
-      : reported;
+  const changes = result ? changesWithResult(reported, toolUseId, result) : reported;
   return changes.map((change) => withSessionPaths(anchors?.get(change.toolUseId) ?? change, root));
+}
+
+/** The changes that a call names, with what its result tells of them. */
+export function changesWithResult(
+  changes: readonly FileChange[],
+  toolUseId: string,
+  { isError, patch, created }: NonNullable<PairedCall["result"]>,
+): readonly FileChange[] {
+  if (isError) return changes;
+  return withResultCreated(withResultPatch(changes, toolUseId, patch), created);
 }
