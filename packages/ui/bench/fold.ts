@@ -5,6 +5,11 @@ import { emptyConversation } from "@quillmere/ui/conversation/state.ts";
 import { viewOf } from "@quillmere/ui/conversation/view.ts";
 
 export const name = "folding 100,000 events into a conversation";
+/**
+ * No single part limits it: a third goes into finding events and calls by their ids, another into reading
+ * edits and counting their lines. The collection of garbage takes a sixth of all its time, and a third on a
+ * busy computer, where the figure may reach 4.
+ */
 export const goal = 3;
 
 const lines = madeConversation(100_000).map((input) => JSON.stringify(input));
