@@ -108,6 +108,20 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
+  test("the window manager takes a window that is shown at once, with its least size", async () => {
+    // The browser is not always slow enough to be overtaken.
+    for (let round = 0; round < 8; round += 1) {
+      const window = host.windows.create({ ...SMALL, minWidth: 760, minHeight: 480 });
+      window.show();
+      await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
+      const [id = ""] = await display.shownWindows();
+      expect(await display.answerOf("xprop", "-id", id, "WM_NORMAL_HINTS")).toMatch("760 by 480");
+      window.close();
+      await happens(window, "closed");
+      await eventually(async () => expect(await display.shownWindows()).toEqual([]));
+    }
+  });
+
   test("a window follows the pointer by its title row, and its corner to the least size", async () => {
     const window = await openShown();
     const { x, y, width, height } = window.bounds();

@@ -33,7 +33,8 @@ export async function startTestHost({ env, unseen }: { env: NodeJS.ProcessEnv; u
         background: "white",
         ...options,
       });
-      await happens(window, "loaded");
+      // A page that has not painted yet misses presses of the mouse.
+      await Promise.all([happens(window, "loaded"), happens(window, "first-frame")]);
       return window;
     },
     async stop() {

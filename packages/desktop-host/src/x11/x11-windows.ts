@@ -60,6 +60,10 @@ export class X11Windows implements WindowSystem {
     try {
       const [[target], window] = await Promise.all([made, taken]);
       void target.gone.then(() => this.#windows.delete(window.id));
+      // The browser maps a window after its page has begun, and answers only then. Shown before that, it
+      // would escape the window manager or lose its least size.
+      await browser.windowOf(target.info.targetId);
+      await server.caughtUp();
       return window;
     } finally {
       over.abort();
