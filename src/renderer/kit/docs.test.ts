@@ -112,11 +112,16 @@ test("a cell of a table takes several lines, typed and pasted", async () => {
   await expect.poll(markdown).toMatch(/\| Half up<br>to the even cent(<br>)+as banks do \|/);
 });
 
-test("an input method writes whole words where somebody else's caret stands", async () => {
-  await text().evaluate((box) => {
+test.each([
+  { where: "where somebody else's caret stands", from: 0 },
+  { where: "inside what somebody else selected", from: -4 },
+  { where: "where somebody else's selection begins", from: -10 },
+])("an input method writes whole words $where", async ({ from }) => {
+  await text().evaluate((box, from) => {
     const { editor } = Object(box);
-    editor.commands.focus(editor.view.posAtDOM(box.querySelector(".ProseMirror-widget"), 0));
-  });
+    const caret = editor.view.posAtDOM(box.querySelector(".ProseMirror-widget"), 0);
+    editor.commands.focus(caret + from);
+  }, from);
   // The editor takes the focus with the next frame.
   await expect.poll(() => text().evaluate((box) => box === document.activeElement)).toBe(true);
   const devTools = await page.context().newCDPSession(page);

@@ -40,7 +40,8 @@ export const RichCarets = Extension.create({
             if (!view?.hasFocus() || !empty) return drawn;
             if (!view.composing) begun = head;
             // Beside somebody's caret, what an input method writes would break off after its first letter.
-            return drawn.remove(drawn.find(Math.min(begun, head), head));
+            const near = drawn.find(Math.min(begun, head), head);
+            return drawn.remove(near.filter(({ from, to }) => from === to));
           },
         },
       }),
@@ -53,7 +54,7 @@ function caretDecorations(doc: RichNode, carets: readonly PlacedCaret[]): Decora
     const { principalId, label, from, to, head } = caret;
     const widget = Decoration.widget(head, () => caretWidget(caret), {
       // A caret that stays where it is keeps its element, so its name stays hidden.
-      key: `${principalId}:${head}`,
+      key: `${principalId}:${label}:${head}`,
       side: -1,
       ignoreSelection: true,
     });
