@@ -133,3 +133,21 @@ test.each([
   await expect.poll(markdown).toContain("kelp");
   expect((await markdown()).replace("kelp", "")).toBe(untouched);
 });
+
+test("the choices for an @ stay under it when somebody begins a paragraph above", async () => {
+  await standBehind("Numbers have no gaps");
+  await page.keyboard.type(" @");
+  const choices = page.getByText("Type to find an issue or a session.");
+  const line = text().getByText("Numbers have no gaps");
+  const gap = async () => {
+    const [above, below] = [await line.boundingBox(), await choices.boundingBox()];
+    return (below?.y ?? 0) - (above?.y ?? 0);
+  };
+  const before = await gap();
+  await text().evaluate((box) => {
+    const { editor } = Object(box);
+    editor.commands.insertContentAt(0, "<p></p>", { updateSelection: false });
+  });
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(drawn)));
+  expect(await gap()).toBe(before);
+});

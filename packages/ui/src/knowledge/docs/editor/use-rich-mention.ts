@@ -9,8 +9,8 @@ const NO_TEXT = "\u{FFFC}";
 const PICKER_WIDTH = 340;
 
 interface OpenMention extends Mention {
-  /** Under the "@", from the corner of the box around the text. */
-  place: { left: number; top: number };
+  /** Under the "@", from the left of the box around the text and from the top of the caret's block. */
+  place: { left: number; marginTop: number };
 }
 
 /** The "@" being typed in the rich text, and the picker that follows it. */
@@ -83,10 +83,11 @@ function placeIn(editor: Editor, start: number, box: HTMLElement | null) {
   try {
     const at = editor.view.coordsAtPos(start);
     const around = box?.getBoundingClientRect() ?? new DOMRect();
+    const block = box?.querySelector("[data-caret]")?.getBoundingClientRect() ?? around;
     const most = Math.max(0, around.width - PICKER_WIDTH);
-    return { left: Math.min(at.left - around.left, most), top: at.bottom - around.top };
+    return { left: Math.min(at.left - around.left, most), marginTop: at.bottom - block.top };
   } catch {
     // The text is not laid out yet.
-    return { left: 0, top: 0 };
+    return { left: 0, marginTop: 0 };
   }
 }
