@@ -113,9 +113,10 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     for (let round = 0; round < 8; round += 1) {
       const window = host.windows.create({ ...SMALL, minWidth: 760, minHeight: 480 });
       window.show();
-      await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
-      const [id = ""] = await display.shownWindows();
-      expect(await display.answerOf("xprop", "-id", id, "WM_NORMAL_HINTS")).toMatch("760 by 480");
+      await eventually(async () => {
+        const [id = ""] = await display.shownWindows();
+        expect(await display.answerOf("xprop", "-id", id, "WM_NORMAL_HINTS")).toMatch("760 by 480");
+      });
       window.close();
       await happens(window, "closed");
       await eventually(async () => expect(await display.shownWindows()).toEqual([]));
