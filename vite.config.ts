@@ -41,7 +41,7 @@ const background = defineConfig({
   },
 });
 
-/** Each thread of the daemon is one file: from parts that it shares with the tool it starts later. */
+/** One file for each thread of the daemon: made of parts shared with the tool, it would start later. */
 const threads: Plugin = {
   name: "threads",
   async generateBundle() {

@@ -28,9 +28,7 @@ export interface StreamPass extends Admission {
 
 export interface BackendOptions {
   ports: Ports;
-  /** The file of `store/thread-main.ts`, for a program that was bundled into one file. */
-  threadEntry?: URL;
-  /** Serves a store otherwise than from threads of its own, which take long to start. */
+  /** Serves a store otherwise than from threads that begin in `store/thread-main.ts`. */
   serve?: StorePlace["serve"];
 }
 
@@ -51,13 +49,13 @@ export class Backend {
   readonly #closing = new AbortController();
   readonly #underWay = new Set<Promise<void>>();
   readonly #machinesSeen = new Map<string, string>();
-  readonly #serving: Pick<StorePlace, "serve" | "threadEntry">;
+  readonly #serve: StorePlace["serve"];
   readonly #stores = new Map<string, OpenStore>();
   #sweeps?: NodeJS.Timeout;
 
-  constructor({ ports, ...serving }: BackendOptions) {
+  constructor({ ports, serve }: BackendOptions) {
     this.ports = ports;
-    this.#serving = serving;
+    this.#serve = serve;
   }
 
   /** Looks after open stores from time to time, until `close`. A failed sweep goes to `onFault`. */
@@ -186,6 +184,6 @@ export class Backend {
   async #open({ file, caller }: Admission, moved: Store | undefined): Promise<Store> {
     await moved?.close();
     const renamed = (caller.formerIds ?? []).map((from) => ({ from, into: caller.principalId }));
-    return Store.open({ file, renamed, ...this.#serving });
+    return Store.open({ file, renamed, serve: this.#serve });
   }
 }

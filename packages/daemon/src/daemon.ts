@@ -5,6 +5,7 @@ import { countFailure } from "@quillmere/api-client/usage/counts.ts";
 import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Backend, type BackendOptions } from "@quillmere/backend/backend.ts";
 import { createBackendHandler } from "@quillmere/backend/http/handler.ts";
+import { startThread } from "@quillmere/backend/store/store-thread.ts";
 import { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import type { ActionRequest } from "./actions/action.ts";
@@ -79,7 +80,7 @@ export class Daemon {
       now = Date.now,
       isReplaced = () => false,
       jobsEntry = threadEntry("jobs"),
-      serve,
+      serve = (data) => startThread(threadEntry("store"), data),
     }: DaemonOptions,
   ) {
     this.#env = env;
@@ -100,7 +101,6 @@ export class Daemon {
         modelKeys: modelKeysPort(this.#askJobs),
         teammates: ({ workspaceId }) => this.#teammates.get(workspaceId) ?? [],
       },
-      threadEntry: threadEntry("store"),
       serve,
     });
     this.#doorkeeper = new Doorkeeper(env, () =>

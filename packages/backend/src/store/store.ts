@@ -8,13 +8,12 @@ import type { JsonBytes } from "./json-bytes.ts";
 import { type Database, openDatabase } from "./sql.ts";
 import { type ServedStore, StoreThread, startThread, type ThreadData } from "./store-thread.ts";
 
-/** The entry of the store's threads. A bundle keeps it as a file of its own and names it instead. */
+/** A bundle keeps it as a file of its own, and serves its stores from there. */
 const THREAD_ENTRY = new URL("./thread-main.ts", import.meta.url);
 
 export interface StorePlace {
   file: string;
   renamed: readonly Renamed[];
-  threadEntry?: URL;
   serve?: (data: ThreadData) => ServedStore;
 }
 
@@ -132,7 +131,6 @@ function inodeOf(file: string): number | undefined {
 }
 
 function threadOf(place: StorePlace, role: ThreadData["role"]): StoreThread {
-  const { file, renamed, threadEntry = THREAD_ENTRY } = place;
-  const { serve = (data) => startThread(threadEntry, data) } = place;
+  const { file, renamed, serve = (data) => startThread(THREAD_ENTRY, data) } = place;
   return new StoreThread(serve({ file, renamed, role }));
 }
