@@ -66,6 +66,7 @@ export default defineConfig({
     // Tests leave much garbage: Node would begin with so little room that it collects all the time.
     execArgv: ["--min-semi-space-size=16"],
     setupFiles: leftovers,
+    globalSetup: "scripts/test-translations.ts",
     // What did not change since the last run needs no translation again.
     experimental: {
       fsModuleCache: true,

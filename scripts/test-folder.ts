@@ -1,13 +1,33 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { processesIn } from "@quillmere/desktop-host/test-processes.ts";
 
 /**
- * Gives all tests of a run one temporary folder, and removes it with what they left in there. Its
- * name is short, since sockets lie in it.
+ * Gives all tests of a run one temporary folder, and removes it with what they left in there, also when
+ * the run is interrupted. Its name is short, since sockets lie in it.
  */
-export default function makeTestFolder(): () => void {
+export default function makeTestFolder(): void {
   const folder = mkdtempSync(path.join(tmpdir(), "qt-"));
   process.env.TMPDIR = folder;
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  process.once("exit", () => {
+    // Whatever still runs would make its files anew.
+    if (process.platform === "linux") endAllIn(folder);
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+  });
+}
+
+/** Until none is left that another one has started meanwhile. */
+function endAllIn(folder: string): void {
+  const ended = processesIn(folder).filter(end);
+  if (ended.length > 0) endAllIn(folder);
+}
+
+/** Answers whether it still ran. */
+function end(pid: number): boolean {
+  try {
+    return process.kill(pid, "SIGKILL");
+  } catch {
+    return false;
+  }
 }

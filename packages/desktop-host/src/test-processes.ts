@@ -17,6 +17,14 @@ export function processesOf(home: string): number[] {
     .filter((pid, at, all) => all.indexOf(pid) === at);
 }
 
+/** All whose environment or command line names the folder or something inside it. */
+export function processesIn(folder: string): number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid > 0 && pid !== process.pid)
+    .filter((pid) => `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(folder));
+}
+
 /** In milliseconds, with that of the programs that they started and that have ended. */
 export function processorMs(pids: number[]): number {
   const TICK_MS = 10;
