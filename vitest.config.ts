@@ -94,10 +94,7 @@ export default defineConfig({
       },
       {
         extends: true,
-        test: {
-          name: "models",
-          include: windowless.filter((file) => !drawsPage(file)),
-        },
+        test: { name: "models", include: windowless.filter((file) => !drawsPage(file)) },
       },
     ],
   },

@@ -6,7 +6,6 @@ import type { DevToolsSession } from "./devtools.ts";
 import type { Targets } from "./targets.ts";
 
 const MANIFEST = import.meta.resolve("@quillmere/desktop-host/companion/manifest.json");
-/** The browser loads it while it starts. */
 export const COMPANION_FOLDER = path.dirname(fileURLToPath(MANIFEST));
 
 export type CompanionEvent = "window-bounds" | "window-focus" | "displays" | "notification-click";
@@ -76,7 +75,7 @@ export class Companion {
 
   #restart(): void {
     this.#worker = this.#start(() => this.#load());
-    // Without it no window can be made, but another browser can take the place of this one.
+    // No dialog or note could open without it, but another browser can take the place of this one.
     this.#worker.catch(() => this.#browser.send("Browser.close").catch(() => {}));
   }
 

@@ -1,4 +1,4 @@
-/** Tells the app's other windows, for as long as this one is open, that something is on its way from a place. */
+/** Tells the app's other windows that something is on its way from a place. It ends with this window. */
 export function holdPlace(place: string, ended: Promise<unknown>): void {
   if (!("locks" in navigator)) return;
   navigator.locks

@@ -250,8 +250,9 @@ interface CaretsUse extends DrawnCarets {
 }
 
 /**
- * Draws everyone else's carets where their characters are now. News of the text bring them along, and the person's
- * own typing moves those that are drawn by itself: only the rest takes the work of finding them anew.
+ * Draws everyone else's carets where their characters are now. A text that comes from others brings
+ * them along, and the person's own typing moves them by itself: only the rest takes the work of finding
+ * them anew.
  */
 function useCarets(editor: Editor, { source, carets, drawn, isHeld }: CaretsUse): void {
   useEffect(() => {
