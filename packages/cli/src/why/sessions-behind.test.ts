@@ -649,7 +649,7 @@ test.concurrent.each(CASES)("behind $what stands $behind", async (one) => {
   const desk = desks.get(one);
   if (!desk) throw new Error("No desk was made.");
   await one.work(desk, desk.agent("one"), desk.agent("two"));
-  for (const [revision, names] of Object.entries(one.behind)) {
-    expect(await desk.behind(revision), revision).toEqual(names);
-  }
+  const found: Case["behind"] = {};
+  for (const revision of Object.keys(one.behind)) found[revision] = await desk.behind(revision);
+  expect(found).toEqual(one.behind);
 });
