@@ -23,6 +23,7 @@ const FOLDERS = {
 };
 
 const REMOTE = "https://sam:hunter2hunter2@github.com/sam/harbor-log.git";
+const PATH = "/usr/local/bin:/usr/bin:/bin:/opt/homebrew/bin";
 
 let empty: string | undefined;
 
@@ -31,8 +32,9 @@ function emptyRepository(): string {
   if (empty) return empty;
   const folder = mkdtempSync(join(tmpdir(), "quillmere-empty-"));
   process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
-  execFileSync("git", ["init", "--quiet", "--initial-branch=main", "--template=", folder]);
-  execFileSync("git", ["-C", folder, "remote", "add", "origin", REMOTE]);
+  const options = { cwd: folder, env: { HOME: folder, PATH } };
+  execFileSync("git", ["init", "--quiet", "--initial-branch=main", "--template="], options);
+  execFileSync("git", ["remote", "add", "origin", REMOTE], options);
   empty = folder;
   return folder;
 }
@@ -41,7 +43,7 @@ function emptyRepository(): string {
 export class MadeHome {
   readonly home = realpathSync(mkdtempSync(join(tmpdir(), "quillmere-capture-")));
   readonly repository: string;
-  readonly env = { HOME: this.home, PATH: "/usr/local/bin:/usr/bin:/bin:/opt/homebrew/bin" };
+  readonly env = { HOME: this.home, PATH };
   /** The day after the newest session of the fixtures. */
   now = Date.parse("2026-11-07T09:00:00.000Z");
 
