@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { processesIn } from "@quillmere/desktop-host/test-processes.ts";
+import { processesNaming } from "@quillmere/desktop-host/test-processes.ts";
 import { expect, test } from "vitest";
 
 const RUN = `
@@ -26,7 +26,7 @@ test.runIf(process.platform === "linux")(
       .toEqual([true]);
     run.kill();
     await once(run, "exit");
-    expect(processesIn(folder)).toEqual([]);
+    expect(processesNaming(folder)).toEqual([]);
     expect(readdirSync(folder)).toEqual([]);
   },
 );

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { processesIn } from "@quillmere/desktop-host/test-processes.ts";
+import { processesNaming } from "@quillmere/desktop-host/test-processes.ts";
 
 /**
  * Gives all tests of a run one temporary folder, and removes it with what they left in there, also when
@@ -19,7 +19,7 @@ export default function makeTestFolder(): void {
 
 /** Until none is left that another one has started meanwhile. */
 function endAllIn(folder: string): void {
-  const ended = processesIn(folder).filter(end);
+  const ended = processesNaming(folder).filter(end);
   if (ended.length > 0) endAllIn(folder);
 }
 

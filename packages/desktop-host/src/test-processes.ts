@@ -9,20 +9,16 @@ export function processesWith(text: string): number[] {
 
 /** All that runs for the person with this home folder: the app, its browser, its programs. */
 export function processesOf(home: string): number[] {
-  const own = `HOME=${home}\0`;
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => pid > 0 && `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(own))
-    .concat(processesWith(`--user-data-dir=${home}`))
-    .filter((pid, at, all) => all.indexOf(pid) === at);
+  const own = [processesNaming(`HOME=${home}\0`), processesWith(`--user-data-dir=${home}`)];
+  return [...new Set(own.flat())];
 }
 
-/** All whose environment or command line names the folder or something inside it. */
-export function processesIn(folder: string): number[] {
+/** All whose environment or command line holds the text. */
+export function processesNaming(text: string): number[] {
   return readdirSync("/proc")
     .map(Number)
     .filter((pid) => pid > 0 && pid !== process.pid)
-    .filter((pid) => `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(folder));
+    .filter((pid) => `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(text));
 }
 
 /** In milliseconds, with that of the programs that they started and that have ended. */
