@@ -235,7 +235,7 @@ const CASES: Case[] = [
     behind: { HEAD: [], "boats.js:1": [] },
   },
   {
-    what: "such a file when the agent went on",
+    what: "the person's own file in the place of one of an agent that went on",
     work: (desk, one) =>
       one.turn([...edit("boats.js", FLEET), MEANWHILE, ...shell("ls")], () => {
         desk.write("boats.js", HARBOUR);
