@@ -59,6 +59,8 @@ export default defineConfig({
     testTimeout: 180_000,
     hookTimeout: 180_000,
     expect: { poll: { timeout: 60_000 } },
+    // Names of tests that are made from a table would else end after 40 letters of each value.
+    chaiConfig: { truncateThreshold: 200 },
     // Dates and numbers read the same wherever the tests run.
     env: { LC_ALL: "C.UTF-8" },
     // Most files take less time than a process and all modules anew for each.
