@@ -48,8 +48,9 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await eventually(async () => expect(await display.shownWindows()).toEqual([]));
   });
 
-  async function openShown(): Promise<AppWindow> {
+  async function openShown(page = "index.html"): Promise<AppWindow> {
     const window = await host.openWindow({
+      page,
       titleRow: TITLE_ROW,
       background: "#1b1c1f",
       minWidth: 760,
@@ -231,12 +232,13 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
-  test("a browser that crashes comes back with its windows", async () => {
-    const window = await openShown();
+  test("a browser that crashes comes back with its windows, none of them empty", async () => {
+    const window = await openShown("late.html");
     const isLoaded = happens(window, "loaded");
     process.kill(browserOf(host.system.profileFolder), "SIGKILL");
     await isLoaded;
     await eventually(async () => expect(await display.shownWindows()).toHaveLength(1));
+    expect(await inPage(window, `() => document.body.innerText`)).toBe("Here at last");
     expect(await inPage(window, `() => quillmere.request("echo", "back")`)).toEqual(["back"]);
     await eventually(() => expect(window.bounds()).toEqual(CENTRED));
   });

@@ -49,6 +49,8 @@ export class AppWindow extends WindowListeners implements HostWindow {
   #background: string;
   #zoom = 1;
   #isShowable = false;
+  /** How the window stood when the browser crashed, until its new page has drawn something. */
+  #before: AppWindow["state"] | undefined;
   #theme: Theme | null;
 
   constructor(given: AppWindowOptions) {
@@ -63,7 +65,7 @@ export class AppWindow extends WindowListeners implements HostWindow {
 
   /** Brings the window into being; after a crash of the browser again, as it was. */
   async openIn(system: WindowSystem): Promise<void> {
-    const before = this.#open && { ...this.state };
+    if (this.#open) this.#before ??= { ...this.state };
     const request = {
       ...this.#given.request,
       bounds: this.#normalBounds,
@@ -74,7 +76,6 @@ export class AppWindow extends WindowListeners implements HostWindow {
       onReport: (report) => this.#report(report),
       onFocus: (isFocused) => this.#given.onFocus(isFocused),
     });
-    if (before) await this.#restoreState(this.#open, before);
     this.#isOpen = true;
     this.#opened.resolve(this.#open);
   }
@@ -166,6 +167,9 @@ export class AppWindow extends WindowListeners implements HostWindow {
 
   /** Told once: a page that loads anew must not bring its window forward. */
   #showable(): void {
+    const before = this.#before;
+    this.#before = undefined;
+    if (before) this.#call((open) => this.#restoreState(open, before));
     if (this.#isShowable) return;
     this.#isShowable = true;
     this.tell("first-frame");
@@ -227,7 +231,7 @@ export class AppWindow extends WindowListeners implements HostWindow {
 
   async #restoreState(open: OpenWindow, before: AppWindow["state"]): Promise<void> {
     if (before.maximized) await open.maximize(true);
-    if (before.visible) await open.show("inactive");
+    if (this.state.visible) await open.show("inactive");
     if (before.fullScreen) await open.setFullScreen(true);
     if (before.minimized) await open.minimize();
   }
