@@ -4,13 +4,14 @@ import {
   ensureLocalTeamWorkspace,
   localWorkspacesPath,
 } from "@quillmere/api-client/local-workspaces.ts";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { PATIENCE } from "../made-person.ts";
 import { MadeRuntime } from "./made-runtime.ts";
 import { readHeldRuns } from "./status-file.ts";
 
 const ana = new MadeRuntime();
+const team = localCalls(ana.env).client("org_1");
 
 beforeAll(async () => {
   await ana.begin();
@@ -26,7 +27,14 @@ beforeAll(async () => {
     const agent = known?.harnesses.find(({ id }) => id === "claude-code");
     expect(agent).toMatchObject({ installed: true });
   }, PATIENCE);
+  ensureLocalTeamWorkspace({ orgId: "org_1", name: "Harbor", userId: "user_1" }, ana.env);
+  await vi.waitFor(async () => {
+    expect(await team.query("runtimes.mine")).toHaveLength(1);
+  }, PATIENCE);
 });
+
+/** The next run waits for a yes again. */
+afterEach(() => ana.tell(["runtime", "revoke", "sam/harbor-log", "--harness", "claude-code"]));
 
 afterAll(() => ana.leave());
 
@@ -63,11 +71,7 @@ test("a run waits for the person's yes, and works in a worktree of its own", asy
 });
 
 test("what a run says goes to the workspace that sent it, wherever its repository is saved", async () => {
-  ensureLocalTeamWorkspace({ orgId: "org_1", name: "Harbor", userId: "user_1" }, ana.env);
-  const team = localCalls(ana.env).client("org_1");
-  await vi.waitFor(async () => {
-    expect(await team.query("runtimes.mine")).toHaveLength(1);
-  }, PATIENCE);
+  await ana.approve();
   const session = await ana.send("Good evening", team);
   await session.hears("You said: Good evening");
   await session.stop();
@@ -76,9 +80,7 @@ test("what a run says goes to the workspace that sent it, wherever its repositor
 test("while nobody can read which teams have a workspace here, their runs wait with the reason, and those of Personal start", async () => {
   const path = localWorkspacesPath(ana.env);
   const teams = readFileSync(path);
-  // It is not to start before the file cannot be read.
-  await ana.tell(["runtime", "revoke", "sam/harbor-log", "--harness", "claude-code"]);
-  const waiting = await ana.send("Good afternoon", localCalls(ana.env).client("org_1"));
+  const waiting = await ana.send("Good afternoon", team);
   writeFileSync(path, "{");
   const reason = `Quillmere could not read ${path}`;
   await vi.waitFor(() => expect(ana.told).toContain(reason), PATIENCE);
