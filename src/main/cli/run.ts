@@ -112,8 +112,10 @@ interface RunToEndOptions {
   /** Without it a command that changes something finishes, also when the person quits meanwhile. */
   endsWithApp?: boolean;
   /** Hears both streams as they come. */
-  hear?: (printed: string) => void;
+  hear?: (printed: string, from: PrintedTo) => void;
 }
+
+export type PrintedTo = "stdout" | "stderr";
 
 interface Ending {
   /** Null when a signal ended the command. */
@@ -137,14 +139,12 @@ export function runToEnd(
     });
     if (endsWithApp) endWithApp(child);
     const printed = { stdout: "", stderr: "" };
-    child.stdout?.setEncoding("utf8").on("data", (chunk) => {
-      printed.stdout += chunk;
-      hear(chunk);
-    });
-    child.stderr?.setEncoding("utf8").on("data", (chunk) => {
-      printed.stderr += chunk;
-      hear(chunk);
-    });
+    for (const from of ["stdout", "stderr"] as const) {
+      child[from]?.setEncoding("utf8").on("data", (chunk) => {
+        printed[from] += chunk;
+        hear(chunk, from);
+      });
+    }
     // A command that ends without reading closes the stream early.
     child.stdin?.on("error", () => {}).end(stdin);
     const timer = setTimeout(() => {

@@ -15,7 +15,7 @@ async function run(script: string, more = {}) {
 
 test("lines come as they are printed, clean, from both streams", async () => {
   const { lines, message } = await run(
-    "printf 'One \\n\\n\\033[32mTwo\\033[0m\\r\\nThr'; echo ee; echo Four >&2; sleep 0.1; printf Five",
+    "printf 'One \\n\\n\\033[32mTwo\\033[0m\\r\\nThr'; echo ee; printf Fi; sleep 0.1; echo Four >&2; sleep 0.1; printf ve",
   );
   expect(lines.toSorted()).toEqual(["Five", "Four", "One", "Three", "Two"]);
   expect(message).toBeUndefined();

@@ -4,7 +4,7 @@ import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { INSTALL_COMMAND } from "../cli/install-command.ts";
 import { setupLine } from "../cli/printed-lines.ts";
-import { runToEnd } from "../cli/run.ts";
+import { type PrintedTo, runToEnd } from "../cli/run.ts";
 
 /** A reason further up than this is no longer the reason. */
 const LAST_LINES = 20;
@@ -36,7 +36,7 @@ export async function runEnable(
     return { ok: false, message };
   }
   const last: string[] = [];
-  let unfinished = "";
+  const unfinished = { stdout: "", stderr: "" };
   const takeLine = (raw: string) => {
     const line = setupLine(raw);
     if (line === "") return;
@@ -44,9 +44,9 @@ export async function runEnable(
     if (last.length > LAST_LINES) last.shift();
     onLine(line);
   };
-  const hear = (printed: string) => {
-    const lines = (unfinished + printed).split("\n");
-    unfinished = lines.pop() ?? "";
+  const hear = (printed: string, from: PrintedTo) => {
+    const lines = (unfinished[from] + printed).split("\n");
+    unfinished[from] = lines.pop() ?? "";
     lines.forEach(takeLine);
   };
   // A backend that this app was started with says nothing about what the person asks for here.
@@ -54,7 +54,7 @@ export async function runEnable(
   try {
     const ending = await runToEnd({ ...cli, env: surroundings }, args, { cwd, timeoutMs, hear });
     if (!ending) return { ok: false, message: timeoutMessage };
-    takeLine(unfinished);
+    Object.values(unfinished).forEach(takeLine);
     if (ending.status === 0) return { ok: true };
     return { ok: false, message: whyStopped(last, ending.status) };
   } catch (error) {
