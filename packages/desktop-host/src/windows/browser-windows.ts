@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Companion } from "../browser/companion.ts";
 import type { Target, Targets } from "../browser/targets.ts";
 import type { Rect } from "../host.ts";
@@ -24,6 +25,8 @@ type Size = Exclude<BrowserWindow["state"], "minimized">;
 
 /** An event comes for every step of an animation, and a call returns before the system has acted. */
 const SETTLED_MS = 50;
+/** Two seconds. Some systems never make a window large. */
+const MOST_LOOKS = 40;
 
 /** Windows with the system's frame, made and moved by the browser itself. Works everywhere. */
 export class BrowserWindows implements WindowSystem {
@@ -115,8 +118,19 @@ class PlainWindow implements OpenWindow {
       await this.#update(placeOf(bounds));
     }
     await this.#update({ state: size });
+    if (bounds) await this.#standsAs(size);
     this.#waiting = undefined;
     if (how === "focus") await this.focus();
+  }
+
+  /** A busy system makes a window large only later, and until then tells of a place of its own choice. */
+  async #standsAs(size: Size): Promise<void> {
+    for (let looks = 0; looks < MOST_LOOKS; looks += 1) {
+      const { state } = await this.#companion.call<BrowserWindow>(READ, this.#id);
+      if (state === size) break;
+      await sleep(SETTLED_MS);
+    }
+    this.#settle();
   }
 
   hide(): Promise<void> {
