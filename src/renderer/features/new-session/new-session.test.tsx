@@ -209,7 +209,8 @@ test("a start that is answered after the dialog went opens its session behind wh
   await vi.waitFor(() => expect(readDraft("new", Date.now())).toBe(""));
 });
 
-test("who closes the dialog while a run starts and opens it again starts no second one, and prepares the next", async () => {
+/** Starts a run that tells nothing yet, and leaves the dialog. */
+async function closeWhileStarting() {
   const answer = Promise.withResolvers<CallResult>();
   const { starts, ask } = openWindow(() => answer.promise);
   await ask({ repository: "sam/harbor" });
@@ -217,6 +218,11 @@ test("who closes the dialog while a run starts and opens it again starts no seco
   start();
   await vi.waitFor(() => expect(starts).toHaveBeenCalled());
   fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  return { starts, ask, answer };
+}
+
+test("who closes the dialog while a run starts and opens it again starts no second one, and prepares the next", async () => {
+  const { starts, ask, answer } = await closeWhileStarting();
   const box = await ask({ repository: "sam/harbor" }, "Starting");
   expect(box.value).toBe("Fix the tides");
   start();
@@ -230,13 +236,7 @@ test("who closes the dialog while a run starts and opens it again starts no seco
 });
 
 test("who closes the dialog while a run is refused is told why when they open it again", async () => {
-  const answer = Promise.withResolvers<CallResult>();
-  const { starts, ask } = openWindow(() => answer.promise);
-  await ask({ repository: "sam/harbor" });
-  type("Fix the tides");
-  start();
-  await vi.waitFor(() => expect(starts).toHaveBeenCalled());
-  fireEvent.click(screen.getByRole("button", { name: "Close" }));
+  const { ask, answer } = await closeWhileStarting();
   await act(async () => answer.resolve(refused("PRECONDITION_FAILED", "Desk is paused")));
   expect((await ask()).value).toBe("Fix the tides");
   expect(screen.getByRole("alert").textContent).toBe("Desk is paused.");
