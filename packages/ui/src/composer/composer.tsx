@@ -130,8 +130,7 @@ export function Composer(props: ComposerProps) {
 
   const sending = useSending(draftKey, {
     onReturn: (sent) => attachments.putBack(sent.attachments ?? []),
-    onSent: (sent, answer) => {
-      if (answer === "refused") return;
+    onSent: (sent) => {
       setText(withoutSent(latestText.current, sent.text));
       attachments.removeSent(sent.attachments ?? []);
     },

@@ -28,7 +28,8 @@ const MAY_HAVE_ARRIVED =
 interface SendingEnds {
   /** Somebody has come back to a message that has not arrived: its text is in the draft, the rest is here. */
   onReturn?: (sent: Sent) => void;
-  onSent: (sent: Sent, answer: unknown) => void;
+  /** Not told of an answer of "refused": the host says why, and the message stays. */
+  onSent: (sent: Sent) => void;
   /** May answer true once the field is gone: somebody was told elsewhere. */
   onRefused: (failure: unknown) => unknown;
 }
@@ -55,7 +56,7 @@ export function useSending(
     let isHeard = true;
     try {
       const answer = await message.answer;
-      if (message.field === field) hearSent(message.sent, answer);
+      if (answer !== "refused" && message.field === field) hearSent(message.sent);
     } catch (failure) {
       const isTold = message.field === field && hearRefusal(failure) === true;
       isHeard = isTold || isShown.current;

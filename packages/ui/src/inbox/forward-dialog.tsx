@@ -1,9 +1,7 @@
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { useId, useState } from "react";
-import { withoutSent } from "../composer/drafts.ts";
-import { useDraft } from "../composer/use-draft.ts";
-import { useSending } from "../composer/use-sending.ts";
+import { useMessage } from "../composer/use-message.ts";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextArea, TextField } from "../controls/field.tsx";
 import { CheckBox } from "../controls/tick.tsx";
@@ -33,20 +31,16 @@ export function ForwardDialog(props: ForwardDialogProps) {
   const [search, setSearch] = useState("");
   const [chosen, setChosen] = useState<readonly string[]>([]);
   const draftKey = `forward:${target.kind === "item" ? target.entityId : target.sessionId}`;
-  const [note, setNote] = useDraft(draftKey);
   const { error, refuse, clear } = useRefusal(onLateRefusal);
-  const { isSending, send: follow } = useSending(draftKey, {
-    onSent: ({ text }) => setNote((now) => withoutSent(now, text)),
-    onRefused: refuse,
-  });
+  const message = useMessage(draftKey, { onRefused: refuse });
+  const { text: note, setText: setNote, isSending } = message;
   const people = teammates(principals, meId);
   const send = () => {
     if (isSending || chosen.length === 0) return;
     clear();
     const recipients = people.filter(({ id }) => chosen.includes(id));
     const names = recipients.map(({ displayName }) => displayName || "Someone");
-    const sent = forward(target, chosen, note.trim() || undefined).then(() => onSent(names));
-    void follow({ text: note }, sent);
+    void message.send(forward(target, chosen, note.trim() || undefined).then(() => onSent(names)));
   };
   const close = () => {
     // A note on its way stays until it has arrived.

@@ -1,9 +1,7 @@
 import type { InboxRow } from "@quillmere/schema/inbox.ts";
 import { type RefObject, useId, useState } from "react";
-import { withoutSent } from "../composer/drafts.ts";
 import { useCaretAtEnd } from "../composer/use-caret-at-end.ts";
-import { useDraft } from "../composer/use-draft.ts";
-import { useSending } from "../composer/use-sending.ts";
+import { useMessage } from "../composer/use-message.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextArea } from "../controls/field.tsx";
 import { Shortcut } from "../keyboard/shortcut.tsx";
@@ -67,24 +65,19 @@ interface ReplyFormProps extends Pick<ReplyProps, "field" | "onLateRefusal"> {
 
 function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProps) {
   const id = useId();
-  const draftKey = `inbox:${rowKey}`;
-  const [text, setText] = useDraft(draftKey);
   const [isSent, setSent] = useState(false);
   const { error, refuse, clear } = useRefusal(onLateRefusal);
-  const sending = useSending(draftKey, {
-    onSent: (sent) => {
-      setText((now) => withoutSent(now, sent.text));
-      setSent(true);
-    },
+  const { text, setText, isSending, send } = useMessage(`inbox:${rowKey}`, {
+    onSent: () => setSent(true),
     onRefused: refuse,
   });
   useCaretAtEnd(field);
-  const send = () => {
+  const reply = () => {
     const words = text.trim();
-    if (words === "" || sending.isSending) return;
+    if (words === "" || isSending) return;
     setSent(false);
     clear();
-    void sending.send({ text }, place.send(words));
+    void send(place.send(words));
   };
   return (
     <div className={styles.reply}>
@@ -97,7 +90,7 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
         placeholder={place.placeholder}
         value={text}
         error={error}
-        readOnly={sending.isSending}
+        readOnly={isSending}
         onValueChange={setText}
         onKeyDown={(event) => {
           if (event.key === "Escape" && !isComposing(event)) {
@@ -106,12 +99,12 @@ function ReplyForm({ place, label, rowKey, field, onLateRefusal }: ReplyFormProp
           }
           if (!isEnter(event) || !(event.metaKey || event.ctrlKey)) return;
           event.preventDefault();
-          send();
+          reply();
         }}
       />
       <div className={styles.foot}>
-        <SecondaryButton disabled={sending.isSending || text.trim() === ""} onClick={send}>
-          {sending.isSending ? "Sending…" : "Send"}
+        <SecondaryButton disabled={isSending || text.trim() === ""} onClick={reply}>
+          {isSending ? "Sending…" : "Send"}
         </SecondaryButton>
         {isSent && <output>Sent {place.where}.</output>}
       </div>

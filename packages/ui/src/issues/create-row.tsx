@@ -1,9 +1,7 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { type RefObject, useLayoutEffect, useState } from "react";
-import { withoutSent } from "../composer/drafts.ts";
-import { useDraft } from "../composer/use-draft.ts";
-import { useSending } from "../composer/use-sending.ts";
+import { useMessage } from "../composer/use-message.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
@@ -13,7 +11,6 @@ import styles from "./create-row.module.css";
 import type { IssueWrites, NewIssue } from "./issue-writes.ts";
 
 const MAX_TITLE = 500;
-const DRAFT = "new-issue";
 
 export interface CreateRowProps extends Omit<NewIssue, "title"> {
   create: IssueWrites["create"];
@@ -29,22 +26,21 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
  * typed over, when the line is opened after a slip of the keys.
  */
 export function CreateRow({ create, now, field, onCreated, ...places }: CreateRowProps) {
-  const [title, setTitle] = useDraft(DRAFT);
   const [error, setError] = useState<string>();
   const isShown = useIsShown();
-  const sending = useSending(DRAFT, {
-    onSent: ({ text }) => setTitle((latest) => withoutSent(latest, text)),
+  const message = useMessage("new-issue", {
     onRefused: (refusal) => setError(sentenceOf(refusal)),
   });
+  const { text: title, setText: setTitle } = message;
   useLayoutEffect(() => field.current?.select(), [field]);
   const submit = () => {
     const issue = { title: title.trim(), ...places };
-    if (issue.title === "" || sending.isSending) return;
+    if (issue.title === "" || message.isSending) return;
     setError(undefined);
     const created = create(issue).then((made) =>
       onCreated(createdRow(made, issue, now), isShown.current),
     );
-    void sending.send({ text: title }, created);
+    void message.send(created);
   };
   return (
     <div className={styles.row}>

@@ -1,8 +1,6 @@
 import { messageOf } from "@quillmere/schema/words.ts";
 import { type FormEvent, useState } from "react";
-import { withoutSent } from "../composer/drafts.ts";
-import { useDraft } from "../composer/use-draft.ts";
-import { useSending } from "../composer/use-sending.ts";
+import { useMessage } from "../composer/use-message.ts";
 import { useIsShown } from "../screen/use-is-shown.ts";
 
 const REFUSED_MEANWHILE = "This did not work while you were elsewhere. Try again.";
@@ -17,26 +15,23 @@ interface TextForm {
 
 /** A form of one text, which leaves its field once it was taken. What was typed since stays. */
 export function useTextForm({ draftKey, isBusy, send }: TextForm) {
-  const [text, setText] = useDraft(draftKey);
   const [error, setError] = useState<string>();
   const isShown = useIsShown();
-  const sending = useSending(draftKey, {
-    onSent: (sent, isTaken) => {
-      if (isTaken) setText((now) => withoutSent(now, sent.text));
-    },
+  const message = useMessage(draftKey, {
     onRefused: (failure) => setError(messageOf(failure)),
   });
+  const { text, setText } = message;
   const sendOrThrow = async () => {
-    const isTaken = await send(text);
-    if (!isTaken && !isShown.current) throw new Error(REFUSED_MEANWHILE);
-    return isTaken;
+    if (await send(text)) return "taken";
+    if (!isShown.current) throw new Error(REFUSED_MEANWHILE);
+    return "refused";
   };
-  const isOff = isBusy || sending.isSending || text.trim() === "";
+  const isOff = isBusy || message.isSending || text.trim() === "";
   const submit = async (event: FormEvent) => {
     event.preventDefault();
     if (isOff) return;
     setError(undefined);
-    await sending.send({ text }, sendOrThrow());
+    await message.send(sendOrThrow());
   };
   return { text, setText, error, isOff, submit };
 }

@@ -1,9 +1,7 @@
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
 import { ShieldQuestionMark } from "lucide-react";
 import { useState } from "react";
-import { withoutSent } from "../composer/drafts.ts";
-import { useDraft } from "../composer/use-draft.ts";
-import { useSending } from "../composer/use-sending.ts";
+import { useMessage } from "../composer/use-message.ts";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { AskCard } from "../conversation/ask-card.tsx";
@@ -203,18 +201,15 @@ interface SteeringProps {
 }
 
 function Steering({ sessionId, onSteer }: SteeringProps) {
-  const draftKey = `steer:${sessionId}`;
-  const [text, setText] = useDraft(draftKey);
   const [error, setError] = useState<string>();
-  const { isSending, send } = useSending(draftKey, {
-    onSent: (sent) => setText((now) => withoutSent(now, sent.text)),
+  const { text, setText, isSending, send } = useMessage(`steer:${sessionId}`, {
     onRefused: (failure) => setError(ipcSentence(failure, COULD_NOT_SEND)),
   });
   const words = text.trim();
   const steer = () => {
     if (words === "" || isSending) return;
     setError(undefined);
-    void send({ text }, onSteer(words));
+    void send(onSteer(words));
   };
   return (
     <>
