@@ -33,7 +33,8 @@ export interface RowDeeds {
 export interface IssueListRowProps extends RowDeeds {
   issue: IssueRow;
   run?: IssueRun;
-  /** Left out where the list is of one project. */
+  /** Neither this row nor another of its list names its project: the column goes. */
+  inOneProject: boolean;
   project?: Project;
   now: number;
   focused: boolean;
@@ -46,7 +47,8 @@ export interface IssueListRowProps extends RowDeeds {
 
 /** One issue, in columns that line up from row to row. */
 export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps) {
-  const { issue, focused, selected, error, mark, onFocus, onToggle, onExtend } = props;
+  const { issue, inOneProject, focused, selected, error, mark } = props;
+  const { onFocus, onToggle, onExtend } = props;
   const { entityId, ref, title, status, statusCategory, priority } = issue;
   return (
     // biome-ignore lint/a11y/useSemanticElements lint/a11y/useKeyWithClickEvents: no form, and the list has the keys
@@ -58,6 +60,7 @@ export const IssueListRow = memo(function IssueListRow(props: IssueListRowProps)
       data-focused={focused ? "" : undefined}
       data-selected={selected || undefined}
       data-mark={mark}
+      data-one-project={inOneProject || undefined}
       aria-current={focused || undefined}
       onClick={() => onFocus(entityId)}
       onMouseDown={(event) => {

@@ -71,6 +71,7 @@ export function IssueTable(props: IssueTableProps) {
                     key={id}
                     issue={issue}
                     run={runOfIssue(runs, issue)}
+                    inOneProject={!projects}
                     project={projectsById.get(issue.projectEntityId ?? "")}
                     now={now}
                     focused={id === focusedId}
