@@ -50,6 +50,7 @@ export default function PeopleScreen() {
   useScrollFocused(focusedId);
   return (
     <HeadedPage
+      isCentred
       header={
         <ScreenHeader
           place="people"
