@@ -45,20 +45,20 @@ const background = defineConfig({
 const threads: Plugin = {
   name: "threads",
   async generateBundle() {
-    for (const [name, entry] of [
-      ["jobs", here("packages/daemon/src/threads/jobs-main.ts")],
-      ["store", here("packages/backend/src/store/thread-main.ts")],
-    ]) {
+    const { THREAD_FILES }: { THREAD_FILES: Record<string, string> } = await import(
+      import.meta.resolve("@quillmere/daemon/threads/entries.ts")
+    );
+    for (const [name, entry] of Object.entries(THREAD_FILES)) {
       const built = await build({
         configFile: false,
         logLevel: "warn",
         plugins: [narrowScripts],
         ssr: { noExternal: true },
         build: {
-          ssr: entry,
+          ssr: true,
           write: false,
           target: "node24",
-          rolldownOptions: { output: { codeSplitting: false } },
+          rolldownOptions: { input: entry, output: { codeSplitting: false } },
         },
       });
       if (!("output" in built)) throw new Error(`${name} was not built.`);
