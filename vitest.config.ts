@@ -19,8 +19,6 @@ const windowless = globSync(
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
-const leftovers = "scripts/test-leftovers.ts";
-
 /** They start the app or many daemons, or have many rounds of several editors. */
 const LONG = [
   "assistant",
@@ -67,7 +65,7 @@ export default defineConfig({
     isolate: false,
     // Tests leave much garbage: Node would begin with so little room that it collects all the time.
     execArgv: ["--min-semi-space-size=16"],
-    setupFiles: leftovers,
+    setupFiles: ["scripts/test-leftovers.ts"],
     globalSetup: "scripts/test-translations.ts",
     // What did not change since the last run needs no translation again.
     experimental: {
@@ -91,7 +89,8 @@ export default defineConfig({
         test: {
           name: "pages",
           include: windowless.filter(drawsPage),
-          setupFiles: [leftovers, "packages/ui/src/keyboard/test-inert.ts"],
+          // It comes after those of all projects.
+          setupFiles: ["packages/ui/src/keyboard/test-inert.ts"],
         },
       },
       {
