@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { processesNaming } from "@quillmere/desktop-host/test-processes.ts";
+import { endProcesses, processesNaming } from "@quillmere/desktop-host/test-processes.ts";
 
 /**
  * Gives all tests of a run one temporary folder, and removes it with what they left in there, also when
@@ -19,15 +19,5 @@ export default function makeTestFolder(): void {
 
 /** Until none is left that another one has started meanwhile. */
 function endAllIn(folder: string): void {
-  const ended = processesNaming(folder).filter(end);
-  if (ended.length > 0) endAllIn(folder);
-}
-
-/** Answers whether it still ran. */
-function end(pid: number): boolean {
-  try {
-    return process.kill(pid, "SIGKILL");
-  } catch {
-    return false;
-  }
+  if (endProcesses(processesNaming(folder))) endAllIn(folder);
 }

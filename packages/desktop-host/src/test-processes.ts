@@ -21,6 +21,19 @@ export function processesNaming(text: string): number[] {
     .filter((pid) => `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(text));
 }
 
+/** Answers whether any of them still ran. */
+export function endProcesses(pids: number[]): boolean {
+  return pids.filter(end).length > 0;
+}
+
+function end(pid: number): boolean {
+  try {
+    return process.kill(pid, "SIGKILL");
+  } catch {
+    return false; // it has ended meanwhile, with the program that started it
+  }
+}
+
 /** In milliseconds, with that of the programs that they started and that have ended. */
 export function processorMs(pids: number[]): number {
   const TICK_MS = 10;

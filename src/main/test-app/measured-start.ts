@@ -5,7 +5,11 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
-import { processesOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
+import {
+  endProcesses,
+  processesOf,
+  processesWith,
+} from "@quillmere/desktop-host/test-processes.ts";
 import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
 
 const root = path.join(import.meta.dirname, "../../..");
@@ -34,7 +38,7 @@ export async function openEmptyWindow({ env, platform, getuid }: NodeJS.Process)
   await firstFrame(new DevTools(toBrowser, fromBrowser));
   return {
     processes: () => processesWith(profile),
-    close: () => end(processesWith(profile)),
+    close: () => endProcesses(processesWith(profile)),
   };
 }
 
@@ -69,14 +73,14 @@ export function startBuiltApp({ env, execPath }: NodeJS.Process) {
     hasPainted: once(app, "message"),
     close() {
       app.kill("SIGKILL");
-      end(processesWith(home));
+      endProcesses(processesWith(home));
     },
   };
 }
 
 export function startWithNpm({ env }: NodeJS.Process) {
   const { app, home } = start(env, "npm", "start");
-  return { hasSpoken: firstWords(app), close: () => end(processesOf(home)) };
+  return { hasSpoken: firstWords(app), close: () => endProcesses(processesOf(home)) };
 }
 
 function start({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
@@ -98,14 +102,4 @@ function newFolder(): string {
   const folder = mkdtempSync(path.join(tmpdir(), "qm-bench-"));
   folders.push(folder);
   return folder;
-}
-
-function end(processes: number[]): void {
-  for (const pid of processes) {
-    try {
-      process.kill(pid, "SIGKILL");
-    } catch {
-      // It has ended meanwhile, with the program that started it.
-    }
-  }
 }
