@@ -2,10 +2,10 @@ import { PRIORITY_ORDER, STATUS_CATEGORY_ORDER } from "@quillmere/schema/issues.
 import { PriorityIcon } from "@quillmere/ui/controls/priority-icon.tsx";
 import { StatusIcon } from "@quillmere/ui/controls/status-icon.tsx";
 import { AgentAvatar, AgentBadge, AgentGlyph } from "@quillmere/ui/marks/agent.tsx";
-import { AvatarStack } from "@quillmere/ui/marks/avatar-stack.tsx";
 import { NobodyCircle, PersonCircle } from "@quillmere/ui/marks/person-circle.tsx";
 import { PLACE_ICONS, PlaceIcon, type PlaceKind } from "@quillmere/ui/marks/place-icon.tsx";
 import { PrincipalAvatar } from "@quillmere/ui/marks/principal-avatar.tsx";
+import { PrincipalStack } from "@quillmere/ui/marks/principal-stack.tsx";
 import { NoProjectSquare, ProjectSquare, TeamMark } from "@quillmere/ui/marks/project-square.tsx";
 import { QuillmereMark } from "@quillmere/ui/marks/quillmere-mark.tsx";
 import { RunDot } from "@quillmere/ui/marks/run-dot.tsx";
@@ -25,10 +25,10 @@ const AGENTS = [
 ];
 
 const PEOPLE = [
-  { id: "1", name: "Priya Nair", title: "Priya Nair, line 9" },
-  { id: "2", name: "Tomas Lind" },
-  { id: "3", name: "Ada Moreno" },
-];
+  { id: "1", kind: "human", displayName: "Priya Nair", title: "Priya Nair, line 9" },
+  { id: "2", kind: "human", displayName: "Tomas Lind" },
+  { id: "3", kind: "human", displayName: "Ada Moreno" },
+] as const;
 
 const PLACES = Object.keys(PLACE_ICONS).filter((key): key is PlaceKind => key in PLACE_ICONS);
 
@@ -70,8 +70,8 @@ export function Marks() {
         <PersonCircle name="Ada Moreno" size="xs" />
         <PersonCircle name="Ada Moreno" size="md" />
         <NobodyCircle />
-        <AvatarStack label="Who has this doc open" people={PEOPLE} />
-        <AvatarStack label="Leads" people={PEOPLE} size="sm" />
+        <PrincipalStack label="Who has this doc open" principals={PEOPLE} size="md" />
+        <PrincipalStack label="Leads" principals={PEOPLE} />
         <ProjectSquare hue={155} />
         <ProjectSquare hue={null} />
         <NoProjectSquare />

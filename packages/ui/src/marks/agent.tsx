@@ -4,9 +4,10 @@ import { type AgentIdentity, agentIdentity } from "./agents.ts";
 import { BrandIcon } from "./brand-icon.tsx";
 import { ThemedMark } from "./themed-mark.tsx";
 
-export type AvatarSize = "sm" | "default" | "lg";
+/** 20, 24, 28 or 44 px: "md" in a header. */
+export type AvatarSize = "sm" | "md" | "default" | "lg";
 
-const GLYPH_SIZE: Record<AvatarSize, number> = { sm: 12, default: 16, lg: 24 };
+const GLYPH_SIZE: Record<AvatarSize, number> = { sm: 12, md: 14, default: 16, lg: 24 };
 
 export interface AgentGlyphProps {
   /** The agent stamp of a session. */

@@ -5,8 +5,8 @@ import styles from "./person.module.css";
 
 const NAMELESS = { ground: BRAND_COLORS.team, ink: BRAND_COLORS.onDarkFocus };
 
-/** 16, 20, 24, 28 or 44 px: "xs" inside a text, "md" in a header. */
-export type PersonSize = AvatarSize | "xs" | "md";
+/** Also 16 px: "xs" inside a text. */
+export type PersonSize = AvatarSize | "xs";
 
 export interface PersonCircleProps {
   name: string | null | undefined;

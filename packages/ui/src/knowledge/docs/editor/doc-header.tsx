@@ -6,7 +6,7 @@ import { IconButton } from "../../../controls/icon-button.tsx";
 import { Segmented } from "../../../controls/segmented.tsx";
 import { docHref } from "../../../links/hrefs.ts";
 import { UiLink } from "../../../links/link.tsx";
-import { PrincipalAvatar } from "../../../marks/principal-avatar.tsx";
+import { PrincipalStack } from "../../../marks/principal-stack.tsx";
 import { DocExport } from "../export/doc-export.tsx";
 import { lineOf } from "../selection.ts";
 import type { DocPlaces } from "./doc-editor.tsx";
@@ -90,16 +90,15 @@ export function DocHeader(props: DocHeaderProps) {
 function Presence({ view, places }: Pick<DocHeaderProps, "view" | "places">) {
   if (view.people.length === 0) return null;
   return (
-    <ul aria-label="Who has this doc open" className={styles.people}>
-      {view.people.map(({ principalId, label, selection }) => {
+    <PrincipalStack
+      label="Who has this doc open"
+      size="md"
+      cards
+      principals={view.people.map(({ principalId, label, selection }) => {
         const line = selection && `, line ${lineOf(view.text, selection.head)}`;
         const kind = places.people.find(({ id }) => id === principalId)?.kind ?? "human";
-        return (
-          <li key={principalId} title={label + (line ?? "")}>
-            <PrincipalAvatar className={styles.face} name={label} {...{ kind, principalId }} />
-          </li>
-        );
+        return { id: principalId, kind, displayName: label, title: label + (line ?? "") };
       })}
-    </ul>
+    />
   );
 }
