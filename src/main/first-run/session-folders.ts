@@ -6,7 +6,7 @@ import { z } from "zod";
 const DAY_MS = 86_400_000;
 const LOOK_BACK_DAYS = 30;
 /** The opening lines of a session file say where the agent worked. */
-const HEAD_BYTES = 16_384;
+const HEAD_BYTES = 65_536;
 /** Newest files of one of Claude Code's folders that are asked for it. */
 const MAX_HEADS = 3;
 

@@ -31,11 +31,14 @@ test.skipIf(process.platform === "win32")(
         docsFolder: cwd,
       },
       {
+        onSession: unheard,
         onMode: unheard,
         onAsk: unheard,
         onCancel: unheard,
         onCall: unheard,
         onTurnEnd: unheard,
+        onJobs: unheard,
+        onAutoOff: unheard,
       },
     );
     await vi.waitFor(() => expect(existsSync(started)).toBe(true), PATIENCE);
