@@ -62,13 +62,6 @@ test("what came in after the text was drawn stays when the person types on", () 
   expect(session.selection.head).toBe(17);
 });
 
-test("a line begun below one leaves it what somebody writes on there before that is drawn", () => {
-  const { session, hear } = open();
-  session.receive(hear([9, "s"]));
-  session.edit("high tide\n\nlow", { anchor: 14, head: 14 }, START);
-  expect([session.text, session.selection.head]).toEqual(["high tides\n\nlow", 15]);
-});
-
 test("what is typed before several news were drawn stands behind the last letter", () => {
   const { session, hear } = open();
   session.receive(hear(["A "]));
@@ -153,14 +146,11 @@ test("what was erased in one go comes back at once", () => {
   expect(steps).toEqual(["e ", "one ", "one two"]);
 });
 
-test.each([
-  { by: "this version", lacks: {} },
-  { by: "an older one", lacks: { back: undefined, inHand: undefined } },
-])("a session goes on with what an earlier one had not got through, kept by $by", ({ lacks }) => {
+test("a session goes on with what an earlier one had not got through", () => {
   const { session, sent } = open();
   session.edit("The high tide");
   session.edit("The high tide comes");
-  const unsent = session.unsent && { ...session.unsent, ...lacks };
+  const { unsent } = session;
   const [first] = sent;
   const late: DocEdit[] = [];
   const next = new DocSession({

@@ -54,16 +54,6 @@ export class UndoSteps {
     };
   }
 
-  /**
-   * Others have made the lines that begin with these stretches something else: there is nothing to put back
-   * into them, nor before them.
-   */
-  leave(stretches: readonly { from: number; to: number }[]): void {
-    if (stretches.length === 0) return;
-    const isIn = (at: number) => stretches.some(({ from, to }) => from - 1 <= at && at <= to);
-    if (insertsIn(this.#back.at(-1) ?? []).some(({ from }) => isIn(from))) this.#back.pop();
-  }
-
   can(direction: "back" | "forth"): boolean {
     return (direction === "back" ? this.#back : this.#forth).length > 0;
   }
@@ -109,20 +99,4 @@ function join(before: Stroke, next: Stroke): Stroke | undefined {
   // Of several blanks at the end of a line, the letter can come after any.
   const first = before.end - before.typed.length + before.typed.trimEnd().length;
   return next.start >= first && next.start <= before.end ? { ...next, typed } : undefined;
-}
-
-/** What an edit inserts, with its place in the text before the edit and in the one after it. */
-export function insertsIn(op: TextOp): { from: number; at: number; text: string }[] {
-  const inserts = [];
-  let [from, at] = [0, 0];
-  for (const part of op) {
-    if (typeof part === "string") {
-      inserts.push({ from, at, text: part });
-      at += part.length;
-    } else if (typeof part === "number") {
-      from += part;
-      at += part;
-    } else from += part.d;
-  }
-  return inserts;
 }

@@ -53,14 +53,14 @@ export function deliverEdits(options: DeliveryOptions): Promise<Delivery> {
           } catch {
             return finish("refused");
           }
-          if (session.isSettled) finish("delivered");
+          if (!session.pending) finish("delivered");
         },
         onSaved: () => undefined,
         onReload: () => finish("refused"),
       },
       onView: () => undefined,
     });
-    const limit = setTimeout(() => finish(session.pending ? "unreachable" : "delivered"), withinMs);
-    if (unsent.inflight) void send(unsent.inflight);
+    const limit = setTimeout(() => finish("unreachable"), withinMs);
+    void send(unsent.inflight);
   });
 }

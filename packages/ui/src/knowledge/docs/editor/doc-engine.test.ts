@@ -7,9 +7,7 @@ import type {
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testDoc } from "../../test-docs.ts";
 import type { DocEdit, DocEditResult } from "../api.ts";
-import { DocSession, type UnsentEdits } from "../session.ts";
 import type { DocStreamConnect } from "../stream.ts";
-import { TestServer } from "../test-server.ts";
 import { DocEngine, type DocEngineOptions } from "./doc-engine.ts";
 import { saveWords } from "./save-status.tsx";
 
@@ -261,77 +259,4 @@ test("what was typed in an outage reaches the doc after its person left it, howe
   server.hurdle = undefined;
   await vi.advanceTimersByTimeAsync(30_000);
   expect(server.body).toBe("high tide at noon");
-});
-
-test("a mark typed by hand goes out whole, or after a moment, and outlives the window", async () => {
-  const { api, connect, detail } = new Server();
-  const sent: DocEdit[] = [];
-  let kept: UnsentEdits | undefined;
-  const keep = (unsent?: UnsentEdits) => {
-    kept = unsent;
-  };
-  const engine = new DocEngine({
-    api: { ...api, edit: async (_, edit) => ({ ok: sent.push(edit) > 0 }) as DocEditResult },
-    ...{ connect, initial: { ...detail.call(new Server()), body: "" }, me: "ann" },
-    openPlace: async (wanted) =>
-      wanted === "free" ? { read: () => kept, keep, leave: () => undefined } : undefined,
-  });
-  engine.start();
-  await vi.advanceTimersByTimeAsync(1);
-  engine.changed("\\#");
-  await vi.advanceTimersByTimeAsync(500);
-  expect([sent, kept?.inflight?.op]).toEqual([[], ["\\#"]]);
-  engine.changed("\\##");
-  engine.changed("## ");
-  expect(sent.map(({ op }) => op)).toEqual([["## "]]);
-  expect(sent[0]?.clientOpId).toBe(kept?.inflight?.clientOpId);
-});
-
-test("a sign that becomes no mark goes out after a moment", async () => {
-  const { server, engine } = await open();
-  engine.changed("high tide\n\n\\-");
-  expect(server.body).toBe("high tide");
-  await vi.advanceTimersByTimeAsync(1_500);
-  expect(server.body).toBe("high tide\n\n\\-");
-});
-
-test("a letter on its way back to its word outlives the window", async () => {
-  const { api, detail } = new Server();
-  const server = new TestServer("");
-  const sent: DocEdit[] = [];
-  let events: Parameters<DocStreamConnect>[2] | undefined;
-  let kept: UnsentEdits | undefined;
-  const keep = (unsent?: UnsentEdits) => {
-    kept = unsent;
-  };
-  const place = { read: () => kept, keep, leave: () => undefined };
-  const engine = new DocEngine({
-    api: { ...api, edit: (_, edit) => new Promise(() => sent.push(edit)) },
-    connect: async (_, _since, heard) => {
-      events = heard;
-      return () => undefined;
-    },
-    initial: { ...detail.call(new Server()), body: "" },
-    me: "ann",
-    openPlace: async (wanted) => (wanted === "free" ? place : undefined),
-  });
-  engine.start();
-  await vi.advanceTimersByTimeAsync(1);
-  const land = (who: string, edit = sent.shift()) => {
-    if (edit) server.land(who, edit);
-    events?.onEvent("op", JSON.stringify(server.landed.at(-1)));
-  };
-  engine.changed("a", { anchor: 1, head: 1 });
-  land("ann");
-  engine.changed("ab", { anchor: 2, head: 2 });
-  land("ben", { revision: 1, op: [1, "x"], clientOpId: "x" });
-  land("ann");
-  const [takesOut] = sent;
-  if (takesOut) server.land("ann", takesOut);
-  expect(server.text).toBe("ax");
-
-  const send = (edit: DocEdit) => server.land("ann", edit);
-  const left = new DocSession({ text: "", revision: 0, me: "", unsent: kept, send });
-  for (const frame of server.landed.slice(left.revision)) left.receive(frame);
-  expect(server.text).toBe("abx");
 });

@@ -46,7 +46,6 @@ const DEAF_MS = 8_000;
 const LATE_MS = 5_000;
 const DELIVER_MS = 10_000;
 const KEEP_MS = 1_000;
-const HOLD_MS = 1_000;
 
 const MOVED_ON = "This doc moved on while you were away. Reload it to keep editing.";
 const REFUSED = "Your last edit could not be applied. Reload the doc to keep editing.";
@@ -67,8 +66,6 @@ export interface DocEngineOptions {
   last?: DocSession;
   /** Between tries of an edit, and of the stream. */
   retryMs?: { edit: number } & typeof DOC_STREAM_RETRY_MS;
-  /** Until a "#" that has no blank yet is sent as a word. */
-  holdMs?: number;
 }
 
 /**
@@ -82,7 +79,7 @@ export class DocEngine {
   readonly #saver: DocSaver;
   readonly #caret: CaretReports;
   #kept = new UnsentKeeper();
-  readonly #timers: Partial<Record<"note" | "keep" | "hold", Timer>> = {};
+  readonly #timers: Partial<Record<"note" | "keep", Timer>> = {};
   #session: DocSession;
   #view: DocView;
   #leaveStream: (() => void) | undefined;
@@ -156,13 +153,6 @@ export class DocEngine {
   changed(next: string, selection?: TextSelection, from?: string): void {
     this.#session.edit(next, selection, from);
     this.#afterChange();
-    clearTimeout(this.#timers.hold);
-    if (!this.#session.isHeld) return;
-    this.#kept.keep(this.#session.unsent);
-    this.#timers.hold = setTimeout(() => {
-      this.#session.letGo();
-      this.#show();
-    }, this.#options.holdMs ?? HOLD_MS);
   }
 
   /** A text made out of `from` in which only the numbers of lists differ, which nobody typed. */
@@ -362,9 +352,6 @@ export class DocEngine {
   async #send(edit: DocEdit): Promise<void> {
     const { api, retryMs = RETRY_MS } = this.#options;
     const isOver = () => this.#isStopped || this.#session.inflight !== edit;
-    const { unsent } = this.#session;
-    // The next edit puts back letters that this one takes out. The window may go in between.
-    if (unsent && unsent.ops.length > 1) this.#kept.keep(unsent);
     void pause(LATE_MS).then(() => {
       if (isOver()) return;
       this.#late = edit;

@@ -164,7 +164,6 @@ test.each([
   { text: "> High\n> tide", behind: "High", keys: "\n", is: "> High\n>\n>\n>\n> tide" },
   { text: "# Low", behind: "Low", typed: " TIDE", keys: " at\nnoon", is: "# Low at TIDE\n\nnoon" },
   { text: "Low\nEnd", behind: "Low", typed: "TIDE", keys: "s\nat", is: "LowsTIDE\n\nat\n\nEnd" },
-  { text: "", behind: "", typed: "TIDE", keys: "# Low\nat\nnoon", is: "# LowTIDE\n\nat\n\nnoon" },
 ])("$keys behind $behind in $text breaks it where everybody sees the same", async (row) => {
   const { server, writers, settle, type } = await open(row.text, "one");
   for (const writer of writers) {
@@ -218,19 +217,6 @@ test("two who go on at the end of a line in a paragraph have their words apart",
   for (const key of " noon") ben.press(key);
   await settle();
   expect(server.text).toBe("High noon tide\nEnd");
-});
-
-test("two who go on in one cell at once have their words apart", async () => {
-  const { server, writers, settle } = await open("| High |\n| --- |", "one");
-  for (const { editor } of writers) editor.commands.setTextSelection(4 + "High".length);
-  for (const keys of [
-    [" ", " "],
-    ["tide", "noon"],
-  ]) {
-    for (const [index, text] of keys.entries()) for (const key of text) writers[index]?.press(key);
-    await settle();
-  }
-  expect(server.text).toMatch(/^\| High (tide noon|noon tide) +\|\n/);
 });
 
 test("a caret just moved stays there when somebody's news come at once", async () => {
@@ -292,22 +278,6 @@ test("what is typed after Ctrl+B is bold, also when somebody's news come in betw
     await settle();
   }
   expect(server.text).toBe("High **low** tide\n\n## Looo");
-});
-
-test.each([
-  { keys: "<Ctrl+b>", is: "High**low** **TIDE**", left: "High**low** " },
-  { keys: "<Ctrl+i>", is: "High*low* *TIDE*", left: "High*low* " },
-  { keys: "<Ctrl+u>", is: "High++low++ ++TIDE++", left: "High++low++ " },
-])("two who press $keys at one place at once see no signs among their words", async (row) => {
-  const { server, writers, settle, type } = await open("High", "one");
-  for (const { editor } of writers) editor.commands.setTextSelection(1 + "High".length);
-  for (const [index, word] of ["low", "TIDE"].entries()) {
-    for (const key of keysIn(row.keys + word)) writers[index]?.press(key);
-  }
-  await settle();
-  expect(server.text).toBe(row.is);
-  await type(writers[1], keysIn("<Ctrl+z>".repeat(2)));
-  expect(server.text).toBe(row.left);
 });
 
 test.each([
@@ -468,26 +438,6 @@ test("an empty line that a person made below a list outlives the list", async ()
   ann.press("<Ctrl+Shift+8>");
   await settle();
   expect(server.text).toBe("ba\n\n");
-});
-
-test.each([
-  { text: "", keys: ["<Ctrl+Alt+1>low", "<Ctrl+Alt+2>TIDE"], is: "# TIDElow", left: "# low" },
-  { text: "a\n\nb", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
-  { text: "- a\n- b", keys: ["<Ctrl+Shift+9>", "<Ctrl+Shift+7>"], is: "- [ ] a\n- [ ] b" },
-  { text: "- [ ] a\n- [ ] b", keys: ["<Ctrl+Shift+7>", "<Ctrl+Shift+8>"], is: "1. a\n2. b" },
-])("of $keys at once in $text only the first one's mark stays, and undo leaves it", async (row) => {
-  const { text, keys, is, left = is } = row;
-  const { server, writers, settle, type } = await open(text, "one");
-  for (const [index, writer] of writers.entries()) {
-    if (text) writer.editor.commands.selectAll();
-    for (const key of keysIn(keys[index] ?? "")) writer.press(key);
-  }
-  await settle();
-  expect(server.text).toBe(is);
-  await type(writers[1], keysIn("<Ctrl+z>".repeat(5)));
-  expect(server.text).toBe(left);
-  await type(writers[0], keysIn("<Ctrl+z>".repeat(5)));
-  expect(server.text).toBe(text);
 });
 
 test.each([

@@ -9,7 +9,6 @@ afterEach(closeWriters);
 
 test.each([
   { text: "Low\n\nEnd\n", behind: ["Low", "Low"] },
-  { text: "Low\nEnd\n", behind: ["Low", "Low"] },
   { text: "Low  \nEnd", behind: ["Low", "Low"] },
   { text: "> Low  \n> End\n\nHigh", behind: ["Low", "Low"] },
   { text: "Low\nEnd", behind: ["Low", "Low"], typed: ["\nabc", "FGH"] },
@@ -65,7 +64,6 @@ test.each([
   { at: ["two", "three"], is: "1. one\n\ntwo\n\n\nthree\n\n4. four" },
   { at: ["four", "two"], is: "1. one\n\ntwo\n\n3. three\n\nfour" },
   { at: ["two", "two"], times: [2, 2], is: "1. onetwo\n2. three\n3. four" },
-  { at: ["two", "three"], times: [1, 2], is: "1. one\n\ntwo\nthree\n\n4. four" },
   { at: ["three", "two"], times: [1, 2], is: "1. onetwo\n\nthree\n\n4. four" },
 ])("Backspace before the items $at at once leaves each a whole mark or none", async (row) => {
   const { server, writers, settle, pause } = await open("1. one\n2. two\n3. three\n4. four", "one");

@@ -34,26 +34,3 @@ test.each([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 3000])(
     for (const { engine } of writers) expect(engine.getSnapshot().text).toBe(server.text);
   },
 );
-
-test.each([
-  ["# low", "## TIDE"],
-  ["- low", "## TIDE"],
-  ["1. low", "> TIDE"],
-  ["- low", "# TIDE", "1. noon"],
-])(
-  "of the marks in %j, %j typed in one line at once one stays, and all words",
-  async (...typed) => {
-    const { server, writers, settle, again } = await open("", "one", typed.length);
-    for (const seed of [1, 2, 3, 4, 5]) {
-      const texts = typed.map((text, index) => {
-        writers[index]?.press(text.slice(0, 1));
-        return text.slice(1);
-      });
-      await typeAtOnce(chance(seed * 7919), writers, texts);
-      await settle();
-      expect(server.text).toMatch(/^(?:#+|-|1\.|>) (?=.*low)(?=.*TIDE)\w+$/);
-      expect(server.text.length).toBeLessThan(5 + "lowTIDEnoon".length);
-      await again();
-    }
-  },
-);
