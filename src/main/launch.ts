@@ -1,7 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { agentPathKeeper, widenPath } from "@quillmere/api-client/login-shell.ts";
+import { agentPathKeeper, widenPath } from "@quillmere/computer/login-shell.ts";
 import type { DesktopHost } from "@quillmere/desktop-host/host.ts";
 import { homeScopedUserData } from "@quillmere/session-runtime/agent-path.ts";
 

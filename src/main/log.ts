@@ -1,4 +1,4 @@
-import { printable } from "@quillmere/api-client/printable.ts";
+import { printable } from "@quillmere/computer/printable.ts";
 
 /** One line for whoever started the app, on standard output. Never holds a secret. */
 export function say(line: string): void {

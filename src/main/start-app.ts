@@ -1,4 +1,4 @@
-import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
+import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
 import type { App } from "./app.ts";
 import { type Launch, type LaunchOptions, prepareLaunch, windowPresentation } from "./launch.ts";
 import type { DeepLinks } from "./links/deep-links.ts";

@@ -1,5 +1,5 @@
 // biome-ignore-start lint/style/noRestrictedImports: the real app, tool and daemon run beside the test
-import { MadePerson } from "@quillmere/cli/made-person.ts";
+import { MadePerson } from "@quillmere/cli/test-person.ts";
 import { browserOf, processesWith } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";

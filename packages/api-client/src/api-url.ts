@@ -1,5 +1,5 @@
 import { normalizeApiUrl, readClientConfig } from "@quillmere/auth-client/client-config.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { localModeActive } from "./local-device.ts";
 import { LOCAL_API_URL } from "./local-paths.ts";
 import { RELEASE, type ReleaseRecord } from "./release.ts";

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from "node:http";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { http } from "@quillmere/auth-client/node-http.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { clientSocketPath, LOCAL_HOST, localPaths, localToken } from "./local-paths.ts";
 
 /** Carries one value through all repeats of a write, so that the backend does it once. */

@@ -2,12 +2,13 @@ import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { clientConfigPath } from "@quillmere/auth-client/client-config.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { replaceJsonFile } from "@quillmere/computer/files/atomic-replace.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
+import { closestRoot, realPath } from "@quillmere/computer/files/path-within.ts";
+import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { z } from "zod";
 import { enabledRepositoriesPath } from "./enabled-repositories.ts";
-import { gitCheckoutRoot } from "./git-checkout.ts";
 import {
   type RepositoryBackendRecord,
   readWorkspacesFile,
@@ -20,7 +21,6 @@ import {
   pinnedBackend,
 } from "./local-device.ts";
 import { localPaths } from "./local-paths.ts";
-import { closestRoot, realPath } from "./path-within.ts";
 import type { RootFinder } from "./workspace-route.ts";
 
 /** The variable with which a process pins the backend of its own folder. */

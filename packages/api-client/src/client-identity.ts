@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 import { RELEASE, type ReleaseRecord, VERSION } from "./release.ts";
 

@@ -1,5 +1,5 @@
+import { printable } from "@quillmere/computer/printable.ts";
 import { clientIdentity, detectInstall } from "./client-identity.ts";
-import { printable } from "./printable.ts";
 
 /** What a backend thinks of this client's version: `deprecated` or `refused`. */
 export const VERDICT_HEADER = "x-quillmere-client-verdict";

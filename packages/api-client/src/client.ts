@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { staticTokenSource, type TokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { Contract } from "@quillmere/schema/procedures/contract.ts";
 import {
   authedFetch,

@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";

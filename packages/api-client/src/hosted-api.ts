@@ -1,9 +1,9 @@
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
 import { normalizeApiUrl } from "@quillmere/auth-client/client-config.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import type { CliConfig } from "@quillmere/schema/procedures/auth.ts";
 import { z } from "zod";
 import { hostedApiUrl } from "./api-url.ts";

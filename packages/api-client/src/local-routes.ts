@@ -1,8 +1,9 @@
 import { accessSync, constants, lstatSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
-import { gitCheckoutRoot } from "./git-checkout.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
+import { closestRoot, realPath } from "@quillmere/computer/files/path-within.ts";
+import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { type LocalTeam, localTeamOf } from "./hosted-workspaces.ts";
 import { localPaths } from "./local-paths.ts";
 import {
@@ -11,7 +12,6 @@ import {
   repositoryWorkspaces,
   type WorkspaceMember,
 } from "./local-workspaces.ts";
-import { closestRoot, realPath } from "./path-within.ts";
 import type { RootFinder } from "./workspace-route.ts";
 
 /** One Local workspace that the work in a folder is saved to. */

@@ -1,8 +1,8 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import {
   createCredentialTokenSource,
   staticTokenSource,
 } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { hostedApiUrl } from "./api-url.ts";
 import { type ApiClient, createApiClient } from "./client.ts";

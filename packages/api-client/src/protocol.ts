@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { AnswerTooLargeError, readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import type {
   CallArguments,
   Contract,

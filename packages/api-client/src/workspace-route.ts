@@ -1,9 +1,9 @@
 import { basename, resolve } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { closestRoot, realPath } from "@quillmere/computer/files/path-within.ts";
+import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { readEnabledRoots } from "./enabled-repositories.ts";
-import { gitCheckoutRoot } from "./git-checkout.ts";
 import { listedFor, readWorkspacesFile } from "./hosted-workspaces.ts";
-import { closestRoot, realPath } from "./path-within.ts";
 
 /** Which hosted workspace the work in a folder belongs to. */
 export type WorkspaceRoute =

@@ -1,7 +1,7 @@
 import { createPublicKey, verify } from "node:crypto";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 import type { Credential } from "./credential.ts";
-import { parseJson } from "./files/json-file.ts";
 
 const TokenHeader = z.object({ alg: z.literal("RS256"), kid: z.string().optional() });
 const TokenClaims = z.object({

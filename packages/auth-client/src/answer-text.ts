@@ -1,4 +1,4 @@
-import { holdsTooManyValues } from "./files/json-size.ts";
+import { holdsTooManyValues } from "@quillmere/computer/files/json-size.ts";
 
 /** No honest answer comes near it, and several may be read at once. */
 const MOST_BYTES = 64 * 1024 * 1024;

@@ -1,4 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { waitForLockFolder } from "@quillmere/computer/files/lock-folder.ts";
 import { verifyAccessToken } from "./access-token.ts";
 import {
   type Credential,
@@ -6,8 +8,6 @@ import {
   readCredentials,
   writeCredentials,
 } from "./credential.ts";
-import type { Environment } from "./environment.ts";
-import { waitForLockFolder } from "./files/lock-folder.ts";
 import {
   type Fetch,
   fetchJwks,

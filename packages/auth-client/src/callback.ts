@@ -1,6 +1,6 @@
 import type { Server } from "node:http";
 import { createInterface } from "node:readline";
-import { errorCode } from "./files/error-code.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { type CallbackOutcome, callbackPage } from "./result-page.ts";
 
 /** The identity provider compares redirect addresses letter by letter, so the ports are fixed. */

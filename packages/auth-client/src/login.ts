@@ -1,3 +1,4 @@
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { isJsonWebToken, verifyAccessToken } from "./access-token.ts";
 import {
   browserUnavailable,
@@ -14,7 +15,6 @@ import {
   waitForCallback,
 } from "./callback.ts";
 import { type Credential, credentialsPath, writeCredentials } from "./credential.ts";
-import type { Environment } from "./environment.ts";
 import { isNoAnswer } from "./no-answer.ts";
 import { http } from "./node-http.ts";
 import {

@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 import { readAnswerText } from "./answer-text.ts";
 import type { KeySet } from "./credential.ts";
-import { parseJson } from "./files/json-file.ts";
 
 export type Fetch = typeof globalThis.fetch;
 

@@ -1,8 +1,8 @@
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { type AuthState, resolveAuthState } from "./auth-state.ts";
 import { readClientConfig, withoutTrailing } from "./client-config.ts";
 import { type Credential, credentialsPath, readCredentials } from "./credential.ts";
 import { earlyRefreshMs } from "./early-refresh.ts";
-import type { Environment } from "./environment.ts";
 import type { Fetch } from "./oauth.ts";
 
 /** What a token source answers. Only `ok` lets a request leave this computer. */

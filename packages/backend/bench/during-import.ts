@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
-import { madeBackend, madeTranscript } from "@quillmere/backend/made-transcript.ts";
 import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
+import { madeBackend, madeTranscript } from "@quillmere/backend/test-transcript.ts";
 
 export const name = "the slowest of 20 calls while a month is imported";
 export const goal = 5;

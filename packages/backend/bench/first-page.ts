@@ -1,4 +1,4 @@
-import { madeBackend } from "@quillmere/backend/made-transcript.ts";
+import { madeBackend } from "@quillmere/backend/test-transcript.ts";
 
 export const name = "first page of a conversation of 100,000 events";
 export const goal = 1.2;

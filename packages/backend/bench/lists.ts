@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Admission, Backend } from "@quillmere/backend/backend.ts";
-import { madeBackend } from "@quillmere/backend/made-transcript.ts";
+import { madeBackend } from "@quillmere/backend/test-transcript.ts";
 
 export const name = "the slowest of four lists with 5,000 sessions";
 /**

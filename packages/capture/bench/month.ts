@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from "node:fs";
-import { placeMonth } from "@quillmere/capture/made-month.ts";
-import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
+import { MeasuredComputer } from "@quillmere/capture/test-measured-computer.ts";
+import { placeMonth } from "@quillmere/capture/test-month.ts";
 
 export const name = "capture of a month: 500 sessions of mixed size, with their commits";
 /**

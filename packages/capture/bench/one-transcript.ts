@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { longTranscript } from "@quillmere/capture/long-transcript.ts";
-import { MeasuredComputer } from "@quillmere/capture/measured-computer.ts";
+import { longTranscript } from "@quillmere/capture/test-long-transcript.ts";
+import { MeasuredComputer } from "@quillmere/capture/test-measured-computer.ts";
 
 export const name = "capture of one transcript of 100 MB";
 /**

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import type { EventSession } from "./commits.ts";

@@ -1,8 +1,8 @@
 import { appendFileSync, mkdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { replaceJsonFile } from "@quillmere/computer/files/atomic-replace.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf } from "./harness/json.ts";
 

@@ -1,8 +1,8 @@
 import { hash } from "node:crypto";
 import { lstat, readFile } from "node:fs/promises";
 import { basename } from "node:path";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
+import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { type Draft, draftOf } from "./draft.ts";

@@ -17,8 +17,8 @@ import {
 } from "@quillmere/api-client/enabled-repositories.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { MadeComputer } from "./made-computer.ts";
-import { MemoryLog } from "./memory-log.ts";
+import { MadeComputer } from "./test-computer.ts";
+import { MemoryLog } from "./test-memory-log.ts";
 
 let computer: MadeComputer;
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { type Agent, agentsOf } from "./agents.ts";
 import type { CaptureLog } from "./capture-log.ts";

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from "node:fs";
 import { basename, join } from "node:path";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
 
 /** How the system says that it has no more watches to give. */
 const NO_MORE = new Set<unknown>(["ENOSPC", "EMFILE"]);

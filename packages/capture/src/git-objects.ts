@@ -1,6 +1,6 @@
-import { objectsIn } from "@quillmere/api-client/git/batch-answer.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import { objectsIn } from "@quillmere/computer/git/batch-answer.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
+import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import { LastingGit } from "./lasting-git.ts";
 
 const DIFF = ["diff-tree", "--stdin", "-r", "-M", "--no-color", "--no-ext-diff", "--no-textconv"];

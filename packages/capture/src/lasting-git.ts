@@ -1,7 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { harmlessGit } from "@quillmere/api-client/git/harmless.ts";
-import { type GitOptions, TOO_LATE } from "@quillmere/api-client/git/run-git.ts";
+import { harmlessGit } from "@quillmere/computer/git/harmless.ts";
+import { type GitOptions, TOO_LATE } from "@quillmere/computer/git/run-git.ts";
 
 /** A process costs as much as hundreds of answers. */
 const REST_MS = 2000;

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import { activityAfter } from "./activity.ts";
 import type { CaptureLog } from "./capture-log.ts";

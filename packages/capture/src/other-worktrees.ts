@@ -1,9 +1,9 @@
 import { readdir, readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { closestRoot } from "@quillmere/api-client/path-within.ts";
 import { canAuthor } from "@quillmere/changes/acting-call.ts";
 import { mayHaveChangedDuring } from "@quillmere/changes/file-times.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
+import { closestRoot } from "@quillmere/computer/files/path-within.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { changesDraft, withTimes } from "./changes-draft.ts";

@@ -3,8 +3,8 @@ import { syncBuiltinESMExports } from "node:module";
 import timers from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { draftOf } from "./draft.ts";
-import { MemoryLog } from "./memory-log.ts";
 import { Outlet } from "./outlet.ts";
+import { MemoryLog } from "./test-memory-log.ts";
 
 test("a store that was away for long has its events within seconds after it is back", async () => {
   const log = new MemoryLog();

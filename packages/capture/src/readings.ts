@@ -1,4 +1,4 @@
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { FewAtOnce } from "./few-at-once.ts";
 import type { Followed } from "./follow.ts";

@@ -4,7 +4,7 @@ import { serve, startTestBackend } from "@quillmere/backend/test-backend.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { afterEach, expect, test } from "vitest";
 import { logBehind } from "./capture-log.ts";
-import { MadeComputer } from "./made-computer.ts";
+import { MadeComputer } from "./test-computer.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {

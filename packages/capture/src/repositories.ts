@@ -1,8 +1,8 @@
 import { realpath } from "node:fs/promises";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import { closestRoot } from "@quillmere/api-client/path-within.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { closestRoot } from "@quillmere/computer/files/path-within.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
+import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 
 export interface RepositoriesOptions {

@@ -13,9 +13,9 @@ import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { MadeComputer } from "./made-computer.ts";
 import { CaptureRoutes } from "./routes.ts";
 import type { LaunchedSession } from "./run-place.ts";
+import { MadeComputer } from "./test-computer.ts";
 
 const since = "2026-11-04T09:00:00.000Z";
 const PERSON = {

@@ -7,7 +7,7 @@ import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts"
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { z } from "zod";
 import { type CaptureLog, logBehind } from "./capture-log.ts";

@@ -2,7 +2,7 @@ import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import type { Workspace } from "./draft.ts";
 

@@ -2,7 +2,7 @@ import { dirname } from "node:path";
 import { enabledRepositoriesPath } from "@quillmere/api-client/enabled-repositories.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { credentialsPath } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { FolderWatch } from "./folder-watch.ts";
 
 /** Other files beside them change every few seconds. */

@@ -2,7 +2,7 @@ import { fileChangesFromBlocks } from "@quillmere/changes/file-changes.ts";
 import { withResultCreated, withResultPatch } from "@quillmere/changes/result-patch.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { MadeComputer } from "./made-computer.ts";
+import { MadeComputer } from "./test-computer.ts";
 
 let computer: MadeComputer;
 beforeEach(() => {

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 /** What a command is given. Nothing in it reaches further than the process. */
 export interface Surroundings {

@@ -1,5 +1,5 @@
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import type { LocalCalls } from "./local-calls.ts";
 

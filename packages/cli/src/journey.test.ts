@@ -1,9 +1,9 @@
 import { appendFileSync, readFileSync } from "node:fs";
-import { MadeHome } from "@quillmere/capture/made-home.ts";
+import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
-import { PATIENCE } from "./made-person.ts";
-import { runTool, startTool } from "./tool-runs.ts";
+import { PATIENCE } from "./test-person.ts";
+import { runTool, startTool } from "./test-tool-runs.ts";
 
 const computer = new MadeHome();
 computer.now = Date.now();

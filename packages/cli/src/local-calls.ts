@@ -2,7 +2,7 @@ import { type ApiClient, openBackend } from "@quillmere/api-client/client.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { ownCommand } from "./own-command.ts";

@@ -1,6 +1,6 @@
-import { git, gitText } from "@quillmere/api-client/git/git.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { git, gitText } from "@quillmere/computer/git/git.ts";
+import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import type { Surroundings } from "./command.ts";
 
 /** The main checkout that a command is run in. Without one the command has nothing to do. */

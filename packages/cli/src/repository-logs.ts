@@ -2,9 +2,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { routeHeader, WorkspaceUnchosenError } from "@quillmere/api-client/workspace-route.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { asked, openHosted } from "./hosted/hosted-calls.ts";
 import { openLocal } from "./local-calls.ts";
 

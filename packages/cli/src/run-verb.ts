@@ -1,8 +1,8 @@
 import type { Readable, Writable } from "node:stream";
 import { text } from "node:stream/consumers";
-import { printable, printableJson } from "@quillmere/api-client/printable.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
+import { printable, printableJson } from "@quillmere/computer/printable.ts";
 import type { Command } from "./command.ts";
 import { failureSentence } from "./failure-sentence.ts";
 

@@ -2,7 +2,7 @@ import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
 import { readRunningCopy, writeRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
-import { MadePerson, PATIENCE } from "./made-person.ts";
+import { MadePerson, PATIENCE } from "./test-person.ts";
 
 /** Somebody who saves an agent's session on this computer. */
 class Ana extends MadePerson {

@@ -1,5 +1,5 @@
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
-import { isRunning } from "@quillmere/auth-client/is-running.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
+import { isRunning } from "@quillmere/computer/is-running.ts";
 
 const LOOK_MS = 3_000;
 

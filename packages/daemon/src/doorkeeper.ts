@@ -11,11 +11,11 @@ import {
   readCredentials,
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { Admission } from "@quillmere/backend/backend.ts";
 import type { Member } from "@quillmere/backend/context.ts";
 import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { teammates } from "./team/team-people.ts";
 import type { StoreGuest } from "./threads/local-stores.ts";
 

@@ -2,8 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as sleep } from "node:timers/promises";
 import { askSocket } from "@quillmere/api-client/ask-daemon.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
-import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/api-client/thread-memory.ts";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/computer/memory/thread-memory.ts";
 import { DaemonLock } from "./lock.ts";
 import { DAEMON_COMMAND } from "./running-copy.ts";
 

@@ -1,5 +1,5 @@
 import { appendFileSync, renameSync, statSync } from "node:fs";
-import { printable } from "@quillmere/api-client/printable.ts";
+import { printable } from "@quillmere/computer/printable.ts";
 
 const MOST_BYTES = 5 * 1024 * 1024;
 

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { postToDaemon } from "@quillmere/api-client/ask-daemon.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { DaemonLock } from "./lock.ts";
 
 /** The daemon finishes what it has under way for some seconds. */

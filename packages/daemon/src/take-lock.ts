@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { daemonAnswers, PATIENT_PROBE_MS } from "./ensure-daemon.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
 import { endStuckCopy, readRunningCopy, seemsStuck } from "./running-copy.ts";

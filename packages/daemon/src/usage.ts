@@ -2,8 +2,8 @@ import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
 import { noteActiveToday } from "@quillmere/api-client/usage/active-ping.ts";
 import { countUsage } from "@quillmere/api-client/usage/counts.ts";
 import { localDay } from "@quillmere/api-client/usage/days.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 /** Counts, anonymously and in releases only, how many sessions are saved each day. */
 export class SavedSessions {

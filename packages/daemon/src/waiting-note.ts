@@ -1,10 +1,10 @@
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { Admission, Backend } from "@quillmere/backend/backend.ts";
 import { messagesWait } from "@quillmere/backend/sessions/waiting-messages.ts";
 import { waitingFile } from "@quillmere/capture/claude-settings.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 export interface WaitingNoteOptions {
   env: Environment;

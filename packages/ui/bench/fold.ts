@@ -1,8 +1,8 @@
-import type { ConversationInput } from "@quillmere/ui/conversation/input.ts";
-import { madeConversation } from "@quillmere/ui/conversation/made-conversation.ts";
-import { reduceConversation } from "@quillmere/ui/conversation/reducer.ts";
-import { emptyConversation } from "@quillmere/ui/conversation/state.ts";
-import { viewOf } from "@quillmere/ui/conversation/view.ts";
+import type { ConversationInput } from "@quillmere/ui/conversation/fold/input.ts";
+import { reduceConversation } from "@quillmere/ui/conversation/fold/reducer.ts";
+import { emptyConversation } from "@quillmere/ui/conversation/fold/state.ts";
+import { madeConversation } from "@quillmere/ui/conversation/fold/test-conversation.ts";
+import { viewOf } from "@quillmere/ui/conversation/fold/view.ts";
 
 export const name = "folding 100,000 events into a conversation";
 /**

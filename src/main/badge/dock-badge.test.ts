@@ -1,4 +1,4 @@
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { expect, test } from "vitest";
 import { dockBadge, dotBitmap } from "./dock-badge.ts";
 

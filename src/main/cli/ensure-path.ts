@@ -1,7 +1,7 @@
 import { realpathSync } from "node:fs";
 import { appendFile, mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import { installDir, installedBin, shownPath } from "./install-paths.ts";
 import { loginShellLookup } from "./login-shell-lookup.ts";
 import { shellStartup } from "./start-up-file.ts";

@@ -1,6 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { CliInstallState } from "@quillmere/schema/bridge/cli-install.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { binaryEnv } from "./command.ts";

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { InstallNotice } from "@quillmere/schema/bridge/cli-install.ts";
 import type { CliInstallOutcome } from "./install-cli.ts";
 import { shownPath } from "./install-paths.ts";

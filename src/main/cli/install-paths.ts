@@ -1,9 +1,5 @@
 import path from "node:path";
-import {
-  type Environment,
-  homeFolder,
-  quillmereFolder,
-} from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder, quillmereFolder } from "@quillmere/computer/environment.ts";
 
 /** Where the command-line tool is installed, by the app and by its own installer. */
 export function installDir(env: Environment): string {

@@ -1,6 +1,6 @@
 import { lstat, open } from "node:fs/promises";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { binaryEnv } from "./command.ts";
 import { runFile } from "./run.ts";
 

@@ -1,5 +1,5 @@
-import { askLoginShell } from "@quillmere/api-client/login-shell.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { askLoginShell } from "@quillmere/computer/login-shell.ts";
 
 const MARKER = "__quillmere_lookup__";
 

@@ -1,8 +1,8 @@
 import { execFile, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { basename } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import type { ActionResult } from "../../shared/channels.ts";

@@ -1,6 +1,6 @@
 import { chmod, copyFile, mkdir, readdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
+import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 
 const OLD_COPY = ".quillmere.old.";
 

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { PathOutcome } from "./ensure-path.ts";
 import { runFile } from "./run.ts";
 

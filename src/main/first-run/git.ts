@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { runFile } from "../cli/run.ts";
 
 const LONGEST_ANSWER_MS = 5_000;

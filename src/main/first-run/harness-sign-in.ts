@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import { endWithApp } from "../quit/leftovers.ts";
 

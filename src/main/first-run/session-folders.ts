@@ -1,6 +1,6 @@
 import { open, readdir, stat } from "node:fs/promises";
 import path from "node:path";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 
 const DAY_MS = 86_400_000;

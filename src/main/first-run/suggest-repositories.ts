@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import type { SuggestedRepository } from "@quillmere/schema/bridge/repositories.ts";
 import { gitAnswer } from "../repositories/git-answer.ts";
 import { inspectRepository } from "../repositories/inspect-repository.ts";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
-import { MadeTool, refuses, says } from "../cli/made-tool.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { MadeTool, refuses, says } from "../cli/test-tool.ts";
 import { IssueShareService } from "./issue-share-service.ts";
 
 let home: TestHome;

@@ -2,7 +2,7 @@ import {
   type IntegrationStatusRow,
   localIntegrationsCall,
 } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { LocalLinearView } from "@quillmere/schema/bridge/linear.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 

@@ -1,5 +1,5 @@
 import { localIntegrationsCall } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 const EVERY_MS = 60_000;
 const ANSWER_MS = 5_000;

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/api-client/thread-memory.ts";
+import { THREAD_MEMORY, YOUNG_MEMORY } from "@quillmere/computer/memory/thread-memory.ts";
 import type { CliCommand } from "../cli/command.ts";
 
 /** Starts the Local daemon, which outlives the app. A spare start ends by itself. */

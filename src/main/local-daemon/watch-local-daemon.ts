@@ -1,6 +1,6 @@
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { desktopFailure } from "@quillmere/api-client/usage/desktop.ts";
-import { homeFolder } from "@quillmere/auth-client/environment.ts";
+import { homeFolder } from "@quillmere/computer/environment.ts";
 import type { App } from "../app.ts";
 import { say } from "../log.ts";
 import { LocalDaemonWatcher } from "./daemon-watcher.ts";

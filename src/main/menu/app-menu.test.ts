@@ -1,5 +1,5 @@
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { expect, test } from "vitest";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { baseState } from "../shell/base-state.ts";

@@ -1,6 +1,6 @@
 import { createOutbox, defaultOutboxDir, type Outbox } from "@quillmere/api-client/outbox.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { ParkedGroup, RefusedWrites } from "@quillmere/schema/bridge/outbox.ts";
 
 /** Enough to see what is wrong. */

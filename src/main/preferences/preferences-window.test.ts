@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { expect, test } from "vitest";
 import { ConfigFile } from "../shell/config-file.ts";
 import { PreferencesWindow } from "./preferences-window.ts";

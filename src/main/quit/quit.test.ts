@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
 import { fileURLToPath } from "node:url";
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { CallResult } from "../../shared/channels.ts";
 import { liveRunsHere } from "./live-runs.ts";

@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
 import type { EnableResult } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { readEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 
 export const NOT_LISTED = {

@@ -1,6 +1,6 @@
 import { localRootOf } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RepositoryChoice, WorkspaceOption } from "@quillmere/schema/bridge/repositories.ts";
 import { localRepositories } from "./local-memberships.ts";
 import { PERSONAL_OPTION, singleMode } from "./local-view.ts";

@@ -1,11 +1,11 @@
-import { ownerFromRemote } from "@quillmere/api-client/git-checkout.ts";
 import { knownWorkspaces, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import {
   suggestWorkspace,
   type WorkspaceSuggestion,
 } from "@quillmere/api-client/workspace-suggestion.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { ownerFromRemote } from "@quillmere/computer/git/git-checkout.ts";
 import type { RepositoryWorkspacesView } from "@quillmere/schema/bridge/repositories.ts";
 import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
 import { enabledRepositories } from "./enabled-repositories.ts";

@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RepositoryChoice } from "@quillmere/schema/bridge/repositories.ts";
 import { gitAnswer, ORIGIN } from "./git-answer.ts";
 

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
 import type { LocalTeamOption, ShellState } from "../../shared/shell-state.ts";

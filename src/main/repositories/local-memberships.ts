@@ -7,7 +7,7 @@ import {
   readLocalWorkspaces,
   repositoryWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import type { Backend } from "../../shared/shell-state.ts";
 import { enabledRepositories } from "./enabled-repositories.ts";

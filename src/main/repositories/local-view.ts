@@ -1,5 +1,5 @@
 import { localPerTeamMode, localRouteFor } from "@quillmere/api-client/local-routes.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type {
   RepositoryWorkspacesView,
   WorkspaceOption,

@@ -2,7 +2,7 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 const ONE_TRY = { attempts: 1, baseMs: 0, maxMs: 0 };
 

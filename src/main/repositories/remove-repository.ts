@@ -1,4 +1,4 @@
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";
 import { listedRepository, NOT_LISTED } from "./enabled-repositories.ts";

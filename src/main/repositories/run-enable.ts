@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { ActionResult } from "../../shared/channels.ts";
 import type { CliCommand } from "../cli/command.ts";

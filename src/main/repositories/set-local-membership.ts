@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { joinNames, sentenceOf } from "@quillmere/schema/words.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
 import type { CliCommand } from "../cli/command.ts";

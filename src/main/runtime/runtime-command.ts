@@ -1,6 +1,6 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import type { z } from "zod";
 import type { Backend } from "../../shared/shell-state.ts";

@@ -1,6 +1,6 @@
 import path from "node:path";
-import { type Environment, quillmereFolder } from "@quillmere/auth-client/environment.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { type Environment, quillmereFolder } from "@quillmere/computer/environment.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { RuntimeStatusRecord, type ThisMachine } from "@quillmere/schema/bridge/machine.ts";
 import { z } from "zod";
 

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { RuntimeHost } from "./runtime-host.ts";
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { Dialogs, MenuItem } from "@quillmere/desktop-host/host.ts";
 import {
   DetectedHarness,

@@ -2,8 +2,8 @@ import { createHash } from "node:crypto";
 import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
 import { dirname, extname, join, sep } from "node:path";
-import { type Environment, quillmereFolder } from "@quillmere/auth-client/environment.ts";
-import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
+import { type Environment, quillmereFolder } from "@quillmere/computer/environment.ts";
+import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 import {
   ATTACHMENT_IMAGE_TYPES,
   refusalFor,

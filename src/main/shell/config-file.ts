@@ -1,6 +1,6 @@
 import { existsSync, renameSync } from "node:fs";
-import { dropLeftovers, replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { dropLeftovers, replaceJsonFile } from "@quillmere/computer/files/atomic-replace.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import { z } from "zod";
 import type { AppConfig } from "../../shared/app-config.ts";

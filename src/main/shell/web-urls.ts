@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AppConfig } from "../../shared/app-config.ts";
 
 const DEVELOPMENT_WEB_URL = "http://localhost:3000";

@@ -1,5 +1,5 @@
 import { LocalTeamError, localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { AttentionStatus } from "@quillmere/schema/attention.ts";
 import type { TeammateLiveRow, TeammateLiveView } from "@quillmere/schema/bridge/teammates.ts";
 import { ORG_ID, UUID } from "@quillmere/schema/ids.ts";

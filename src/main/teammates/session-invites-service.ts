@@ -3,7 +3,7 @@ import {
   type ReceivedInvite,
   type TeamActions,
 } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { UUID } from "@quillmere/schema/ids.ts";
 import type { Route } from "@quillmere/schema/places.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";

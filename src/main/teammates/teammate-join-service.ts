@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { TeammateJoin, TeammateTail } from "@quillmere/schema/bridge/teammates.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { ORG_ID, UUID } from "@quillmere/schema/ids.ts";

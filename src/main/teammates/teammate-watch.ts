@@ -4,7 +4,7 @@ import {
   localTeamCall,
   type TeamActions,
 } from "@quillmere/api-client/daemon-actions.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { type ActivityView, EMPTY_ACTIVITY } from "@quillmere/schema/activity.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 

@@ -1,4 +1,4 @@
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import type {
   SharedSessionCopy,
   TeammateMemoryHit,

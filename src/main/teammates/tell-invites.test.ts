@@ -1,4 +1,4 @@
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import type { Route } from "@quillmere/schema/places.ts";
 import { expect, test, vi } from "vitest";
 import type { InviteNotice } from "./session-invites-service.ts";

@@ -7,8 +7,8 @@ import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { MadeTool, refuses, says } from "../cli/made-tool.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { MadeTool, refuses, says } from "../cli/test-tool.ts";
 import { LocalTeamService } from "./local-team-service.ts";
 import type { SelectedTeam } from "./local-team-view.ts";
 

@@ -2,7 +2,7 @@ import { knownLocalTeams, localTeamOf } from "@quillmere/api-client/hosted-works
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { LocalTeamMembersView, LocalTeamView } from "@quillmere/schema/bridge/teams.ts";
 
 const SIGNED_OUT: LocalTeamView = { signedIn: false, team: null, teams: [] };

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { MadeTool, refuses, says } from "../cli/made-tool.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { MadeTool, refuses, says } from "../cli/test-tool.ts";
 import { TeamKeysService } from "./team-keys-service.ts";
 
 const home = new TestHome();

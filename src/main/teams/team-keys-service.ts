@@ -1,4 +1,4 @@
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import type { RepositoryKeyState, TeamKeysView } from "@quillmere/schema/bridge/team-keys.ts";
 import type { Bridge } from "../../shared/bridge.ts";

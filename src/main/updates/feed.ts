@@ -1,7 +1,7 @@
 import { createPublicKey, verify } from "node:crypto";
 import path from "node:path";
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import { parseJson, readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { parseJson, readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 
 const FeedSettings = z.object({

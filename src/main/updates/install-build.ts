@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { chmodSync, copyFileSync, renameSync } from "node:fs";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { complain } from "../log.ts";
 
 /**

@@ -1,5 +1,5 @@
 import path from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { readFeedSettings } from "./feed.ts";
 import { FeedClient, type FeedClientOptions } from "./feed-client.ts";

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import path from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import type { UpdateStatus } from "@quillmere/schema/bridge/updates.ts";
 

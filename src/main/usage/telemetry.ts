@@ -3,7 +3,7 @@ import {
   TELEMETRY_SUMMARY,
   telemetryStatus,
 } from "@quillmere/api-client/usage/telemetry.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { TelemetryView } from "@quillmere/schema/bridge/telemetry.ts";
 
 /** The anonymous daily counts, as their switch shows them. `sends`: this build sends them at all. */

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
-import { MadeTool, says } from "../cli/made-tool.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { MadeTool, says } from "../cli/test-tool.ts";
 import { TeammatesService } from "../teammates/teammates-service.ts";
 import { TeamKeysService } from "../teams/team-keys-service.ts";
 import { WhyService } from "./why-service.ts";

@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { pathWithin } from "@quillmere/api-client/path-within.ts";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 import { EVENT_ID, OBJECT_ID } from "@quillmere/schema/ids.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import {

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SavedBounds } from "../../shared/app-config.ts";
 import { IPC } from "../../shared/channels.ts";

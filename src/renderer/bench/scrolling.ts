@@ -1,4 +1,4 @@
-import { longAgainstShort, openPage, threadOf } from "../kit/measured-page.ts";
+import { longAgainstShort, openPage, threadOf } from "../kit/test-measured-page.ts";
 
 export const name = "scrolling through a conversation of 100,000 events";
 export const goal = 1.5;

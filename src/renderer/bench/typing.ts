@@ -1,4 +1,4 @@
-import { longAgainstShort } from "../kit/measured-page.ts";
+import { longAgainstShort } from "../kit/test-measured-page.ts";
 
 export const name = "typing in a doc of 180 KB";
 /**

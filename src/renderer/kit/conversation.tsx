@@ -1,9 +1,9 @@
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
-import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
-import { madeConversation, madeInput } from "@quillmere/ui/conversation/made-conversation.ts";
-import { reduceConversation } from "@quillmere/ui/conversation/reducer.ts";
-import { emptyConversation } from "@quillmere/ui/conversation/state.ts";
-import { viewOf } from "@quillmere/ui/conversation/view.ts";
+import { reduceConversation } from "@quillmere/ui/conversation/fold/reducer.ts";
+import { emptyConversation } from "@quillmere/ui/conversation/fold/state.ts";
+import { madeConversation, madeInput } from "@quillmere/ui/conversation/fold/test-conversation.ts";
+import { viewOf } from "@quillmere/ui/conversation/fold/view.ts";
+import { ConversationView } from "@quillmere/ui/conversation/thread/conversation-view.tsx";
 import { useMemo, useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 

@@ -1,4 +1,4 @@
-import { MessageBubble } from "@quillmere/ui/conversation/message-bubble.tsx";
+import { MessageBubble } from "@quillmere/ui/conversation/rows/message-bubble.tsx";
 import { MessageMarkdown } from "@quillmere/ui/markdown/message-markdown.tsx";
 import {
   DocChip,

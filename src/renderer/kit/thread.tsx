@@ -1,7 +1,10 @@
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { TextField } from "@quillmere/ui/controls/field.tsx";
-import { ThreadList, type ThreadListHandle } from "@quillmere/ui/conversation/thread-list.tsx";
-import { useFollow } from "@quillmere/ui/conversation/use-follow.ts";
+import {
+  ThreadList,
+  type ThreadListHandle,
+} from "@quillmere/ui/conversation/thread/thread-list.tsx";
+import { useFollow } from "@quillmere/ui/conversation/thread/use-follow.ts";
 import { memo, useEffect, useRef, useState } from "react";
 import { Framed, Group, Row } from "./group.tsx";
 

@@ -1,10 +1,10 @@
 import type { LiveData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { MoreHostProvider } from "@quillmere/ui/more/host.tsx";
+import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import type { ReactNode } from "react";
 import { useNavigate } from "../shell/shell-context.ts";
-import { useDesktopMoreHost } from "./more-host.ts";
+import { useDesktopObjectHost } from "./object-host.ts";
 import styles from "./object-page.module.css";
 
 const LISTS = {
@@ -22,7 +22,7 @@ export interface ObjectPageProps<Value> {
 /** The page of a project, a team or a saved view: its header above a list that fills the rest. */
 export function ObjectPage<Value>({ kind, from, children }: ObjectPageProps<Value>) {
   const navigate = useNavigate();
-  const host = useDesktopMoreHost(from.reload);
+  const host = useDesktopObjectHost(from.reload);
   const list = LISTS[kind];
   return (
     <div className={styles.page}>
@@ -35,7 +35,7 @@ export function ObjectPage<Value>({ kind, from, children }: ObjectPageProps<Valu
         what={`Could not load this ${kind}.`}
         onBack={navigate.back}
       >
-        {(value) => <MoreHostProvider host={host}>{children(value)}</MoreHostProvider>}
+        {(value) => <ObjectHostProvider host={host}>{children(value)}</ObjectHostProvider>}
       </ScreenData>
     </div>
   );

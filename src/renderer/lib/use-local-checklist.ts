@@ -1,7 +1,7 @@
 import type { Route } from "@quillmere/schema/places.ts";
 import { outcomeOf } from "@quillmere/ui/errors/outcome.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import type { LocalChecklistProps } from "@quillmere/ui/more/local-checklist.tsx";
+import type { LocalChecklistProps } from "@quillmere/ui/teams/local-checklist.tsx";
 import { useEffect, useState } from "react";
 import { useBridge, useRouteNow, useShell } from "../shell/shell-context.ts";
 import { perTeamMode, teamOfComputer } from "../workspace/local-workspaces.ts";

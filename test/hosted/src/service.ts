@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { buffer } from "node:stream/consumers";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { BackendServer, MAX_HEADER_BYTES } from "./backend-server.ts";
 import { obey } from "./control.ts";
 import { Directory } from "./directory.ts";

@@ -5,7 +5,7 @@ import {
   credentialsPath,
   writeCredentials,
 } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { Person, Workspace } from "./directory.ts";
 import { CLIENT_ID } from "./issuer.ts";
 import type { HostedService } from "./service.ts";

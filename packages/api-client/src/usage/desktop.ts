@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { type ActivityOptions, type ActivityOutcome, noteActiveToday } from "./active-ping.ts";
 import { countFailure, countFeature, type UsageFailure, type UsageFeature } from "./counts.ts";

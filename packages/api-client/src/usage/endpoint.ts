@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { BUILD_SETTINGS } from "../build-settings.ts";
 import type { Fetch } from "../socket-fetch.ts";
 

@@ -1,5 +1,5 @@
 import { appendFileSync, readFileSync, renameSync, rmSync } from "node:fs";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { UsageDailyPing } from "@quillmere/schema/usage.ts";
 import { dailyPing, parse, type UsageSender, usageLogPath } from "./counts.ts";
 import { localDay, oldestKeptDay } from "./days.ts";

@@ -1,8 +1,8 @@
 import { homedir, tmpdir } from "node:os";
 import { join, sep } from "node:path";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { realPath } from "@quillmere/computer/files/path-within.ts";
 import { BUILD_SETTINGS } from "../build-settings.ts";
-import { realPath } from "../path-within.ts";
 import { emailsIn, parseGitConfig, readSmall, repositoryConfig } from "./git-config.ts";
 import { isSet } from "./variables.ts";
 

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 /** A switch in the environment: empty, "0" and "false" leave it off. */
 export function isSet(env: Environment, name: string): boolean {

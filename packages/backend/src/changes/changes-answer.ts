@@ -7,8 +7,8 @@ import type {
   SessionChangesAnswer,
 } from "@quillmere/schema/procedures/session-changes.ts";
 import type { ReadContext } from "../context.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import type { SessionState } from "../read-models/session-state.ts";
 import { treeRecordsOf } from "../read-models/tree-records.ts";
 import type { Sql } from "../store/sql.ts";
 import { recordedChanges, sessionChanges } from "./session-changes.ts";
@@ -83,7 +83,7 @@ export function fileChanges(
 function commitsOf(
   sql: Sql,
   sessionId: string,
-  state: SessionState,
+  state: FoldedSession,
   view: View | undefined,
 ): CommitChanges[] {
   const records = treeRecordsOf(sql, sessionId).filter(({ span }) => span === "commit");

@@ -1,4 +1,4 @@
-import { isTelling } from "@quillmere/api-client/git/file-marks.ts";
+import { isTelling } from "@quillmere/computer/git/file-marks.ts";
 import type {
   ChangingCommit,
   CommitSession,

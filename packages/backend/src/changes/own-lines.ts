@@ -1,10 +1,10 @@
+import { sessionPath } from "@quillmere/changes/session-paths.ts";
 import {
   newContent,
   sameChanges,
   signedLines,
   unformatted,
-} from "@quillmere/api-client/git/file-marks.ts";
-import { sessionPath } from "@quillmere/changes/session-paths.ts";
+} from "@quillmere/computer/git/file-marks.ts";
 import type { FileChange, WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";

@@ -1,5 +1,5 @@
-import { isTelling, sameChanges, sidesOf } from "@quillmere/api-client/git/file-marks.ts";
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
+import { isTelling, sameChanges, sidesOf } from "@quillmere/computer/git/file-marks.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { joinPath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";

@@ -3,8 +3,8 @@ import { worktreeFileChanges } from "@quillmere/changes/worktree-changes.ts";
 import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { changesOfCall, editCalls } from "../read-models/edits.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
 import { foldersOf } from "../read-models/run-facts.ts";
-import type { SessionState } from "../read-models/session-state.ts";
 import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -27,7 +27,7 @@ export interface SessionChanges {
 export function sessionChanges(
   sql: Sql,
   sessionId: string,
-  state: SessionState,
+  state: FoldedSession,
   view: "net" | "turns",
 ): SessionChanges {
   const turns = treeRecordsOf(sql, sessionId).filter(({ span }) => span === "turn");

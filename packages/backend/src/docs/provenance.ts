@@ -3,9 +3,9 @@ import type { GeneratedProvenance, ProvenanceLine } from "@quillmere/schema/proc
 import type { ReadContext } from "../context.ts";
 import { lastWriting } from "../knowledge/written-docs.ts";
 import { docVersions, needDoc } from "../read-models/docs.ts";
+import { titleOf } from "../read-models/folded-session.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import { titleOf } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 

@@ -1,8 +1,8 @@
 import type { ReadContext } from "../context.ts";
+import { titleOf } from "../read-models/folded-session.ts";
 import { standingMemories } from "../read-models/memories.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import { titleOf } from "../read-models/session-state.ts";
 import type { Sql } from "../store/sql.ts";
 
 export interface OpenMemory {

@@ -2,9 +2,9 @@ import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/
 import type { ReadContext } from "../context.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
 import { sessionsToRead } from "../memory/sessions-to-read.ts";
+import { titleOf } from "../read-models/folded-session.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import { titleOf } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, messagePlaces } from "../store/event-log.ts";
 import { noteSpend } from "./note-spend.ts";

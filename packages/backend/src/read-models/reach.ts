@@ -1,5 +1,5 @@
 import type { SessionRecord } from "@quillmere/schema/procedures/session-records.ts";
-import { isNative, type SessionState } from "./session-state.ts";
+import { type FoldedSession, isNative } from "./folded-session.ts";
 
 export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
   /** After the agent's current step, or when its turn ends. */
@@ -7,7 +7,7 @@ export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
 }
 
 /** Whether a message reaches the session's agent, and when: never after its owner's revocation. */
-export function reachOf(state: SessionState, live: boolean): Reach {
+export function reachOf(state: FoldedSession, live: boolean): Reach {
   if (!live) return { reach: "none" };
   if (isNative(state)) return { reach: "queue", deliversAt: "step" };
   const consent = state.consent?.value;
@@ -24,6 +24,6 @@ export function reachOf(state: SessionState, live: boolean): Reach {
 }
 
 /** A terminal wrapper runs the agent. */
-export function hasTerminal({ terminals }: SessionState): boolean {
+export function hasTerminal({ terminals }: FoldedSession): boolean {
   return Object.values(terminals).includes("attached");
 }

@@ -1,8 +1,8 @@
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import type { FoldedSession } from "./folded-session.ts";
 import { type Latest, latest } from "./latest.ts";
-import type { SessionState } from "./session-state.ts";
 
 /** One run of a session. Its end may be known before its start. */
 export interface RunFacts {
@@ -31,7 +31,7 @@ const STANDING = new Set<string>([
   "quillmere.session.run_background",
 ]);
 
-export function foldRun(state: SessionState, event: StoredEvent): void {
+export function foldRun(state: FoldedSession, event: StoredEvent): void {
   if (STANDING.has(event.type)) {
     state.standing[event.type] = latest(state.standing[event.type], event, event.arrival);
   }
@@ -78,7 +78,7 @@ export function foldRun(state: SessionState, event: StoredEvent): void {
 }
 
 /** Where the agent works, or worked last. */
-export function folderOf(state: SessionState): string | undefined {
+export function folderOf(state: FoldedSession): string | undefined {
   return latestRun(state)?.started?.cwd ?? state.created?.cwd;
 }
 
@@ -86,7 +86,7 @@ export function folderOf(state: SessionState): string | undefined {
  * All folders that the agent worked in, the present one first. A run may have a checkout of its own
  * beside the person's.
  */
-export function foldersOf(sql: Sql, state: SessionState): string[] {
+export function foldersOf(sql: Sql, state: FoldedSession): string[] {
   const run = latestRun(state)?.started;
   const start = run && eventWithId(sql, run.id);
   const placement =
@@ -97,14 +97,14 @@ export function foldersOf(sql: Sql, state: SessionState): string[] {
 }
 
 /** The run that started last. */
-export function latestRun(state: SessionState): (RunFacts & { runId: string }) | undefined {
+export function latestRun(state: FoldedSession): (RunFacts & { runId: string }) | undefined {
   const started = Object.entries(state.runs).filter(([, run]) => run.started);
   const [last] = started.sort(([, a], [, b]) => (startOf(a) < startOf(b) ? 1 : -1));
   return last && { runId: last[0], ...last[1] };
 }
 
 /** The latest run while it has not ended. */
-export function openRun(state: SessionState): (RunFacts & { runId: string }) | undefined {
+export function openRun(state: FoldedSession): (RunFacts & { runId: string }) | undefined {
   const run = latestRun(state);
   return run?.ended ? undefined : run;
 }
@@ -113,7 +113,7 @@ function startOf({ started }: RunFacts): string {
   return started ? `${started.at} ${started.id}` : "";
 }
 
-function runOf(state: SessionState, runId: string): RunFacts {
+function runOf(state: FoldedSession, runId: string): RunFacts {
   state.runs[runId] ??= {};
   return state.runs[runId];
 }

@@ -1,5 +1,5 @@
+import { type FoldedSession, isNative } from "./folded-session.ts";
 import { latestRun } from "./run-facts.ts";
-import { isNative, type SessionState } from "./session-state.ts";
 
 export interface Ending {
   at: string;
@@ -11,7 +11,7 @@ export interface Ending {
  * The session's own ending, unless its agent was at work again later. `heardAt` is when the machine
  * of a captured session last reported it; one of ours goes on with another run only.
  */
-export function sessionEnding(state: SessionState, heardAt?: string): Ending | undefined {
+export function sessionEnding(state: FoldedSession, heardAt?: string): Ending | undefined {
   const { ended, lifeAt } = state;
   const signs = isNative(state) ? [lifeAt] : [lifeAt, heardAt];
   const isOver = signs.some((at) => at !== undefined && ended && at > ended.at);
@@ -19,7 +19,7 @@ export function sessionEnding(state: SessionState, heardAt?: string): Ending | u
 }
 
 /** As lists tell it, the end of a session's last run counts too. Only another run undoes that. */
-export function lastEnding(state: SessionState, heardAt?: string): Ending | undefined {
+export function lastEnding(state: FoldedSession, heardAt?: string): Ending | undefined {
   const ofSession = sessionEnding(state, heardAt);
   const run = isNative(state) ? latestRun(state)?.ended : undefined;
   if (!run || run.value.reason === "session_ended") return ofSession;

@@ -9,13 +9,13 @@ import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
 import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
+import { ACTS } from "./folded-session.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
 import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
-import { ACTS } from "./session-state.ts";
 
 interface ListedSession extends LivenessColumns {
   session_id: string;

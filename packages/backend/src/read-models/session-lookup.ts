@@ -1,8 +1,8 @@
 import type { ReadContext } from "../context.ts";
 import { notFound, Refusal } from "../refusal.ts";
+import type { FoldedSession } from "./folded-session.ts";
 import { canOpenSession } from "./session-access.ts";
 import { sessionState } from "./session-rows.ts";
-import type { SessionState } from "./session-state.ts";
 
 /** Shorter beginnings of an id would name too many sessions. */
 const SHORTEST_PREFIX = 6;
@@ -27,7 +27,7 @@ export function resolveSession(context: ReadContext, idOrPrefix: string): string
 export function openSession(
   context: Pick<ReadContext, "sql" | "caller">,
   sessionId: string,
-): SessionState {
+): FoldedSession {
   const state = canOpenSession(context, sessionId)
     ? sessionState(context.sql, sessionId)
     : undefined;

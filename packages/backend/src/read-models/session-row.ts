@@ -10,9 +10,9 @@ import type { SessionUpdate, WaitingFor } from "@quillmere/schema/session-status
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import { requestWaits } from "../runs/requests.ts";
+import type { FoldedSession } from "./folded-session.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import { lastEnding } from "./session-endings.ts";
-import type { SessionState } from "./session-state.ts";
 import { idleStatus, liveStatus, whatItWaitsFor } from "./session-status.ts";
 
 const TITLE_LENGTH = 300;
@@ -41,7 +41,7 @@ export interface StoredRow {
   jobs: BackgroundJob[];
 }
 
-export function storedRow(state: SessionState, sources: RowSources): StoredRow {
+export function storedRow(state: FoldedSession, sources: RowSources): StoredRow {
   const { distillate, update = null } = sources;
   const conclusion = distillate?.status === "ok" ? distillate : undefined;
   const ending = lastEnding(state, sources.heardAt);
@@ -92,7 +92,7 @@ export function jobsPill(jobs: readonly BackgroundJob[]): string {
     : "In the background";
 }
 
-export function repositoryOf(state: SessionState): string | undefined {
+export function repositoryOf(state: FoldedSession): string | undefined {
   return (
     latestRun(state)?.started?.repository ??
     state.request?.value.repository ??
@@ -101,12 +101,12 @@ export function repositoryOf(state: SessionState): string | undefined {
 }
 
 /** A run was asked for, and declined or withdrawn before any run began. */
-function neverStarted(state: SessionState): boolean {
+function neverStarted(state: FoldedSession): boolean {
   const request = state.request?.value;
   return request !== undefined && !latestRun(state) && state.declined.includes(request.requestId);
 }
 
-function attributesOf(state: SessionState): SessionAttributes {
+function attributesOf(state: FoldedSession): SessionAttributes {
   const { created, moved } = state;
   const known: SessionAttributes = {
     name: state.name?.value ?? undefined,
@@ -129,7 +129,7 @@ function shortTitle(title: string | undefined): string | undefined {
   return isLong ? cleanSessionTitle(title).slice(0, TITLE_LENGTH) : title;
 }
 
-function activityLineOf({ transcript }: SessionState): string | undefined {
+function activityLineOf({ transcript }: FoldedSession): string | undefined {
   const tip = transcript.tip?.value;
   if (tip?.kind === "calls") return tip.label;
   return transcript.answer && oneLine(transcript.answer.value, 160);

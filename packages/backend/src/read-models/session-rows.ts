@@ -5,13 +5,13 @@ import { part, type Sql } from "../store/sql.ts";
 import { openTo, type Scope } from "./access.ts";
 import { asks, lastAnswerId, openAsks } from "./asks.ts";
 import { conclusionOf } from "./conclusions.ts";
+import { emptySession, type FoldedSession, foldSession, isNative } from "./folded-session.ts";
 import { heardAt } from "./liveness.ts";
 import { participants, participantsOf } from "./participants.ts";
 import { bySession, type ReadModel } from "./read-model.ts";
 import { openRun } from "./run-facts.ts";
 import { grantedReaders, sessionReaders } from "./session-readers.ts";
 import { repositoryOf, type StoredRow, storedRow } from "./session-row.ts";
-import { emptySession, foldSession, isNative, type SessionState } from "./session-state.ts";
 
 /**
  * One row for each session, finished but for what changes without an event. Lists walk the index
@@ -61,7 +61,7 @@ export const sessionRows: ReadModel = {
 /** Of a session's row: an agent works there. A conversation with the assistant is no work. */
 export const IS_WORK = part`harness IS NOT ${ASSISTANT_AGENT}`;
 
-export function sessionState(sql: Sql, sessionId: string): SessionState | undefined {
+export function sessionState(sql: Sql, sessionId: string): FoldedSession | undefined {
   const row = sql.get<{ state: string }>`
     SELECT state FROM session_rows WHERE session_id = ${sessionId}`;
   return row && JSON.parse(row.state);
@@ -79,7 +79,7 @@ function foldInto(sql: Sql, sessionId: string, events: readonly StoredEvent[]): 
   saveSession(sql, sessionId, state);
 }
 
-function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
+function saveSession(sql: Sql, sessionId: string, state: FoldedSession): void {
   const row: StoredRow = storedRow(state, {
     sessionId,
     openAsks: openAsks(sql, sessionId).map(({ kind }) => kind),
@@ -118,7 +118,7 @@ function saveSession(sql: Sql, sessionId: string, state: SessionState): void {
 }
 
 /** A conversation with the assistant is its person's alone, and so is what a teammate shared with a few. */
-function scopeOf({ created, visibility }: SessionState): Scope {
+function scopeOf({ created, visibility }: FoldedSession): Scope {
   const scope = visibility?.value ?? "workspace";
   const isSharedWithFew = created?.throughGit && scope === "restricted";
   return created?.agent === ASSISTANT_AGENT || isSharedWithFew ? "held" : scope;

@@ -1,16 +1,16 @@
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, WaitingFor } from "@quillmere/schema/session-status.ts";
+import type { FoldedSession } from "./folded-session.ts";
 import type { Ending } from "./session-endings.ts";
 import type { RowSources } from "./session-row.ts";
-import type { SessionState } from "./session-state.ts";
 
 /** Failing steps at the end of a transcript that mean the agent is stuck. */
 const STUCK_AFTER = 5;
 
 /** The kind of answer that a live session needs from a person, if any. */
 export function whatItWaitsFor(
-  state: SessionState,
+  state: FoldedSession,
   { openAsks, lastAnswerId = "" }: Pick<RowSources, "openAsks" | "lastAnswerId">,
   jobs: readonly BackgroundJob[],
 ): WaitingFor | undefined {
@@ -26,7 +26,7 @@ export function whatItWaitsFor(
 
 /** Where a session stands while something runs it. */
 export function liveStatus(
-  state: SessionState,
+  state: FoldedSession,
   waitingOn: WaitingFor | undefined,
   jobs: readonly BackgroundJob[],
   rest: Pick<SessionStatus, "pr" | "update">,
@@ -51,7 +51,7 @@ export function liveStatus(
 
 /** Where it stands while nothing does; nothing is told of one that was left open. */
 export function idleStatus(
-  state: SessionState,
+  state: FoldedSession,
   ending: Ending | undefined,
   concluded: boolean,
   rest: Pick<SessionStatus, "pr" | "update">,
@@ -68,13 +68,13 @@ export function idleStatus(
   return finished || concluded ? { ...status, state: "done" } : null;
 }
 
-function failuresAtTheEnd({ transcript }: SessionState): string[] {
+function failuresAtTheEnd({ transcript }: FoldedSession): string[] {
   const lastSuccess = transcript.steps.findLastIndex(({ failure }) => failure === null);
   return transcript.steps.slice(lastSuccess + 1).map(({ failure }) => failure ?? "");
 }
 
 /** Opened since the person's last words. */
-function hasNewPullRequest({ pullRequests, transcript }: SessionState): boolean {
+function hasNewPullRequest({ pullRequests, transcript }: FoldedSession): boolean {
   const newest = pullRequests.at(-1);
   return newest !== undefined && newest.eventId > (transcript.prompt?.id ?? "");
 }

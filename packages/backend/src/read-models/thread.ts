@@ -6,6 +6,7 @@ import { TAIL_EVENTS, tailLists } from "@quillmere/schema/tail.ts";
 import type { ReadContext } from "../context.ts";
 import { eventAt, eventWithId, lastArrivalIn } from "../store/event-log.ts";
 import { openAsks } from "./asks.ts";
+import { emptySession, type FoldedSession, titleOf } from "./folded-session.ts";
 import { heardAt, sessionIsLive } from "./liveness.ts";
 import { machineName } from "./machines.ts";
 import { reachOf } from "./reach.ts";
@@ -14,7 +15,6 @@ import { openRun } from "./run-facts.ts";
 import { canOpenSession } from "./session-access.ts";
 import { sessionEnding } from "./session-endings.ts";
 import { sessionState } from "./session-rows.ts";
-import { emptySession, type SessionState, titleOf } from "./session-state.ts";
 
 /** What one answer holds at most. More would hold up the other polls; the next one goes on. */
 const TAIL = { events: 2000, bytes: 2_000_000 };
@@ -156,7 +156,7 @@ function placesBefore({ sql }: ReadContext, sessionId: string, before = Number.M
 function standingPlaces(
   { sql }: ReadContext,
   sessionId: string,
-  state: SessionState,
+  state: FoldedSession,
 ): Iterable<number> {
   const startedAt = openRun(state)?.started?.at;
   const ofOpenRun = ["quillmere.session.run_mode_changed", "quillmere.session.run_background"];

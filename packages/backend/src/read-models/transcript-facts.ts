@@ -3,8 +3,8 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import type { StoredEvent } from "../store/event-log.ts";
+import type { FoldedSession } from "./folded-session.ts";
 import { type Latest, latest } from "./latest.ts";
-import type { SessionState } from "./session-state.ts";
 
 /** What the newest entry of a transcript leaves the agent with. */
 type Tip =
@@ -42,7 +42,7 @@ const ASKING_TOOLS = new Map<string, "question" | "plan">([
   ["question", "question"],
 ]);
 
-export function foldMessage(state: SessionState, event: Posted): void {
+export function foldMessage(state: FoldedSession, event: Posted): void {
   const { transcript } = state;
   const { text, role, target, blocks = [] } = event.payload;
   countMentions(transcript, text);
@@ -92,7 +92,7 @@ function addStep({ steps }: TranscriptFacts, step: TranscriptFacts["steps"][numb
   if (steps.length > STEPS_KEPT) steps.shift();
 }
 
-function addPullRequest(state: SessionState, output: string, eventId: string): void {
+function addPullRequest(state: FoldedSession, output: string, eventId: string): void {
   const match = PULL_REQUEST.exec(output);
   const [url, number] = match ?? [];
   if (!url || url.length > 500 || Number(number) < 1) return;

@@ -1,8 +1,8 @@
 import type { ReadContext } from "../context.ts";
+import { titleOf } from "./folded-session.ts";
 import type { ReadModel } from "./read-model.ts";
 import { canOpenSession } from "./session-access.ts";
 import { openSession } from "./session-lookup.ts";
-import { titleOf } from "./session-state.ts";
 
 /** Which conversation with the assistant started a session. */
 export const wendrelOrigins: ReadModel = {

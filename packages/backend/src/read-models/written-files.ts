@@ -1,4 +1,4 @@
-import { markedFile } from "@quillmere/api-client/git/file-marks.ts";
+import { markedFile } from "@quillmere/computer/git/file-marks.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 import type { ReadModel } from "./read-model.ts";
 

@@ -1,10 +1,10 @@
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.ts";
 import { HARNESSES } from "@quillmere/session-runtime/harnesses.ts";
+import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { machine, machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
-import { isNative, type SessionState } from "../read-models/session-state.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -24,7 +24,7 @@ export interface WakeUp {
  * How a session that Quillmere started would go on: on its own machine, while that takes runs. A
  * teammate's shared one goes on in a fork: its settings are theirs.
  */
-export function wakeUp(sql: Sql, state: SessionState): WakeUp | undefined {
+export function wakeUp(sql: Sql, state: FoldedSession): WakeUp | undefined {
   if (!isNative(state) || state.created?.throughGit) return undefined;
   const settings = lastSettings(sql, state) ?? firstSettings(sql, state);
   const runtime = settings && machine(sql, settings.runtimeId);
@@ -33,7 +33,7 @@ export function wakeUp(sql: Sql, state: SessionState): WakeUp | undefined {
   return { settings, after, machineName: runtime.name };
 }
 
-function lastSettings(sql: Sql, { standing }: SessionState): RunSettings | undefined {
+function lastSettings(sql: Sql, { standing }: FoldedSession): RunSettings | undefined {
   const asked = standing["quillmere.session.run_requested"]?.value;
   const event = asked === undefined ? undefined : eventAt(sql, asked);
   if (event?.type !== "quillmere.session.run_requested") return undefined;
@@ -42,7 +42,7 @@ function lastSettings(sql: Sql, { standing }: SessionState): RunSettings | undef
 }
 
 /** A fork never ran: a machine of its starter that has the repository takes it up. */
-function firstSettings(sql: Sql, state: SessionState): RunSettings | undefined {
+function firstSettings(sql: Sql, state: FoldedSession): RunSettings | undefined {
   const fullName = repositoryIdentity(repositoryOf(state))?.fullName;
   const harness = HARNESSES.find(({ agentStamp }) => agentStamp === state.created?.agent)?.id;
   if (!state.created || !fullName || !harness) return undefined;

@@ -6,11 +6,11 @@ import type {
 import type { ReadContext, WriteContext } from "../context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { savedBody } from "../read-models/docs.ts";
+import { isNative } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { isNative } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { hears } from "./waiting-messages.ts";
 

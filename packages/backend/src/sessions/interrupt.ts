@@ -1,9 +1,9 @@
 import type { InterruptConfirmation } from "@quillmere/schema/procedures/terminal.ts";
 import type { WriteContext } from "../context.ts";
+import { isNative } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { isNative } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 

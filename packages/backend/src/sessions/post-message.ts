@@ -2,12 +2,12 @@ import { randomUUID } from "node:crypto";
 import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import type { WriteContext } from "../context.ts";
 import { mentionsIn } from "../mentions.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { mentionablePeople } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import type { SessionState } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import { requestWaits } from "../runs/requests.ts";
 import { wakeUp } from "../runs/wake-up.ts";
@@ -57,7 +57,7 @@ export function postMessage(
   return { messageId };
 }
 
-function needReach(state: SessionState, live: boolean): void {
+function needReach(state: FoldedSession, live: boolean): void {
   if (reachOf(state, live).reach !== "none") return;
   const isWithdrawn = state.consent?.value.length === 0;
   const agent = harnessOfAgent(state.created?.agent);

@@ -6,13 +6,13 @@ import type {
 } from "@quillmere/schema/procedures/session-records.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
+import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { itemWithRef } from "../read-models/items.ts";
 import { memoriesOf } from "../read-models/memories.ts";
 import { hasTerminal, reachOf } from "../read-models/reach.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { type RowContext, sessionRow, sessionsOnItem } from "../read-models/session-list.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { isNative, type SessionState } from "../read-models/session-state.ts";
 import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -38,7 +38,7 @@ export function sessionDetail(context: RowContext, sessionId: string): SessionDe
   };
 }
 
-function sessionRecord(context: RowContext, state: SessionState, row: SessionRow): SessionRecord {
+function sessionRecord(context: RowContext, state: FoldedSession, row: SessionRow): SessionRecord {
   const { startedAt, lastEventAt, concluded, live, attributes, participants, work } = row;
   const { reach, waitsFor } = reachOf(state, live);
   const run = latestRun(state);
@@ -82,13 +82,13 @@ function derivedMemories(sql: Sql, distillate: Distillate | undefined): SessionD
 }
 
 /** The agent's newest words, whole. */
-export function agentsLastWords(sql: Sql, { transcript }: SessionState): { text: string } | null {
+export function agentsLastWords(sql: Sql, { transcript }: FoldedSession): { text: string } | null {
   const event = transcript.answer && eventWithId(sql, transcript.answer.id);
   return event?.type === "quillmere.session.message_posted" ? { text: event.payload.text } : null;
 }
 
 /** The newest session on the same issue that did start. */
-function workedIn(context: RowContext, { itemId }: SessionState): SessionDetail["workedIn"] {
+function workedIn(context: RowContext, { itemId }: FoldedSession): SessionDetail["workedIn"] {
   const onIssue = itemId ? sessionsOnItem(context, itemId.value) : [];
   const worked = onIssue.find(({ neverStarted }) => !neverStarted);
   return worked ? { sessionId: worked.sessionId, title: worked.displayTitle } : null;

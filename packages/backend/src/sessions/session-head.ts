@@ -1,11 +1,11 @@
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import type { ReadContext } from "../context.ts";
+import { isNative } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
 import { foldersOf } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
-import { isNative } from "../read-models/session-state.ts";
 import { wakeUp } from "../runs/wake-up.ts";
 
 /** What a page needs first of the session that an id, or the beginning of one, names. */

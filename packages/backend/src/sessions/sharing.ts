@@ -3,11 +3,11 @@ import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReadContext, WriteContext } from "../context.ts";
 import { pruneDocs } from "../knowledge/write-doc.ts";
+import { type FoldedSession, titleOf } from "../read-models/folded-session.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import { type SessionState, titleOf } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 
 interface OneReader {
@@ -90,7 +90,7 @@ function isGranted({ sql }: WriteContext, sessionId: string, principalId: string
   return grantedReaders(sql, sessionId).some((reader) => reader.principal_id === principalId);
 }
 
-function needRightToShare(context: WriteContext, sessionId: string): SessionState {
+function needRightToShare(context: WriteContext, sessionId: string): FoldedSession {
   const state = openSession(context, sessionId);
   const { caller } = context;
   if (state.created?.rootSessionId) {

@@ -1,7 +1,7 @@
 import type { WriteContext } from "../context.ts";
+import { isNative } from "../read-models/folded-session.ts";
 import { openRun } from "../read-models/run-facts.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { isNative } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import { requestWaits } from "../runs/requests.ts";
 import { factWithKey } from "../store/event-log.ts";

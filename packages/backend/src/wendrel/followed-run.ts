@@ -8,12 +8,12 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
 import type { MainContext, ReadContext } from "../context.ts";
 import { openAsks } from "../read-models/asks.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
 import { machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import { sessionState } from "../read-models/session-rows.ts";
-import type { SessionState } from "../read-models/session-state.ts";
 import { agentsLastWords } from "../sessions/session-detail.ts";
 import { eventAt } from "../store/event-log.ts";
 import { unaskedPlan } from "./plan-decision.ts";
@@ -50,7 +50,7 @@ export function runStatus(
   };
 }
 
-function statusOf(row: SessionRow, state: SessionState, asks: boolean): FollowedRun["status"] {
+function statusOf(row: SessionRow, state: FoldedSession, asks: boolean): FollowedRun["status"] {
   if (row.neverStarted) return "did_not_start";
   if (row.sent) return "starting";
   if (row.live) return asks || row.needsInput ? "needs_input" : "running";
@@ -61,7 +61,7 @@ function detailOf(
   context: MainContext,
   status: FollowedRun["status"],
   { waitingOn }: SessionRow,
-  state: SessionState,
+  state: FoldedSession,
 ): string | undefined {
   const { sql } = context;
   if (status === "starting") return whyItWaits(context, state);
@@ -86,7 +86,7 @@ function detailOf(
 /** A machine that is there takes a run up within seconds, unless it asks its person first. */
 function whyItWaits(
   { sql, caller, machinesSeen, now }: MainContext,
-  { request }: SessionState,
+  { request }: FoldedSession,
 ): string | undefined {
   const machine = machinesOf(sql, caller.principalId, machinesSeen).find(
     ({ runtimeId }) => runtimeId === request?.value.runtimeId,
@@ -111,7 +111,7 @@ function openAsk({ sql }: ReadContext, sessionId: string): FollowedAsk | null {
 /** The mode that the latest run works in, and why it is not the one that was asked for. */
 function modeOf(
   { sql }: ReadContext,
-  state: SessionState,
+  state: FoldedSession,
 ): Pick<FollowedRun, "mode" | "modeFallback"> {
   const start = eventOf(sql, state, "quillmere.session.run_started");
   if (start?.type !== "quillmere.session.run_started") return {};
@@ -133,7 +133,7 @@ function modeOf(
   };
 }
 
-function eventOf(sql: ReadContext["sql"], { standing }: SessionState, type: string) {
+function eventOf(sql: ReadContext["sql"], { standing }: FoldedSession, type: string) {
   const place = standing[type]?.value;
   return place === undefined ? undefined : eventAt(sql, place);
 }

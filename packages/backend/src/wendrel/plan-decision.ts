@@ -3,11 +3,11 @@ import type { PathInput } from "@quillmere/schema/procedures/contract.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { WriteContext } from "../context.ts";
 import { openAsks } from "../read-models/asks.ts";
+import type { FoldedSession } from "../read-models/folded-session.ts";
 import { hasMessagesToAgent } from "../read-models/messages-to-agents.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import type { SessionState } from "../read-models/session-state.ts";
 import { Refusal } from "../refusal.ts";
 import type { Procedures } from "../routers/procedures.ts";
 import { answerPermission } from "../sessions/answer-permission.ts";
@@ -36,7 +36,7 @@ export function decidePlan(context: WriteContext, input: Decision): null {
 export function unaskedPlan(
   sql: Sql,
   { sessionId, live, waitingOn }: SessionRow,
-  state: SessionState,
+  state: FoldedSession,
 ): string | undefined {
   const harness = latestRun(state)?.started?.harness;
   const isAskedOnly = harness !== undefined && planReviewOf(harness, "machine") === "asked";

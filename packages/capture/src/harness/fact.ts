@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { Json } from "./json.ts";
 

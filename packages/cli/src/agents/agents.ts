@@ -2,8 +2,8 @@ import { execFile } from "node:child_process";
 import { accessSync, constants, existsSync, statSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { promisify } from "node:util";
-import { type Environment, homeFolder } from "@quillmere/auth-client/environment.ts";
 import { agentsOf } from "@quillmere/capture/agents.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 
 /** How an agent is found on a computer, and what mends it when something is missing. */

@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
-import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
-import { collectInOneThread } from "@quillmere/api-client/garbage-collection.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
+import { freeMemoryAtRest } from "@quillmere/computer/memory/free-memory.ts";
+import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
 import { Daemon } from "@quillmere/daemon/daemon.ts";
 import {
   daemonAnswers,

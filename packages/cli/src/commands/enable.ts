@@ -9,7 +9,7 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import { type BackendKind, ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { saveSubscriptionAnswer } from "@quillmere/daemon/model/subscription.ts";

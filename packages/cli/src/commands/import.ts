@@ -5,9 +5,9 @@ import { keptSince, repositoryBackend } from "@quillmere/api-client/backend-choi
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
 import { CaptureEngine } from "@quillmere/capture/engine.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";

@@ -1,5 +1,5 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
+import { applyAgentPath } from "@quillmere/computer/login-shell.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { findAgents } from "../agents/agents.ts";

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 import { isAgreed } from "../agreement.ts";
 import { readArguments } from "../arguments.ts";

@@ -6,7 +6,7 @@ import {
 import { changeCaptureMoves } from "@quillmere/api-client/capture-moves.ts";
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 const PLACES = { local: "Quillmere Local", hosted: "your hosted workspace" } as const;
 

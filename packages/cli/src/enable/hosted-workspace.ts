@@ -4,7 +4,7 @@ import {
   knownWorkspaces,
   readWorkspacesFile,
 } from "@quillmere/api-client/hosted-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 

@@ -14,7 +14,7 @@ import {
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import {
   type CopyOrder,
   changeCopyOrders,

@@ -6,7 +6,7 @@ import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 const now = Date.now;
 const ana = new MadePerson();

@@ -4,8 +4,8 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { openHosted } from "../hosted/hosted-calls.ts";
 
 /** What one call takes. */

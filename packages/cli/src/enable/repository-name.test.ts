@@ -2,7 +2,7 @@ import {
   changeEnabledRepositories,
   readEnabledRepositories,
 } from "@quillmere/api-client/enabled-repositories.ts";
-import { MadeHome } from "@quillmere/capture/made-home.ts";
+import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { noteNewNames } from "./repository-name.ts";
 

@@ -2,8 +2,8 @@ import {
   changeEnabledRepositories,
   readEnabledRepositories,
 } from "@quillmere/api-client/enabled-repositories.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 
 /** "owner/name", after its `origin`. */

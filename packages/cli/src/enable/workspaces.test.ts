@@ -6,7 +6,7 @@ import {
 } from "@quillmere/api-client/local-workspaces.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 const TEAM = { orgId: "org_tides", name: "Tide watchers" };
 const ana = new MadePerson();

@@ -1,9 +1,9 @@
 import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { commitAsPerson, git, gitText } from "@quillmere/api-client/git/git.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { commitAsPerson, git, gitText } from "@quillmere/computer/git/git.ts";
+import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import {
   CONFIG_FILE,

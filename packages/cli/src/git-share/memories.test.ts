@@ -11,7 +11,7 @@ import { fetchShared } from "@quillmere/daemon/git-share/shared-tree.ts";
 import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 const undo: (() => unknown)[] = [];
 afterEach(async () => {

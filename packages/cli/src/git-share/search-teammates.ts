@@ -1,7 +1,7 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { openingKey } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { repositoryName } from "@quillmere/daemon/git-share/repository-key.ts";
 import { readIndex } from "@quillmere/daemon/git-share/shared-memories.ts";

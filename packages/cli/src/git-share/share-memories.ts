@@ -1,5 +1,5 @@
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { nameToShare } from "@quillmere/daemon/git-share/publish-sessions.ts";
 import { sharingHurdle } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { memoriesToShare, shareMemories } from "@quillmere/daemon/git-share/shared-memories.ts";

@@ -12,7 +12,7 @@ import { newTeamKey, readTeamKey } from "@quillmere/daemon/git-share/team-key.ts
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { expect, test, vi } from "vitest";
-import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 test.concurrent("a key that a teammate made is waited for, with the computers that can send it", async ({
   onTestFinished: undo,

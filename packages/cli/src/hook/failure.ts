@@ -1,7 +1,7 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { countFailure } from "@quillmere/api-client/usage/counts.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { startDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { ownCommand } from "../own-command.ts";
 

@@ -4,8 +4,8 @@ import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { waitingFile } from "@quillmere/capture/claude-settings.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
-import { runTool } from "../tool-runs.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
+import { runTool } from "../test-tool-runs.ts";
 
 const ana = new MadePerson();
 const session = ana.newSession();

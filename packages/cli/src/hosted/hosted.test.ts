@@ -10,8 +10,8 @@ import { HostedService } from "@quillmere/hosted/service.ts";
 import { answerConsent, signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
-import { startTool } from "../tool-runs.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
+import { startTool } from "../test-tool-runs.ts";
 
 interface Invited {
   invitations: { id: string; team: string }[];

@@ -1,6 +1,6 @@
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { knownWorkspaceFrom, saveWorkspaceList } from "@quillmere/api-client/hosted-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { asked, type Hosted, openHosted } from "./hosted-calls.ts";
 
 /** Reads the person's workspaces and Local teams anew and keeps the list for all programs. */

@@ -4,7 +4,7 @@ import { promisify } from "node:util";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 const run = promisify(execFile);
 const ana = new MadePerson();

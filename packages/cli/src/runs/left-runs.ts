@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";

@@ -1,8 +1,8 @@
 import { hostname } from "node:os";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { activityAfter } from "@quillmere/capture/activity.ts";
 import type { MessageFact } from "@quillmere/capture/harness/fact.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import { machineAt } from "../runtime/run-place.ts";

@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { copyPlaces, type RunPlace } from "@quillmere/capture/run-place.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { launchedSession } from "@quillmere/daemon/launched-sessions.ts";
 import type { RunEndReason } from "@quillmere/schema/events/runs.ts";
 import { machineAt } from "../runtime/run-place.ts";

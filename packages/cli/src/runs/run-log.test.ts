@@ -4,11 +4,11 @@ import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { localWorkspacesPath } from "@quillmere/api-client/local-workspaces.ts";
-import { MadeHome } from "@quillmere/capture/made-home.ts";
+import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { HARBOR, madeOrder, SINCE } from "./made-order.ts";
 import { RunLog } from "./run-log.ts";
+import { HARBOR, madeOrder, SINCE } from "./test-order.ts";
 
 let computer: MadeHome;
 /** What reached the logs: the workspace, and the kind of event. */

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { redacted } from "@quillmere/capture/redact.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
 import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/events/runs.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { afterAll, expect, test } from "vitest";
-import { MadePerson } from "../made-person.ts";
+import { MadePerson } from "../test-person.ts";
 import { leftOrders, runningOrders, saveOrder } from "./run-order.ts";
 
 const ana = new MadePerson();

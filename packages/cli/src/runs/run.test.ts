@@ -5,10 +5,10 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { expect, test, vi } from "vitest";
-import { PATIENCE } from "../made-person.ts";
-import { madeOrder } from "./made-order.ts";
+import { PATIENCE } from "../test-person.ts";
 import { Run } from "./run.ts";
 import { removeOrder } from "./run-order.ts";
+import { madeOrder } from "./test-order.ts";
 
 /** An agent that only writes down what it is told. */
 const LISTENER = `#!/bin/sh

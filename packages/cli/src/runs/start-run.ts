@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { startDetached } from "../own-command.ts";
 import { type RunOrder, saveOrder } from "./run-order.ts";
 

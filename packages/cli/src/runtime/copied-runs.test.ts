@@ -1,8 +1,8 @@
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { PATIENCE } from "../made-person.ts";
-import { MadeRuntime, SentSession } from "./made-runtime.ts";
+import { PATIENCE } from "../test-person.ts";
+import { MadeRuntime, SentSession } from "./test-runtime.ts";
 
 const HARBOR = "org_harbor";
 const DOCKS = "org_docks";

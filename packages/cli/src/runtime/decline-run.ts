@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RunDeclineReason, RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { machineAt, runEvent } from "./run-place.ts";
 import { readRuntimeConfig } from "./runtime-config.ts";

@@ -1,6 +1,6 @@
 import { hostname } from "node:os";
 import { readEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import { RepositoryName } from "@quillmere/schema/events/runtimes.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";

@@ -6,9 +6,9 @@ import { SCRIPTED_KEY, ScriptedModel } from "@quillmere/hosted/model/scripted-mo
 import type { FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
 import { installScriptedAgent } from "../scripted-agent/install.ts";
-import { startTool } from "../tool-runs.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
+import { startTool } from "../test-tool-runs.ts";
 
 const ana = new MadePerson();
 const client = localCalls(ana.env).client();

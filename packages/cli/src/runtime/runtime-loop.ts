@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
-import { agentPathKeeper } from "@quillmere/api-client/login-shell.ts";
 import {
   credentialsPath,
   readCredentials,
@@ -8,6 +7,7 @@ import {
 } from "@quillmere/auth-client/credential.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
+import { agentPathKeeper } from "@quillmere/computer/login-shell.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import {

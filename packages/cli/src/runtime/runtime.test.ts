@@ -6,9 +6,9 @@ import {
 } from "@quillmere/api-client/local-workspaces.ts";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
-import { PATIENCE } from "../made-person.ts";
-import { MadeRuntime } from "./made-runtime.ts";
+import { PATIENCE } from "../test-person.ts";
 import { readHeldRuns } from "./status-file.ts";
+import { MadeRuntime } from "./test-runtime.ts";
 
 const ana = new MadeRuntime();
 const team = localCalls(ana.env).client("org_1");

@@ -3,12 +3,12 @@ import { existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
-import { isRunning } from "@quillmere/auth-client/is-running.ts";
 import { appendAct } from "@quillmere/backend/store/acts.ts";
 import { openStore } from "@quillmere/backend/store/open-store.ts";
+import { isRunning } from "@quillmere/computer/is-running.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import { PATIENCE } from "../made-person.ts";
-import { MadeRuntime } from "./made-runtime.ts";
+import { PATIENCE } from "../test-person.ts";
+import { MadeRuntime } from "./test-runtime.ts";
 
 const ana = new MadeRuntime();
 beforeAll(() => ana.beginWithAgent());

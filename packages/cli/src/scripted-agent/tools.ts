@@ -3,8 +3,8 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { diffLines } from "@quillmere/changes/line-diff.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { PatchHunk } from "@quillmere/schema/file-changes.ts";
 import type { SimpleStep } from "./script.ts";
 

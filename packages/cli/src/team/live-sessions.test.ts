@@ -8,8 +8,8 @@ import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { localCalls } from "../local-calls.ts";
-import { MadePerson, PATIENCE } from "../made-person.ts";
-import { MadeRuntime } from "../runtime/made-runtime.ts";
+import { MadeRuntime } from "../runtime/test-runtime.ts";
+import { MadePerson, PATIENCE } from "../test-person.ts";
 
 /** For steps that start a program each time. */
 const EACH_SECOND = { ...PATIENCE, interval: 1_000 };

@@ -1,5 +1,5 @@
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { sealingKey } from "@quillmere/daemon/git-share/sealing-key.ts";
 import {
   type SharingHurdle,

@@ -2,11 +2,11 @@ import {
   type EnabledRepository,
   readEnabledRepositories,
 } from "@quillmere/api-client/enabled-repositories.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
-import { findGitCheckoutRoot } from "@quillmere/api-client/git-checkout.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
+import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { heldKeyNames } from "@quillmere/daemon/git-share/team-key.ts";
 import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";

@@ -1,5 +1,5 @@
-import { git, gitText } from "@quillmere/api-client/git/git.ts";
-import type { GitOptions } from "@quillmere/api-client/git/run-git.ts";
+import { git, gitText } from "@quillmere/computer/git/git.ts";
+import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import type { WhyTarget } from "@quillmere/schema/why.ts";
 
 /** A pull request with more commits than this is told by its newest ones. */

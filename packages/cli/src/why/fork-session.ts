@@ -1,6 +1,6 @@
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
-import { applyAgentPath } from "@quillmere/api-client/login-shell.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
+import { applyAgentPath } from "@quillmere/computer/login-shell.ts";
 import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { ForkedSession } from "@quillmere/schema/why.ts";

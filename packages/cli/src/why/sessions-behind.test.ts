@@ -2,7 +2,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Script } from "../scripted-agent/script.ts";
-import { type MadeAgent, MadeDesk, MadeOffice, MEANWHILE } from "./made-desk.ts";
+import { type MadeAgent, MadeDesk, MadeOffice, MEANWHILE } from "./test-desk.ts";
 
 const TIDES = Array.from({ length: 12 }, (_, hour) => `tide at ${hour} is low\n`).join("");
 const at = (hour: number, tide: string, text = TIDES) =>

@@ -1,12 +1,12 @@
 import { hash } from "node:crypto";
 import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";

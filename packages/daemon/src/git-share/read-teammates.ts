@@ -1,6 +1,6 @@
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";

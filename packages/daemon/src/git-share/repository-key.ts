@@ -1,4 +1,4 @@
-import { gitText } from "@quillmere/api-client/git/git.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { repositoryKeyName } from "./repository-config.ts";
 import { SharedSessionsIndex } from "./shared-sessions.ts";
 import { readSealed, type SharedRepository, sharedTrees } from "./shared-tree.ts";

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
 import { gunzipSync, gzipSync } from "node:zlib";
-import { errorCode } from "@quillmere/auth-client/files/error-code.ts";
-import { holdsTooManyValues } from "@quillmere/auth-client/files/json-size.ts";
+import { errorCode } from "@quillmere/computer/files/error-code.ts";
+import { holdsTooManyValues } from "@quillmere/computer/files/json-size.ts";
 
 const CIPHER = "aes-256-gcm";
 const NONCE_BYTES = 12;

@@ -1,6 +1,6 @@
-import { gitText } from "@quillmere/api-client/git/git.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRouteOfRoot, soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
+import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-key.ts";

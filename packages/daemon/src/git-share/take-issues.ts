@@ -1,4 +1,4 @@
-import { git, gitText } from "@quillmere/api-client/git/git.ts";
+import { git, gitText } from "@quillmere/computer/git/git.ts";
 import type { IssueShareImport, IssueShareImportResult } from "@quillmere/schema/issue-share.ts";
 import type { StoreCalls } from "../threads/local-stores.ts";
 import { issuesIndex } from "./publish-issues.ts";

@@ -5,7 +5,7 @@ import type { OutboxEntry } from "@quillmere/api-client/outbox/entry.ts";
 import type { CoalesceStep, SendOutcome } from "@quillmere/api-client/outbox/flush.ts";
 import type { Outbox } from "@quillmere/api-client/outbox.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import { writeFailure } from "../write-failure.ts";

@@ -2,7 +2,7 @@ import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { z } from "zod";
 import type { ActionRequest } from "../actions/action.ts";

@@ -9,9 +9,9 @@ import {
   storeSecret,
 } from "@quillmere/api-client/device-keystore.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { replaceJsonFile } from "@quillmere/computer/files/atomic-replace.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 
 const LinearConnection = z.object({

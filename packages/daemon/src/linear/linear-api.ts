@@ -1,6 +1,6 @@
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 
 const ADDRESS = "https://api.linear.app/graphql";

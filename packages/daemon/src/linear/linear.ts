@@ -1,6 +1,6 @@
 import type { IntegrationStatusRow } from "@quillmere/api-client/daemon-actions.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { ActionError, type Actions } from "../actions/action.ts";
 import type { LocalStores } from "../threads/local-stores.ts";

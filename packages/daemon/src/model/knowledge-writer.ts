@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { KnowledgeFailureReason } from "@quillmere/schema/events/knowledge.ts";
 import type {
   KnowledgePass,

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { LocalModelKey, LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 
 /** All that a request to a model needs. It holds the key: never log it. */

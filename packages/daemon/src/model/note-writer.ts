@@ -1,6 +1,6 @@
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { askPlan, PLAN_HARNESSES, type PlanHarness } from "./agent-plan.ts";

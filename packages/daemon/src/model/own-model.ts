@@ -1,5 +1,5 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import type { ModelInUse, ModelKeys, StoredModelKey } from "@quillmere/backend/model/model-keys.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import { forgetKey, keepKey, readKeptKey, readSecretOf } from "./kept-key.ts";
 import { accessInEnvironment, accessWith, MAKERS, type ModelAccess } from "./model-access.ts";

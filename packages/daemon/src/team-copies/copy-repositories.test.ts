@@ -10,7 +10,7 @@ import { Backend } from "@quillmere/backend/backend.ts";
 import { jsonBytes } from "@quillmere/backend/store/json-bytes.ts";
 import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { logBehind } from "@quillmere/capture/capture-log.ts";
-import { MadeComputer } from "@quillmere/capture/made-computer.ts";
+import { MadeComputer } from "@quillmere/capture/test-computer.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { Doorkeeper } from "../doorkeeper.ts";
 import type { LocalStores } from "../threads/local-stores.ts";

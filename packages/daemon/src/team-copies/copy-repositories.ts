@@ -6,9 +6,9 @@ import {
   readLocalWorkspaces,
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { LocalStores } from "../threads/local-stores.ts";

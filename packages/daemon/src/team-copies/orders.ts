@@ -5,9 +5,9 @@ import {
   repositoryWorkspaces,
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { readJsonFile } from "@quillmere/auth-client/files/json-file.ts";
-import { changeSharedFile } from "@quillmere/auth-client/files/shared-file.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
+import { changeSharedFile } from "@quillmere/computer/files/shared-file.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
 

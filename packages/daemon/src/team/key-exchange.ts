@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { repositoryKeyName } from "../git-share/repository-config.ts";
 import { listsOpenedBy, repositoryName } from "../git-share/repository-key.ts";

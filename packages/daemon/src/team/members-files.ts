@@ -5,8 +5,8 @@ import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { teamMembersCachePath } from "@quillmere/api-client/team-members.ts";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { replaceJsonFile } from "@quillmere/auth-client/files/atomic-replace.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { replaceJsonFile } from "@quillmere/computer/files/atomic-replace.ts";
 import type { TeamOfPerson } from "./team-people.ts";
 
 /**

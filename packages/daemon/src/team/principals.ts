@@ -4,7 +4,7 @@ import {
 } from "@quillmere/api-client/local-workspaces.ts";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 
 /** Random ids say "4" here. The ids that a person has on all computers say "5". */
 const RANDOM_ID = /^.{14}4/;

@@ -2,7 +2,7 @@ import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { ActionError, type ActionRequest, type Actions } from "../actions/action.ts";
 import { markInviteOpened, readReceivedInvites } from "./session-invites.ts";

@@ -6,7 +6,7 @@ import {
   readCredentials,
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
 import { ActionError } from "../actions/action.ts";
 import type { LocalStores } from "../threads/local-stores.ts";

@@ -4,7 +4,7 @@ import {
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { readTeamMembersCache } from "@quillmere/api-client/team-members.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { TeamMember } from "@quillmere/schema/bridge/teams.ts";
 
 export interface TeamOfPerson {

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { stampOfCaptureName } from "@quillmere/schema/agent-stamp.ts";
 import { policyRepoKey, REPO_POLICY_DEFAULTS, TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { z } from "zod";

@@ -1,5 +1,5 @@
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { TeamList } from "./team-list.ts";
 

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
-import { freeMemoryAtRest } from "@quillmere/api-client/free-memory.ts";
 import type { HandedPost, HookPost } from "@quillmere/capture/hook-post.ts";
+import { freeMemoryAtRest } from "@quillmere/computer/memory/free-memory.ts";
 import type { LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
 import type { ActionRequest } from "../actions/action.ts";
 import { Capture } from "../jobs/capture.ts";

@@ -1,9 +1,9 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { ScriptedDialogs } from "../dialogs/scripted-dialogs.ts";
-import { FakeWindows } from "../fake-windows.ts";
 import type { MenuItem, RightClick } from "../host.ts";
 import { startTestBrowser } from "../test-page.ts";
 import { eventually, PATIENCE_MS } from "../test-wait.ts";
+import { FakeWindows } from "../test-windows.ts";
 import { Frames } from "./frame.ts";
 import { MenuActions } from "./menu-actions.ts";
 import { Spelling } from "./spelling.ts";

@@ -2,8 +2,8 @@ import { Spoken } from "../controls/spoken.tsx";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { RunStateDot } from "../session/run-state-dot.tsx";
+import { rowStateSentence } from "../session-state/row-words.ts";
 import { movedAt, type SidebarSession } from "../sessions/sidebar-session.ts";
-import { stateSentence } from "../sessions/state-words.ts";
 import styles from "./activity-row.module.css";
 import { HomeRow } from "./home-row.tsx";
 import type { Place } from "./places.ts";
@@ -62,7 +62,7 @@ function StateWord({ session }: { session: SidebarSession }) {
       </span>
     );
   }
-  const sentence = stateSentence(session);
+  const sentence = rowStateSentence(session);
   if (state === "running" || status) return <Spoken>{sentence}</Spoken>;
   return <span className={styles.word}>{sentence}</span>;
 }

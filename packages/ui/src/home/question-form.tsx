@@ -3,9 +3,9 @@ import { useId } from "react";
 import { PrimaryButton } from "../controls/button.tsx";
 import { Chip } from "../controls/chip.tsx";
 import { TextField } from "../controls/field.tsx";
-import { answerOf, type Reply } from "../conversation/question-answers.ts";
-import { MAX_ANSWER } from "../conversation/question-card.tsx";
-import { useReplies } from "../conversation/use-replies.ts";
+import { answerOf, type Reply } from "../conversation/rows/question-answers.ts";
+import { MAX_ANSWER } from "../conversation/rows/question-card.tsx";
+import { useReplies } from "../conversation/rows/use-replies.ts";
 import styles from "./question-form.module.css";
 
 export interface QuestionFormProps {

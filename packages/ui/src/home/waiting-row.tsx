@@ -1,9 +1,9 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { AgentQuestionAnswers, PermissionOption } from "@quillmere/schema/events/runs.ts";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
-import { useSend } from "../conversation/use-send.ts";
+import { useSend } from "../conversation/steering/use-send.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
-import { stateSentence } from "../sessions/state-words.ts";
+import { rowStateSentence } from "../session-state/row-words.ts";
 import type { WaitingRow } from "./home-model.ts";
 import { HomeRow } from "./home-row.tsx";
 import type { Place } from "./places.ts";
@@ -49,7 +49,7 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
       detail={asked && askedLine(permission)}
       status={session.status}
       repo={session.repo}
-      state={hasWord && <span className={styles.word}>{stateSentence(session)}</span>}
+      state={hasWord && <span className={styles.word}>{rowStateSentence(session)}</span>}
       actions={
         asked === "prompt" &&
         permission?.options.map((option) => (

@@ -3,7 +3,7 @@ import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { useCallback, useEffect, useEffectEvent, useRef } from "react";
 import { Composer } from "../composer/composer.tsx";
-import { useFlash } from "../conversation/use-event-focus.ts";
+import { useFlash } from "../conversation/thread/use-event-focus.ts";
 import { RelativeTime } from "../format/time.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
 import { MessageMarkdown } from "../markdown/message-markdown.tsx";

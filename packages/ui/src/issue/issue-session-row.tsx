@@ -4,10 +4,10 @@ import { truncate } from "../format/text.ts";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
 import { sessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import { sessionState } from "../live/session-state.ts";
 import { AgentAvatar } from "../marks/agent.tsx";
 import { agentIdentity } from "../marks/agents.ts";
 import { RunDot } from "../marks/run-dot.tsx";
+import { sessionState } from "../session-state/session-state.ts";
 import styles from "./provenance.module.css";
 
 const MAX_OUTCOME = 120;

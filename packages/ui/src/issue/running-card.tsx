@@ -1,9 +1,9 @@
 import type { IssueRailSession } from "@quillmere/schema/procedures/issues.ts";
 import { sessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import { sessionState, stateSentence } from "../live/session-state.ts";
 import { AgentAvatar } from "../marks/agent.tsx";
 import { RunDot } from "../marks/run-dot.tsx";
+import { sessionState, stateSentence } from "../session-state/session-state.ts";
 import styles from "./running-card.module.css";
 
 export interface RunningCardProps {

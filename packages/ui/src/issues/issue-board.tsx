@@ -6,12 +6,12 @@ import { Spoken } from "../controls/spoken.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { issueHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import { type IssueRun, type IssueRuns, runOfIssue } from "../live/issue-run.ts";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
+import { type IssueRun, type IssueRuns, runOfIssue } from "../session-state/issue-run.ts";
+import { runSentence } from "../session-state/issue-run-words.ts";
 import styles from "./issue-board.module.css";
 import type { IssueGroup } from "./issue-groups.ts";
 import { RunSummary } from "./run-pill.tsx";
-import { runSentence } from "./run-words.ts";
 
 /** In px: of a column's head, and of most cards with the space under them. */
 const HEAD_HEIGHT = 44;

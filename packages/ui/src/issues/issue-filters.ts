@@ -1,6 +1,6 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { runOfIssue } from "../live/issue-run.ts";
-import type { RunState } from "../live/run-state.ts";
+import { runOfIssue } from "../session-state/issue-run.ts";
+import type { RunState } from "../session-state/run-state.ts";
 import {
   type IssueFilters,
   type IssueView,

@@ -1,4 +1,4 @@
-import { RUN_LABEL, type RunState } from "../live/run-state.ts";
+import { RUN_LABEL, type RunState } from "../session-state/run-state.ts";
 
 const VIEW_LABEL = {
   all: "All issues",

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { pretendLayout } from "../conversation/test-layout.ts";
+import { pretendLayout } from "../conversation/thread/test-layout.ts";
 import { VisitContext } from "../screen/visit.ts";
 import { DEFAULT_ISSUE_STATE } from "./issue-view-state.ts";
 import type { IssueWrites } from "./issue-writes.ts";

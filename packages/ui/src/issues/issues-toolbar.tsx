@@ -8,9 +8,9 @@ import { Segmented } from "../controls/segmented.tsx";
 import { Select } from "../controls/select.tsx";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { formatShortcut } from "../keyboard/shortcuts.ts";
-import { RUN_LABEL } from "../live/run-state.ts";
 import { NoProjectSquare, ProjectSquare } from "../marks/project-square.tsx";
 import { Popover } from "../menus/popover.tsx";
+import { RUN_LABEL } from "../session-state/run-state.ts";
 import { Picker } from "../sessions/picker.tsx";
 import {
   GROUP_BY_LABEL,

@@ -4,14 +4,14 @@ import { Spoken } from "../controls/spoken.tsx";
 import { timeAgo } from "../format/time.tsx";
 import { sessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
-import type { IssueRun } from "../live/issue-run.ts";
-import { RUN_LABEL } from "../live/run-state.ts";
-import { runStateOf } from "../live/session-state.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { HoverCard } from "../menus/hover-card.tsx";
 import { RUN_TONE, RunStateDot } from "../session/run-state-dot.tsx";
+import type { IssueRun } from "../session-state/issue-run.ts";
+import { issueSessionsHref, runLabel, runSentence } from "../session-state/issue-run-words.ts";
+import { RUN_LABEL } from "../session-state/run-state.ts";
+import { runStateOf } from "../session-state/session-state.ts";
 import styles from "./run-pill.module.css";
-import { issueSessionsHref, runLabel, runSentence } from "./run-words.ts";
 
 const MAX_MARKS = 3;
 const MAX_LINES = 8;

@@ -3,8 +3,8 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { countLabel } from "../format/text.ts";
 import { issueHref } from "../links/hrefs.ts";
-import { issueRuns, runOfIssue } from "../live/issue-run.ts";
 import { useLocalChanges } from "../live/use-local-changes.ts";
+import { issueRuns, runOfIssue } from "../session-state/issue-run.ts";
 import { useTabNames } from "../tabs/use-tab-names.ts";
 import { issueChange } from "./issue-change.ts";
 import { applyView, shownIssues } from "./issue-filters.ts";

@@ -1,11 +1,11 @@
 import type { DocRecord } from "@quillmere/schema/procedures/docs.ts";
 import { type ReactNode, useState } from "react";
 import { ConfirmDialog } from "../dialogs/confirm.tsx";
-import { DELETE_DOC_BODY } from "../docs/doc-modes.ts";
 import { ipcSentence } from "../errors/sentence.ts";
 import { docHref } from "../links/hrefs.ts";
 import { ContextMenuArea } from "../menus/context-menu.tsx";
 import { useForgetTab } from "../tabs/use-forget-tab.ts";
+import { DELETE_DOC_BODY } from "./docs/doc-modes.ts";
 import { useKnowledge } from "./knowledge-host.tsx";
 import { docTitle } from "./knowledge-model.ts";
 

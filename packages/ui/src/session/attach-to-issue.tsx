@@ -2,7 +2,7 @@ import { Link2, Plus } from "lucide-react";
 import { useEffect, useId, useRef, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
-import { useSend } from "../conversation/use-send.ts";
+import { useSend } from "../conversation/steering/use-send.ts";
 import { isComposing } from "../keyboard/typing.ts";
 import { UiLink } from "../links/link.tsx";
 import { Popover } from "../menus/popover.tsx";

@@ -4,7 +4,7 @@ import { useEffect, useId, useRef, useState } from "react";
 import { PrimaryButton, QuietButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
-import { DOC_MODES } from "../docs/doc-modes.ts";
+import { DOC_MODES } from "../knowledge/docs/doc-modes.ts";
 import styles from "./session-docs.module.css";
 
 const SHOWN = 8;

@@ -2,7 +2,7 @@ import { GitFork } from "lucide-react";
 import { useId, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { Select } from "../controls/select.tsx";
-import { useSend } from "../conversation/use-send.ts";
+import { useSend } from "../conversation/steering/use-send.ts";
 import { Dialog } from "../dialogs/dialog.tsx";
 import styles from "./fork-dialog.module.css";
 

@@ -1,5 +1,5 @@
-import type { RunState } from "../live/run-state.ts";
 import { RunDot, type Tone } from "../marks/run-dot.tsx";
+import type { RunState } from "../session-state/run-state.ts";
 
 export const RUN_TONE: Record<RunState, Tone> = {
   running: "run",

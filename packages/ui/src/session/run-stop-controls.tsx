@@ -4,7 +4,7 @@ import { CircleCheck, CircleStop } from "lucide-react";
 import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { PlainButton } from "../controls/plain-button.tsx";
-import type { ConversationStatus } from "../conversation/view.ts";
+import type { ConversationStatus } from "../conversation/fold/view.ts";
 import { usePlatform } from "../keyboard/shortcut.tsx";
 import { matchesShortcut } from "../keyboard/shortcuts.ts";
 import { RunDot } from "../marks/run-dot.tsx";

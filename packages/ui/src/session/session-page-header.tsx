@@ -1,9 +1,9 @@
 import { PanelRight } from "lucide-react";
 import type { ReactNode } from "react";
 import { IconButton } from "../controls/icon-button.tsx";
-import type { RunState } from "../live/run-state.ts";
 import { AgentBadge } from "../marks/agent.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
+import type { RunState } from "../session-state/run-state.ts";
 import { RAIL_ID } from "./details-rail.tsx";
 import { RunStateDot } from "./run-state-dot.tsx";
 import styles from "./session-page-header.module.css";

@@ -2,7 +2,7 @@ import { harnessKey } from "@quillmere/schema/agent-stamp.ts";
 import type { TeammateLiveRow, TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { cleanSessionTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
-import type { RunState } from "../live/run-state.ts";
+import type { RunState } from "../session-state/run-state.ts";
 import { type SidebarSession, UNTITLED } from "./sidebar-session.ts";
 
 /** Who knows of a session: this workspace, a teammate who runs it now, a repository's git. */

@@ -1,7 +1,7 @@
 import type { WendrelDispatchEdit } from "@quillmere/schema/assistant.ts";
 import type { FollowedRun, TeamState } from "@quillmere/schema/procedures/wendrel.ts";
 import { createContext, useContext } from "react";
-import type { PlanDecision } from "../conversation/plan-buttons.tsx";
+import type { PlanDecision } from "../conversation/rows/plan-buttons.tsx";
 import type { DispatchOptions } from "../dispatch/proposal.ts";
 
 /** What became of a press on a card. A refusal is a sentence for the person. */

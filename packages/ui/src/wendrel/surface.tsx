@@ -13,7 +13,7 @@ import {
 import { Composer, type ComposerHandle } from "../composer/composer.tsx";
 import type { DictationEngine } from "../composer/use-dictation.ts";
 import { SecondaryButton } from "../controls/button.tsx";
-import { useFollow } from "../conversation/use-follow.ts";
+import { useFollow } from "../conversation/thread/use-follow.ts";
 import { ScreenHeader } from "../screen/screen-header.tsx";
 import { type NamedPlace, useTabNames } from "../tabs/use-tab-names.ts";
 import type { WendrelActions } from "./actions.ts";

@@ -1,4 +1,4 @@
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System, Windows } from "@quillmere/desktop-host/host.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
 import type { Route } from "@quillmere/schema/places.ts";

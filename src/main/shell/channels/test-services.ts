@@ -1,5 +1,5 @@
-import { FakeDesktopHost } from "@quillmere/desktop-host/fake.ts";
-import type { FakeWindow } from "@quillmere/desktop-host/fake-windows.ts";
+import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
+import type { FakeWindow } from "@quillmere/desktop-host/test-windows.ts";
 import { TestComputer } from "../test-computer.ts";
 import type { ShellIpcDeps } from "./shell-ipc-deps.ts";
 import { trustedRendererUrl } from "./trusted-url.ts";

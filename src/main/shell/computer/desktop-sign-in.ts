@@ -4,11 +4,11 @@ import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { fetchCliAuthConfig } from "@quillmere/api-client/hosted-api.ts";
 import { normalizeApiUrl, writeClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { credentialsPath } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { renameOver } from "@quillmere/auth-client/files/atomic-replace.ts";
 import { type LoginOptions, runLogin } from "@quillmere/auth-client/login.ts";
 import { isNoAnswer } from "@quillmere/auth-client/no-answer.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { SignInOutcome } from "../shell-deps.ts";
 

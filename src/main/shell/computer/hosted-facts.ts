@@ -1,5 +1,5 @@
 import { knownWorkspaces, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { HostedWorkspaceOption } from "../../../shared/shell-state.ts";
 import { sameOrigin } from "../web-urls.ts";

@@ -4,7 +4,7 @@ import {
   type LocalWorkspacesFile,
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { LocalTeamOption } from "../../../shared/shell-state.ts";
 

@@ -6,7 +6,7 @@ import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-d
 import { RELEASE } from "@quillmere/api-client/release.ts";
 import { readClientConfig } from "@quillmere/auth-client/client-config.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import type { HostedWorkspaceOption, MachineFacts } from "../../../shared/shell-state.ts";
 import type { ShellFacts } from "../shell-facts.ts";
 import { hostedWorkspaceOptions, signInWorkspaceName } from "./hosted-facts.ts";

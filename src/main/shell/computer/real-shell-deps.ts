@@ -12,8 +12,8 @@ import {
   readCredentials,
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { Backend } from "../../../shared/shell-state.ts";
 import type { ConfigFile } from "../config-file.ts";

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { WORKSPACE_HEADER } from "@quillmere/api-client/authed-fetch.ts";
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { z } from "zod";
 import { lineSplitter } from "./splitters.ts";
 import {

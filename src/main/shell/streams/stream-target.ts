@@ -1,6 +1,6 @@
 import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import {
   hostedWorkspaceOrg,
   localWorkspaceOrg,

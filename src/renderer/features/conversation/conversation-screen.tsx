@@ -4,15 +4,19 @@ import { sessionRepository } from "@quillmere/schema/repository.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
 import { QuietButton } from "@quillmere/ui/controls/button.tsx";
-import type { MessageTarget, ReachFacts } from "@quillmere/ui/conversation/composer-target.ts";
-import { ConversationView } from "@quillmere/ui/conversation/conversation-view.tsx";
-import { isRefusal } from "@quillmere/ui/conversation/source.ts";
-import { useConversation } from "@quillmere/ui/conversation/use-conversation.ts";
-import type { ConversationStatus, ConversationViewModel } from "@quillmere/ui/conversation/view.ts";
+import { isRefusal } from "@quillmere/ui/conversation/fold/source.ts";
+import { useConversation } from "@quillmere/ui/conversation/fold/use-conversation.ts";
+import type {
+  ConversationStatus,
+  ConversationViewModel,
+} from "@quillmere/ui/conversation/fold/view.ts";
+import type {
+  MessageTarget,
+  ReachFacts,
+} from "@quillmere/ui/conversation/steering/composer-target.ts";
+import { ConversationView } from "@quillmere/ui/conversation/thread/conversation-view.tsx";
 import { hurdleOf } from "@quillmere/ui/errors/failure.ts";
 import { duration, useNow } from "@quillmere/ui/format/time.tsx";
-import { RUN_LABEL, type RunState } from "@quillmere/ui/live/run-state.ts";
-import { runStateOf, stateSentence } from "@quillmere/ui/live/session-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { agentIdentity } from "@quillmere/ui/marks/agents.ts";
 import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-client.ts";
@@ -25,6 +29,8 @@ import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import { runStoppedLine, sessionGoal } from "@quillmere/ui/session/session-goal.ts";
 import { sessionName } from "@quillmere/ui/session/session-name.ts";
 import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
+import { RUN_LABEL, type RunState } from "@quillmere/ui/session-state/run-state.ts";
+import { runStateOf, stateSentence } from "@quillmere/ui/session-state/session-state.ts";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useCallback, useMemo, useState } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";

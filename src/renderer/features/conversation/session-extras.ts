@@ -6,10 +6,10 @@ import type {
   SessionSharingView,
 } from "@quillmere/schema/procedures/session-records.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
-import { sessionKnowledgeWords } from "@quillmere/ui/live/session-state.ts";
 import type { AttachTarget } from "@quillmere/ui/session/match-issues.ts";
 import type { SessionDocsClient } from "@quillmere/ui/session/session-docs.tsx";
 import type { SharingAnswer, SharingChange } from "@quillmere/ui/session/session-sharing.tsx";
+import { sessionKnowledgeWords } from "@quillmere/ui/session-state/session-state.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
 
 /** What a session's page shows around the conversation. */

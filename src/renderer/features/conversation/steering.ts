@@ -1,7 +1,7 @@
 import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
-import type { MessageTarget } from "@quillmere/ui/conversation/composer-target.ts";
-import { type ConversationSource, tailSource } from "@quillmere/ui/conversation/source.ts";
-import type { ConfirmedInterrupt } from "@quillmere/ui/conversation/steering-composer.tsx";
+import { type ConversationSource, tailSource } from "@quillmere/ui/conversation/fold/source.ts";
+import type { MessageTarget } from "@quillmere/ui/conversation/steering/composer-target.ts";
+import type { ConfirmedInterrupt } from "@quillmere/ui/conversation/steering/steering-composer.tsx";
 import { type DesktopApi, desktopApiErrorCode, noAnswerSentence } from "../../lib/procedures.ts";
 
 export function sessionSource(api: DesktopApi, sessionId: string): ConversationSource {

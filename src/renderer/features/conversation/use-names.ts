@@ -1,4 +1,4 @@
-import type { ConversationItem } from "@quillmere/ui/conversation/item.ts";
+import type { ConversationItem } from "@quillmere/ui/conversation/fold/item.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useEffect, useMemo, useState } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";

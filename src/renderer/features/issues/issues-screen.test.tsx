@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
+import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { ADA, issue, payloadOf } from "@quillmere/ui/issues/test-issues.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";

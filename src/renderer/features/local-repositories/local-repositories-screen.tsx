@@ -1,6 +1,6 @@
-import { LocalChecklist } from "@quillmere/ui/more/local-checklist.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { SettingsColumn } from "@quillmere/ui/settings/settings-frame.tsx";
+import { LocalChecklist } from "@quillmere/ui/teams/local-checklist.tsx";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
 import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./local-repositories-screen.module.css";

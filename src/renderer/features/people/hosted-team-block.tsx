@@ -1,7 +1,7 @@
 import { codeOf } from "@quillmere/ui/errors/failure.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
-import { HostedTeam } from "@quillmere/ui/more/hosted-team.tsx";
-import type { TeamMembers } from "@quillmere/ui/more/member-status.ts";
+import { HostedTeam } from "@quillmere/ui/teams/hosted-team.tsx";
+import type { TeamMembers } from "@quillmere/ui/teams/member-status.ts";
 import { useApi, useShell } from "../../shell/shell-context.ts";
 import { hostedTeamName } from "../../workspace/hosted-workspaces.ts";
 

@@ -3,7 +3,7 @@ import {
   type SetupStatus,
   teamKeyStateOf,
 } from "@quillmere/schema/setup-checklist.ts";
-import { keyStatusOf } from "@quillmere/ui/more/team-key.ts";
+import { keyStatusOf } from "@quillmere/ui/teams/team-key.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 import type { LocalTeamOption, ShellState } from "../../../shared/shell-state.ts";
 import { accountOf } from "../../lib/account.ts";

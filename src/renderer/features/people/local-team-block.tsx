@@ -1,5 +1,5 @@
 import { PrimaryButton } from "@quillmere/ui/controls/button.tsx";
-import { LocalTeamCard } from "@quillmere/ui/more/local-team-card.tsx";
+import { LocalTeamCard } from "@quillmere/ui/teams/local-team-card.tsx";
 import { localTeamNameWarning } from "../../../shared/local-team-name.ts";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import { quietly } from "../../lib/quietly.ts";

@@ -1,6 +1,5 @@
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { type TeamMembers, teamRoster } from "@quillmere/ui/more/member-status.ts";
 import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
@@ -8,6 +7,7 @@ import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { SettingsPendingRows, SettingsPeopleRows } from "@quillmere/ui/settings/people-roster.tsx";
 import { notInTeamNote } from "@quillmere/ui/settings/roster.ts";
 import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
+import { type TeamMembers, teamRoster } from "@quillmere/ui/teams/member-status.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { HostedTeamBlock } from "./hosted-team-block.tsx";

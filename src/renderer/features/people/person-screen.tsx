@@ -1,5 +1,5 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { PersonDesk } from "@quillmere/ui/more/person-desk.tsx";
+import { PersonDesk } from "@quillmere/ui/people/person-desk.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { isOwnWork } from "../../lib/attached-sessions.ts";

@@ -1,10 +1,10 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { MoreHostProvider } from "@quillmere/ui/more/host.tsx";
-import { ProjectsIndex } from "@quillmere/ui/more/projects-index.tsx";
+import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
+import { ProjectsIndex } from "@quillmere/ui/projects/projects-index.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
-import { useDesktopMoreHost } from "../../lib/more-host.ts";
+import { useDesktopObjectHost } from "../../lib/object-host.ts";
 import { useApi, useNavigate } from "../../shell/shell-context.ts";
 
 const NONE: never[] = [];
@@ -21,7 +21,7 @@ export default function ProjectsScreen() {
     () => api.query("principals.list"),
     "principals",
   );
-  const host = useDesktopMoreHost(projects.reload);
+  const host = useDesktopObjectHost(projects.reload);
   const active = projects.data?.filter(({ archived }) => !archived) ?? NONE;
   const { focusedId } = useListKeys(
     active.map(({ entityId }) => entityId),
@@ -33,9 +33,9 @@ export default function ProjectsScreen() {
       {!projects.data && <ScreenHeader place="projects" title="Projects" />}
       <ScreenData from={projects} testId="projects" what="Could not load projects.">
         {(all) => (
-          <MoreHostProvider host={host}>
+          <ObjectHostProvider host={host}>
             <ProjectsIndex projects={all} principals={principals} focusedId={focusedId} />
-          </MoreHostProvider>
+          </ObjectHostProvider>
         )}
       </ScreenData>
     </>

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
+import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { ADA, listRow, status } from "@quillmere/ui/sessions/test-sessions.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";

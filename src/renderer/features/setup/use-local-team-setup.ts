@@ -1,7 +1,7 @@
 import type { TeamKeysView } from "@quillmere/schema/bridge/team-keys.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { keyStatusLine, keyStatusOf } from "@quillmere/ui/more/team-key.ts";
 import type { JoinedTeam, LocalTeamSetup, TeamKeyNews } from "@quillmere/ui/setup/inputs.ts";
+import { keyStatusLine, keyStatusOf } from "@quillmere/ui/teams/team-key.ts";
 import { useState } from "react";
 import { accountOf, canReachHosted } from "../../lib/account.ts";
 import { quietly } from "../../lib/quietly.ts";

@@ -5,7 +5,7 @@ import type {
   TeammateLiveRow,
   TeammateTail,
 } from "@quillmere/schema/bridge/teammates.ts";
-import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
+import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { Bridge } from "../../../shared/bridge.ts";

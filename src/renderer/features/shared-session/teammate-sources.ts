@@ -9,7 +9,7 @@ import {
   fromTail,
   type TailBatch,
   tailSource,
-} from "@quillmere/ui/conversation/source.ts";
+} from "@quillmere/ui/conversation/fold/source.ts";
 import { fieldsOf, textOf } from "@quillmere/ui/live/fields.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 

@@ -1,5 +1,5 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { TeamHeader } from "@quillmere/ui/more/team-header.tsx";
+import { TeamHeader } from "@quillmere/ui/teams/team-header.tsx";
 import { ObjectIssuesList } from "../../lib/object-issues-list.tsx";
 import { ObjectPage } from "../../lib/object-page.tsx";
 import { ISSUES_REFRESH } from "../../lib/use-issues-host.tsx";

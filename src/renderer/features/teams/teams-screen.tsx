@@ -1,10 +1,10 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { MoreHostProvider } from "@quillmere/ui/more/host.tsx";
-import { TeamsIndex } from "@quillmere/ui/more/teams-index.tsx";
+import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
-import { useDesktopMoreHost } from "../../lib/more-host.ts";
+import { TeamsIndex } from "@quillmere/ui/teams/teams-index.tsx";
+import { useDesktopObjectHost } from "../../lib/object-host.ts";
 import { useApi, useNavigate } from "../../shell/shell-context.ts";
 
 const NONE: never[] = [];
@@ -18,7 +18,7 @@ export default function TeamsScreen() {
     () => api.query("principals.list"),
     "principals",
   );
-  const host = useDesktopMoreHost(teams.reload);
+  const host = useDesktopObjectHost(teams.reload);
   const { focusedId } = useListKeys(
     (teams.data ?? NONE).map(({ entityId }) => entityId),
     (id, how) => navigate({ kind: "team", id }, how),
@@ -29,9 +29,9 @@ export default function TeamsScreen() {
       {!teams.data && <ScreenHeader place="teams" title="Teams" />}
       <ScreenData from={teams} testId="teams" what="Could not load teams.">
         {(all) => (
-          <MoreHostProvider host={host}>
+          <ObjectHostProvider host={host}>
             <TeamsIndex teams={all} principals={principals} focusedId={focusedId} />
-          </MoreHostProvider>
+          </ObjectHostProvider>
         )}
       </ScreenData>
     </>

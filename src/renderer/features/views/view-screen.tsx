@@ -1,7 +1,7 @@
 import type { SavedView } from "@quillmere/schema/procedures/views.ts";
 import { parseIssueState } from "@quillmere/ui/issues/issue-view-state.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { ownerWords, SURFACE_LABEL, viewTarget } from "@quillmere/ui/more/saved-views.ts";
+import { ownerWords, SURFACE_LABEL, viewTarget } from "@quillmere/ui/saved-views/saved-views.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { EmptyState, QuietNote } from "@quillmere/ui/screen/screen-states.tsx";

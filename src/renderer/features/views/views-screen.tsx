@@ -1,7 +1,7 @@
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { SavedViewRows } from "@quillmere/ui/more/saved-view-rows.tsx";
-import { orderViews } from "@quillmere/ui/more/saved-views.ts";
+import { SavedViewRows } from "@quillmere/ui/saved-views/saved-view-rows.tsx";
+import { orderViews } from "@quillmere/ui/saved-views/saved-views.ts";
 import { HeadedPage } from "@quillmere/ui/screen/headed-page.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";

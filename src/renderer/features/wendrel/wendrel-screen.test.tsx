@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { TurnEvent } from "@quillmere/schema/assistant.ts";
 import type { Route } from "@quillmere/schema/places.ts";
-import { pretendLayout } from "@quillmere/ui/conversation/test-layout.ts";
+import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { Bridge } from "../../../shared/bridge.ts";

@@ -1,6 +1,6 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { AttentionPresence, AttentionRow } from "@quillmere/schema/attention.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import { clientSocketPath, localPaths } from "@quillmere/api-client/local-paths.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
 import { http } from "@quillmere/auth-client/node-http.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { type ActivityFrame, parseActivityFrame } from "@quillmere/schema/activity.ts";
 
 export interface ActivityStreamOptions {

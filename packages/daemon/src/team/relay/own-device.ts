@@ -4,7 +4,7 @@ import {
   readRelayDeviceKey,
   registerDeviceAtLogin,
 } from "@quillmere/api-client/device-key.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { deviceKeyOf } from "./device-key.ts";
 import type { RelayDevice } from "./team-relay.ts";
 

@@ -1,9 +1,9 @@
 import { authedFetch } from "@quillmere/api-client/authed-fetch.ts";
 import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { readAnswerText } from "@quillmere/auth-client/answer-text.ts";
-import type { Environment } from "@quillmere/auth-client/environment.ts";
-import { parseJson } from "@quillmere/auth-client/files/json-file.ts";
 import { createCredentialTokenSource } from "@quillmere/auth-client/token-source.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { RelayEndpoint } from "@quillmere/schema/events/devices.ts";
 import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
 import { TeamPolicy } from "@quillmere/schema/team-policy.ts";

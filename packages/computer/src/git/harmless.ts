@@ -1,0 +1,59 @@
+import type { Environment } from "../environment.ts";
+
+/** Names and values of git's own settings. */
+export type GitSettings = readonly (readonly [name: string, value: string])[];
+
+/**
+ * A repository's settings can name programs for git to start. Whoever may write to its folder, such as
+ * an agent in a sandbox, could so have them started by us. These come last, and win.
+ */
+const HARMLESS: GitSettings = [
+  ["core.hooksPath", "/dev/null"],
+  ["core.fsmonitor", "false"],
+  ["core.alternateRefsCommand", ":"],
+  ["core.askPass", ""],
+  ["core.pager", "cat"],
+  ["log.showSignature", "false"],
+  ["push.gpgSign", "false"],
+  ["maintenance.auto", "false"],
+  ["gc.auto", "0"],
+  ["diff.submodule", "short"],
+  ["submodule.recurse", "false"],
+  ["fetch.recurseSubmodules", "false"],
+  ["push.recurseSubmodules", "no"],
+];
+
+const QUIET = {
+  GIT_TERMINAL_PROMPT: "0",
+  GIT_OPTIONAL_LOCKS: "0",
+  GIT_LITERAL_PATHSPECS: "1",
+  // Any question may fetch a missing object, in a way that the repository's settings describe.
+  GIT_NO_LAZY_FETCH: "1",
+  GIT_ALLOW_PROTOCOL: "",
+  /** Of what it says: some of it is read. */
+  LANGUAGE: "en",
+};
+
+/** The variables with which git starts no program but its own; `more` are settings for one command. */
+export function harmlessGit(env: Environment, more: GitSettings = []): Record<string, string> {
+  const settings = [...HARMLESS, ...more];
+  // Unlike an argument, a variable also takes names with "=" in them.
+  const variables = settings.flatMap(([name, value], place) => [
+    [`GIT_CONFIG_KEY_${place}`, name],
+    [`GIT_CONFIG_VALUE_${place}`, value],
+  ]);
+  return {
+    ...withoutGitVariables(env),
+    ...QUIET,
+    GIT_CONFIG_COUNT: String(settings.length),
+    ...Object.fromEntries(variables),
+  };
+}
+
+/** A program started from a git hook inherits variables that point git at the hook's repository. */
+export function withoutGitVariables(env: Environment): Record<string, string> {
+  const own = Object.entries(env).flatMap(([name, value]) =>
+    value === undefined || name.startsWith("GIT_") ? [] : [[name, value]],
+  );
+  return Object.fromEntries(own);
+}

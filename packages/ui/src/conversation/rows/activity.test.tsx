@@ -1,0 +1,74 @@
+// @vitest-environment jsdom
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ActivityStep, PermissionItem } from "../fold/item.ts";
+import { reduceConversation } from "../fold/reducer.ts";
+import { emptyConversation } from "../fold/state.ts";
+import { agentSays, call, result } from "../fold/test-inputs.ts";
+import { ConversationActionsContext } from "./actions.ts";
+import { ActivityGroup } from "./activity-group.tsx";
+import { CommandOutput } from "./command-output.tsx";
+import { ToolChip } from "./tool-chip.tsx";
+
+afterEach(cleanup);
+
+function stepsOf(...blocks: Parameters<typeof agentSays>[2][]): readonly ActivityStep[] {
+  const [item] = reduceConversation(emptyConversation(), [agentSays(1, "", ...blocks)]).items;
+  return item?.kind === "activity" ? item.steps : [];
+}
+
+const edit = call("e", "Edit", { file_path: "a.ts", old_string: "1", new_string: "2" });
+const button = (name: RegExp | string) => screen.getByRole("button", { name });
+
+test("work under way shows its last step; once over, a sentence that opens, and each edit", () => {
+  const steps = stepsOf(call("r"), result("r"), edit, result("e"), call("s", "Bash"));
+  const { rerender } = render(<ActivityGroup steps={steps} live />);
+  expect(screen.getByRole("status").textContent).toBe("Ran a command");
+  expect(button(/Edited a\.ts/)).toBeTruthy();
+  rerender(<ActivityGroup steps={steps} live={false} />);
+  fireEvent.click(button("Read 1 file and ran 1 command"));
+  expect(screen.getAllByRole("listitem")).toHaveLength(2);
+});
+
+test("a command whose result never came does not seem to run for ever", () => {
+  const steps = stepsOf(call("s", "Bash")).map((step) => ({ ...step, unrecorded: true }));
+  render(<ActivityGroup steps={steps} live={false} />);
+  fireEvent.click(button("Ran 1 command"));
+  fireEvent.click(button("Ran a command"));
+  expect(screen.getByText("No output")).toBeTruthy();
+});
+
+test.each([
+  [12, null],
+  [13, "Show 1 earlier line"],
+  [20, "Show 8 earlier lines"],
+])("of %i printed lines the last 12 show", (count, earlier) => {
+  const output = Array.from({ length: count }, (_, line) => `line ${line}`).join("\n");
+  render(<CommandOutput output={`${output}\n\n`} />);
+  expect(screen.queryByRole("button")?.textContent ?? null).toBe(earlier);
+  if (earlier) fireEvent.click(button(earlier));
+  expect(document.querySelector("pre")?.textContent).toBe(output);
+});
+
+test("a question among single events is answered through its request", () => {
+  const input = { questions: [{ question: "Which?", options: ["JSON"] }] };
+  const request: PermissionItem = {
+    kind: "permission",
+    id: "p",
+    at: "t",
+    requestId: "q",
+    tool: "AskUserQuestion",
+    patterns: [],
+    options: [],
+    state: "open",
+  };
+  const answerPermission = vi.fn(async () => {});
+  const actions = { live: true, permissions: new Map([["q", request]]), answerPermission };
+  render(
+    <ConversationActionsContext value={actions}>
+      <ToolChip call={{ kind: "tool", toolUseId: "q", name: "AskUserQuestion", input }} />
+    </ConversationActionsContext>,
+  );
+  fireEvent.click(button("JSON"));
+  expect(answerPermission).toHaveBeenCalledExactlyOnceWith("q", "answer", { "Which?": "JSON" });
+});

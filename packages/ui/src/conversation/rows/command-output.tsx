@@ -1,0 +1,49 @@
+import { plural } from "@quillmere/schema/words.ts";
+import { useState } from "react";
+import { PlainButton } from "../../controls/plain-button.tsx";
+import styles from "./command-output.module.css";
+
+/** The last lines tell how a command went. */
+const SHOWN_LINES = 12;
+
+export interface CommandOutputProps {
+  command?: string;
+  output?: string;
+  failed?: boolean;
+  pending?: boolean;
+}
+
+/** A command and what it printed, folded to its end. */
+export function CommandOutput({
+  command,
+  output = "",
+  failed = false,
+  pending,
+}: CommandOutputProps) {
+  const [isWhole, setWhole] = useState(false);
+  const lines = output.trimEnd().split("\n");
+  const hidden = isWhole ? 0 : Math.max(0, lines.length - SHOWN_LINES);
+  return (
+    <div className={styles.box}>
+      {command && (
+        <p className={styles.command}>
+          <span aria-hidden>$ </span>
+          {command}
+        </p>
+      )}
+      {hidden > 0 && (
+        <PlainButton className={styles.earlier} onClick={() => setWhole(true)}>
+          Show {plural(hidden, "earlier line")}
+        </PlainButton>
+      )}
+      {output.trim() === "" ? (
+        <p className={styles.nothing}>{pending ? "Running" : "No output"}</p>
+      ) : (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: what scrolls is scrolled by keys too.
+        <pre className={styles.lines} data-failed={failed} tabIndex={0}>
+          {lines.slice(hidden).join("\n")}
+        </pre>
+      )}
+    </div>
+  );
+}

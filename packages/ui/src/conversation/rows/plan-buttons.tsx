@@ -1,0 +1,96 @@
+import { useState } from "react";
+import { useDraft } from "../../composer/use-draft.ts";
+import { PrimaryButton, QuietButton, SecondaryButton } from "../../controls/button.tsx";
+import { TextArea } from "../../controls/field.tsx";
+import type { Send } from "../steering/use-send.ts";
+import styles from "./ask-card.module.css";
+
+export interface PlanDecision {
+  decision: "approve" | "changes" | "cancel";
+  /** What should change. */
+  feedback?: string;
+}
+
+const MAX_FEEDBACK = 4_000;
+
+export interface PlanButtonsProps {
+  /** The place of the half-written wishes. */
+  draftKey: string;
+  sending: Send;
+  /** Answers the request that carried the plan. Without it the answer is a message. */
+  onDecide?: (decision: PlanDecision) => Promise<unknown>;
+  onAnswer: (text: string) => void;
+}
+
+export function PlanButtons({ draftKey, sending, onDecide, onAnswer }: PlanButtonsProps) {
+  const { isBusy, send } = sending;
+  const [feedback, setFeedback] = useDraft(draftKey);
+  const [isRevising, setRevising] = useState(feedback !== "");
+  if (!onDecide) {
+    const decline = "Not yet. Keep planning and tell me what you would change.";
+    return (
+      <div className={styles.buttons}>
+        <PrimaryButton
+          disabled={isBusy}
+          onClick={() => onAnswer("Approved. Go ahead with the plan.")}
+        >
+          Go ahead
+        </PrimaryButton>
+        <SecondaryButton disabled={isBusy} onClick={() => onAnswer(decline)}>
+          Keep planning
+        </SecondaryButton>
+      </div>
+    );
+  }
+  const decide = (decision: PlanDecision) =>
+    send(async () => {
+      await onDecide(decision);
+      setFeedback("");
+    }, "Could not send that. Try again.");
+  const words = feedback.trim();
+  if (isRevising) {
+    return (
+      <>
+        <TextArea
+          autoFocus
+          rows={3}
+          label="What should change"
+          placeholder="What should change?"
+          maxLength={MAX_FEEDBACK}
+          disabled={isBusy}
+          value={feedback}
+          onValueChange={setFeedback}
+        />
+        <div ref={bringIntoView} className={styles.buttons}>
+          <PrimaryButton
+            disabled={isBusy || words === ""}
+            onClick={() => decide({ decision: "changes", feedback: words })}
+          >
+            Send to the agent
+          </PrimaryButton>
+          <QuietButton disabled={isBusy} onClick={() => setRevising(false)}>
+            Back
+          </QuietButton>
+        </div>
+      </>
+    );
+  }
+  return (
+    <div className={styles.buttons}>
+      <PrimaryButton disabled={isBusy} onClick={() => decide({ decision: "approve" })}>
+        Approve
+      </PrimaryButton>
+      <SecondaryButton disabled={isBusy} onClick={() => setRevising(true)}>
+        Request changes
+      </SecondaryButton>
+      <QuietButton disabled={isBusy} onClick={() => decide({ decision: "cancel" })}>
+        Cancel
+      </QuietButton>
+    </div>
+  );
+}
+
+/** The field takes more room than the buttons before it, at the end of what is in view. */
+function bringIntoView(row: HTMLElement | null): void {
+  row?.scrollIntoView?.({ block: "nearest" });
+}

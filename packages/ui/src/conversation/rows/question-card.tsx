@@ -1,0 +1,175 @@
+import { MessageCircleQuestionMark } from "lucide-react";
+import { PrimaryButton } from "../../controls/button.tsx";
+import { TextField } from "../../controls/field.tsx";
+import { PlainButton } from "../../controls/plain-button.tsx";
+import { absoluteTime } from "../../format/time.tsx";
+import { Markdown } from "../../markdown/markdown.tsx";
+import type { QuestionItem } from "../fold/item.ts";
+import type { Question } from "../fold/plans-and-questions.ts";
+import { type Send, useSend } from "../steering/use-send.ts";
+import styles from "./ask-card.module.css";
+import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
+import { PlanButtons, type PlanDecision } from "./plan-buttons.tsx";
+import { type Answer, answerOf, isOneClick, NO_REPLY, withPick } from "./question-answers.ts";
+import { type Replies, useReplies } from "./use-replies.ts";
+
+/** The longest answer that a request takes. */
+export const MAX_ANSWER = 4_000;
+
+/** Each is done once the answer stands, and fails with the sentence to show. */
+export interface QuestionCardProps {
+  item: QuestionItem;
+  nameOf?: (principalId: string) => string | undefined;
+  /** Sends a message to the agent. */
+  onAnswer?: (text: string) => Promise<unknown>;
+  /** Answers the request that carried the questions. */
+  onAnswerAsk?: (answers: Answer["answers"]) => Promise<unknown>;
+  /** Answers the request that carried a plan. */
+  onDecidePlan?: (decision: PlanDecision) => Promise<unknown>;
+}
+
+/** Questions of the agent or its plan, answered in place. */
+export function QuestionCard(props: QuestionCardProps) {
+  const { item, nameOf, onAnswer, onAnswerAsk, onDecidePlan } = props;
+  const { mode, questions, plan, state, askRequestId } = item;
+  const sending = useSend();
+  const draftKey = askRequestId ?? item.id;
+  const { replies, setReply, forget } = useReplies(draftKey, questions);
+  const isOpen = state === "open";
+  const isPlan = mode === "plan";
+  const decides = isPlan && onDecidePlan !== undefined;
+  const canAnswer = isOpen && (decides || Boolean(askRequestId ? onAnswerAsk : onAnswer));
+  const answer = ({ text, answers }: Answer) =>
+    sending.send(async () => {
+      await (askRequestId ? onAnswerAsk?.(answers) : onAnswer?.(text));
+      forget();
+    }, "Could not send the answer. Try again.");
+  return (
+    <AskCard
+      label={isPlan ? "Plan to approve" : "Question from the agent"}
+      icon={MessageCircleQuestionMark}
+      title={titleOf(item)}
+      isOpen={isOpen}
+      ending={state === "answered" ? "Answered" : "Closed"}
+      sending={sending}
+    >
+      {isPlan && plan && (
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: a plan that scrolls is read by keys too.
+        <section className={styles.plan} tabIndex={0} aria-label="Plan">
+          <Markdown text={plan} />
+        </section>
+      )}
+      {!isPlan && (
+        <Questions
+          questions={questions}
+          replies={replies}
+          setReply={setReply}
+          canAnswer={canAnswer}
+          sending={sending}
+          answer={answer}
+        />
+      )}
+      {isPlan && canAnswer && (
+        <PlanButtons
+          draftKey={`plan:${draftKey}`}
+          sending={sending}
+          onDecide={onDecidePlan}
+          onAnswer={(text) => answer({ text, answers: {} })}
+        />
+      )}
+      {isOpen && !canAnswer && <p className={styles.fact}>{OTHERS_MAY_ANSWER}</p>}
+      {state === "answered" && item.answer && <GivenAnswer item={item} nameOf={nameOf} />}
+      {state === "closed" && <p className={styles.fact}>{NOBODY_ANSWERED}</p>}
+    </AskCard>
+  );
+}
+
+function titleOf({ mode, questions }: QuestionItem): string {
+  if (mode === "plan") return "Go ahead with this plan?";
+  const [first, ...others] = questions;
+  return first && others.length === 0 ? first.question : "The agent has questions";
+}
+
+interface QuestionsProps extends Pick<Replies, "replies" | "setReply"> {
+  questions: readonly Question[];
+  canAnswer: boolean;
+  sending: Send;
+  answer: (answer: Answer) => void;
+}
+
+function Questions(props: QuestionsProps) {
+  const { questions, replies, setReply, canAnswer, sending, answer } = props;
+  const whole = answerOf(questions, replies);
+  const isQuick = isOneClick(questions);
+  const sendWhole = () => whole && answer(whole);
+  const isTyped = replies.some(({ typed }) => typed.trim());
+  return (
+    <>
+      {questions.map((question, place) => {
+        const reply = replies[place] ?? NO_REPLY;
+        const press = (label: string) => {
+          const next = withPick(reply, question, label);
+          const quick = isQuick && answerOf([question], [{ ...next, typed: "" }]);
+          if (quick) answer(quick);
+          else setReply(place, next);
+        };
+        return (
+          <fieldset key={question.question}>
+            {questions.length > 1 && (
+              <legend className={styles.caption}>{question.question}</legend>
+            )}
+            {question.options.length > 0 && (
+              <ul className={styles.options}>
+                {question.options.map(({ label, description }) => (
+                  <li key={label}>
+                    <PlainButton
+                      className={styles.option}
+                      disabled={!canAnswer || sending.isBusy}
+                      aria-pressed={isQuick ? undefined : reply.picked.includes(label)}
+                      onClick={() => press(label)}
+                    >
+                      <b>{label}</b>
+                      {description && <span>{description}</span>}
+                    </PlainButton>
+                  </li>
+                ))}
+              </ul>
+            )}
+            {canAnswer && (
+              <TextField
+                className={styles.own}
+                label={`Your own answer to: ${question.question}`}
+                placeholder="Or answer in your own words"
+                maxLength={MAX_ANSWER}
+                disabled={sending.isBusy}
+                value={reply.typed}
+                onValueChange={(typed) => setReply(place, { ...reply, typed })}
+                onEnter={sendWhole}
+              />
+            )}
+          </fieldset>
+        );
+      })}
+      {canAnswer && (!isQuick || isTyped) && (
+        <div className={styles.buttons}>
+          <PrimaryButton disabled={!whole || sending.isBusy} onClick={sendWhole}>
+            Send answer
+          </PrimaryButton>
+        </div>
+      )}
+    </>
+  );
+}
+
+function GivenAnswer({ item, nameOf }: Pick<QuestionCardProps, "item" | "nameOf">) {
+  const name = item.answeredBy && nameOf?.(item.answeredBy);
+  return (
+    <p className={styles.answer}>
+      {item.answer}
+      <span className={styles.fact}>
+        {name && `, answered by ${name}`}
+        {item.answeredAt && ` · ${absoluteTime(item.answeredAt)}`}
+      </span>
+    </p>
+  );
+}

@@ -1,0 +1,159 @@
+import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import { growingFold } from "../fold/growing-fold.ts";
+import type {
+  ActivityItem,
+  ActivityStep,
+  ConversationItem,
+  MessageItem,
+  NoticeItem,
+  PermissionItem,
+  PlanItem,
+  QuestionItem,
+} from "../fold/item.ts";
+import { draftId } from "../fold/live-draft.ts";
+import type { ConversationViewModel } from "../fold/view.ts";
+import { isEdit } from "../rows/activity-group.tsx";
+import type { ThreadRow } from "./thread-rows.ts";
+
+/** What a thread draws, each with a stable id. Rows of items carry the items' ids. */
+export type ConversationRow = ThreadRow &
+  /** What the host puts above the thread. */
+  (
+    | { kind: "top" }
+    | { kind: "message"; item: MessageItem; showHeader: boolean }
+    | { kind: "activity"; item: ActivityItem; isLive: boolean }
+    /** Each edit is a row of its own: many diffs in one row would hold up the window. */
+    | { kind: "edit"; step: ActivityStep }
+    | { kind: "notice"; item: NoticeItem }
+    | { kind: "plan"; item: PlanItem }
+    | { kind: "question"; item: QuestionItem }
+    | { kind: "permission"; item: PermissionItem }
+    | { kind: "summary" }
+    /** What a run was asked to do. */
+    | { kind: "asked"; text: string; at: string }
+    | { kind: "draft"; draft: ActivityDraft; at: string; showHeader: boolean }
+    | { kind: "status"; status: AgentActivityStatus }
+  );
+
+const TOP: ConversationRow = { id: "~top", kind: "top", staysFirst: true };
+
+export interface ThreadFacts {
+  view: ConversationViewModel;
+  agent?: string | null;
+  /** The agent works, or something waits for an answer. */
+  isWorking: boolean;
+  draft?: ActivityDraft;
+  draftAt?: string;
+  status?: AgentActivityStatus;
+  hasTop?: boolean;
+}
+
+export function conversationRows(facts: ThreadFacts): ConversationRow[] {
+  const { view, agent = null, isWorking, draft, draftAt = "", status } = facts;
+  const { items, finalId } = view;
+  const lastActivity = items.findLastIndex(({ kind }) => kind === "activity");
+  // What comes before the latest activity is the same whatever the agent does now.
+  const before = settledRows(items.slice(0, Math.max(0, lastActivity)), agent);
+  const thread = { ...before, rows: [...(facts.hasTop ? [TOP] : []), ...before.rows] };
+  const { rows } = thread;
+  for (const item of items.slice(Math.max(0, lastActivity))) {
+    addRows(thread, item, isWorking && item === items[lastActivity]);
+    if (item.id === finalId) rows.push({ id: "~summary", kind: "summary" });
+  }
+  rows.push(...unheard(items));
+  if (draft && draft.text.trim() !== "") {
+    const showHeader = thread.speaker !== (agent ?? "");
+    rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
+  }
+  if (status && status.state !== "idle" && view.status !== "ended") {
+    rows.push({ id: "~status", kind: "status", status });
+  }
+  return rows;
+}
+
+/**
+ * What a run was asked to do, until the agent's own file tells of it. When it never starts, nothing else
+ * keeps these words.
+ */
+function unheard(items: readonly ConversationItem[]): ConversationRow[] {
+  const last = items.findLast((item) =>
+    item.kind === "notice"
+      ? item.prompt !== undefined
+      : item.kind === "activity" || (item.kind === "message" && item.origin !== "chat"),
+  );
+  if (last?.kind !== "notice" || !last.prompt) return [];
+  return [{ id: "~asked", kind: "asked", text: last.prompt, at: last.at }];
+}
+
+/** An agent by its name, a person by the message. */
+type Speaker = string | MessageItem;
+
+/** A thread up to some item. */
+interface Thread {
+  readonly agent: string | null;
+  readonly rows: ConversationRow[];
+  speaker?: Speaker;
+}
+
+const settledRows = growingFold(
+  (agent: string | null): Thread => ({ agent, rows: [] }),
+  (thread, item: ConversationItem) => addRows(thread, item, false),
+);
+
+function addRows(thread: Thread, item: ConversationItem, isLive: boolean): void {
+  const next = speakerAfter(item, thread.speaker, thread.agent);
+  const showHeader = item.kind === "message" && next !== thread.speaker;
+  thread.rows.push(...rowsOf(item, isLive, showHeader));
+  thread.speaker = next;
+}
+
+/** People speak anew with each message; an interrupt gives everybody a new start. */
+function speakerAfter(
+  item: ConversationItem,
+  speaker: Speaker | undefined,
+  agent: string | null,
+): Speaker | undefined {
+  if (item.kind === "notice" && item.fact === "interrupted") return undefined;
+  if (item.kind !== "message") return speaker;
+  return item.role === "assistant" ? (item.agent ?? agent ?? "") : item;
+}
+
+interface KnownRows {
+  isLive: boolean;
+  showHeader: boolean;
+  rows: ConversationRow[];
+}
+
+/** An item that stays gives the same rows, which are not drawn again. */
+const known = new WeakMap<ConversationItem, KnownRows>();
+
+function rowsOf(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+  const last = known.get(item);
+  if (last && last.isLive === isLive && last.showHeader === showHeader) return last.rows;
+  const rows = newRows(item, isLive, showHeader);
+  known.set(item, { isLive, showHeader, rows });
+  return rows;
+}
+
+function newRows(item: ConversationItem, isLive: boolean, showHeader: boolean): ConversationRow[] {
+  const { id } = item;
+  switch (item.kind) {
+    case "message":
+      return [{ id, kind: item.kind, item, showHeader }];
+    case "activity": {
+      const edits = item.steps.filter(isEdit);
+      return [
+        { id, kind: item.kind, item, isLive },
+        ...edits.map((step) => ({ id: `${id}/${step.id}`, kind: "edit" as const, step })),
+      ];
+    }
+    case "notice":
+      return [{ id, kind: item.kind, item }];
+    case "plan":
+      return [{ id, kind: item.kind, item }];
+    case "question":
+      return [{ id, kind: item.kind, item }];
+    case "permission":
+      return [{ id, kind: item.kind, item }];
+  }
+}

@@ -1,0 +1,112 @@
+import type { Principal } from "@quillmere/schema/procedures/principals.ts";
+import type { Project } from "@quillmere/schema/procedures/projects.ts";
+import { joinNames } from "@quillmere/schema/words.ts";
+import { Pencil } from "lucide-react";
+import { useState } from "react";
+import { QuietButton } from "../controls/button.tsx";
+import { trackerName } from "../issues/tracker-name.ts";
+import { useFormInPlace } from "../keyboard/use-opener.ts";
+import { Markdown } from "../markdown/markdown.tsx";
+import { PrincipalStack } from "../marks/principal-stack.tsx";
+import { ProjectSquare } from "../marks/project-square.tsx";
+import { useObjectHost } from "../object-pages/host.tsx";
+import { ObjectBar } from "../object-pages/object-bar.tsx";
+import styles from "../object-pages/object-header.module.css";
+import { MetaLine } from "../screen/meta-line.tsx";
+import { ProjectForm, type ProjectSubmission } from "./project-form.tsx";
+
+export interface ProjectHeaderProps {
+  project: Project;
+  principals: readonly Principal[];
+}
+
+/** The top of a project's page: what it is, who leads it, and how to change it. */
+export function ProjectHeader({ project, principals }: ProjectHeaderProps) {
+  const { entityId, name, description, hue, archived, provider } = project;
+  const { write, refresh } = useObjectHost();
+  const editing = useFormInPlace();
+  const [error, setError] = useState<string>();
+
+  const archive = async () => {
+    setError(undefined);
+    const written = await write("projects.archive", { entityId, archived: !archived });
+    if (written.ok) refresh();
+    else setError(written.error);
+  };
+  const save = async ({ hue: chosen, ...rest }: ProjectSubmission) => {
+    const input = { entityId, ...rest, ...(chosen !== null && { hue: chosen }) };
+    const written = await write("projects.update", input);
+    if (!written.ok) return written.error;
+    editing.close();
+    refresh();
+    return null;
+  };
+
+  const leads = leadsOf(project, principals);
+  return (
+    <>
+      <ObjectBar
+        kind="project"
+        mark={<ProjectSquare hue={hue} />}
+        entityId={entityId}
+        name={name}
+        archived={archived}
+        onArchive={editing.isOpen ? undefined : () => void archive()}
+      >
+        {!editing.isOpen && (
+          <QuietButton ref={editing.opener} onClick={editing.open}>
+            <Pencil size={14} />
+            Edit
+          </QuietButton>
+        )}
+      </ObjectBar>
+      <div className={styles.about}>
+        {editing.isOpen ? (
+          <ProjectForm
+            draftKey={`project:${entityId}`}
+            initial={{
+              name,
+              hue,
+              description: description ?? "",
+              leadPrincipalIds: project.leads.map(({ id }) => id),
+            }}
+            principals={principals}
+            submitLabel="Save"
+            onSubmit={save}
+            onCancel={editing.close}
+          />
+        ) : (
+          <>
+            <div className={styles.facts}>
+              {leads.length > 0 && <PrincipalStack label="Leads" principals={leads} cards />}
+              <MetaLine>
+                <span>
+                  {leads.length > 0
+                    ? `Led by ${joinNames(leads.map(({ displayName }) => displayName ?? "someone"))}`
+                    : "No lead"}
+                </span>
+                <span>
+                  {project.openIssueCount} open of {project.issueCount}
+                </span>
+                {provider && (
+                  <span>Synced from {trackerName(provider)}. Changes here stay in Quillmere.</span>
+                )}
+              </MetaLine>
+            </div>
+            {description && <Markdown text={description} />}
+            {error && (
+              <p role="alert" className={styles.error}>
+                {error}
+              </p>
+            )}
+          </>
+        )}
+      </div>
+    </>
+  );
+}
+
+/** Those that are still known, in the project's order. */
+export function leadsOf({ leads }: Pick<Project, "leads">, principals: readonly Principal[]) {
+  return leads.flatMap(({ id }) => principals.find((principal) => principal.id === id) ?? []);
+}
