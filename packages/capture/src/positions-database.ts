@@ -35,7 +35,8 @@ export function openPositions(folder: string): DatabaseSync {
   try {
     return open(path);
   } catch (error) {
-    if (!DAMAGED.has(Object(error).errcode)) throw error;
+    const { errcode }: Record<string, unknown> = Object(error);
+    if (!DAMAGED.has(errcode)) throw error;
     for (const ending of ["", "-wal", "-shm"]) rmSync(path + ending, { force: true });
     return open(path);
   }

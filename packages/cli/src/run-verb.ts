@@ -73,7 +73,7 @@ export async function runVerb(
   let status = 0;
   const fail = (error: unknown) => {
     status = 1;
-    if (env.QUILLMERE_DEBUG === "1") note(Object(error).stack);
+    if (env.QUILLMERE_DEBUG === "1" && error instanceof Error) note(error.stack ?? error.name);
     if (!isToldAlready(error)) note(failureSentence(error));
   };
   // Whoever reads may leave early, as "head" does: the work is finished all the same.

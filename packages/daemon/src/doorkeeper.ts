@@ -16,6 +16,7 @@ import type { Member } from "@quillmere/backend/context.ts";
 import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { teammates } from "./team/team-people.ts";
 import type { StoreGuest } from "./threads/local-stores.ts";
 
@@ -150,7 +151,7 @@ export class Doorkeeper {
     try {
       return readLocalWorkspaces(this.#env).teams;
     } catch (error) {
-      const refusal = new Refusal("PRECONDITION_FAILED", String(Object(error).message));
+      const refusal = new Refusal("PRECONDITION_FAILED", messageOf(error));
       refusal.cause = error;
       throw refusal;
     }

@@ -97,7 +97,8 @@ export class IssueShareService {
 
 /** Another version's answer says nothing. */
 function readReport(answer: unknown): Report {
-  if (Object(answer).v !== 1) return {};
+  const { v }: Record<string, unknown> = Object(answer);
+  if (v !== 1) return {};
   const report = Report.safeParse(answer).data;
   if (!report) throw new Error(UNKNOWN_FORM);
   return report;

@@ -40,7 +40,7 @@ export function followChannel(
       if (isStopped) return;
       stop = stream("/realtime/stream", { ticket }, (frame) => {
         if (frame.kind !== "data") return startOver();
-        const told = Object(frame.value);
+        const told: Record<string, unknown> = Object(frame.value);
         if (!isStopped && told.event === event && typeof told.data === "string") hear(told.data);
       });
     } catch {

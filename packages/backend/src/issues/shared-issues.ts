@@ -8,7 +8,7 @@ import type { ReadContext } from "../context.ts";
 import { isOpenToEveryone } from "../read-models/access.ts";
 import { shareOf } from "../read-models/items.ts";
 import { namesIn } from "../read-models/names.ts";
-import { envelopeOf, eventAt } from "../store/event-log.ts";
+import { envelopeOf, eventAt, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
 /** What the person and their agents did to issues that belong into a repository. */
@@ -29,18 +29,23 @@ export function issuesToShare(context: ReadContext, { repo }: { repo: string }):
   const projectIds = new Set(items.flatMap((item) => item.projectIds));
   const projects = [...projectIds].flatMap((id): [string, EventEnvelope[]][] => {
     const events = subjects.get(id);
-    return events ? [[id, events]] : [];
+    return events ? [[id, events.map(envelopeOf)]] : [];
   });
   const shared = new Set([...items.map(({ itemId }) => itemId), ...projectIds]);
   return {
     home: { tenantId, workspaceId },
     owner: caller.principalId,
     displayName: caller.name ?? NAMELESS,
-    principals: principalsIn(context, items),
+    principals: principalsIn(
+      context,
+      items.flatMap(({ itemId }) => subjects.get(itemId) ?? []),
+    ),
     items,
     projects: Object.fromEntries(projects),
     remaps: [...subjects].flatMap(([id, events]) =>
-      shared.has(id) ? events.filter(({ type }) => type === "quillmere.entity.remapped") : [],
+      shared.has(id)
+        ? events.filter(({ type }) => type === "quillmere.entity.remapped").map(envelopeOf)
+        : [],
     ),
     withheld,
   };
@@ -49,15 +54,15 @@ export function issuesToShare(context: ReadContext, { repo }: { repo: string }):
 const NAMELESS = "A teammate";
 
 /** By issue or project, in the order of their ids. */
-function ownEvents(sql: Sql): Map<string, EventEnvelope[]> {
+function ownEvents(sql: Sql): Map<string, StoredEvent[]> {
   const rows = sql.all<{ subject_id: string; arrival: number }>`
     SELECT subject_id, arrival FROM own_issue_events`;
-  const events = new Map<string, EventEnvelope[]>();
+  const events = new Map<string, StoredEvent[]>();
   for (const { subject_id, arrival } of rows) {
     const event = eventAt(sql, arrival);
     if (!event) continue;
     const known = events.get(subject_id) ?? [];
-    known.push(envelopeOf(event));
+    known.push(event);
     events.set(subject_id, known);
   }
   for (const ofSubject of events.values()) ofSubject.sort((a, b) => (a.id < b.id ? -1 : 1));
@@ -75,7 +80,7 @@ function ownIssues(sql: Sql): { item_id: string; ref: string; open_to: string }[
 interface OwnIssue {
   itemId: string;
   ref: string;
-  events: EventEnvelope[];
+  events: StoredEvent[];
 }
 
 /** Nothing for a teammate's issue that no repository brings any more. */
@@ -84,14 +89,14 @@ function shareableItem(sql: Sql, { itemId, ref, events }: OwnIssue): IssueShareI
   const share = isMadeHere ? undefined : shareOf(sql, itemId);
   if (!isMadeHere && !share) return undefined;
   const projectIds = new Set(
-    events.flatMap(({ type, payload }): string[] =>
-      type === "quillmere.item.project_set" ? (Object(payload).projectId ?? []) : [],
+    events.flatMap(({ type, payload }) =>
+      type === "quillmere.item.project_set" && payload.projectId ? [payload.projectId] : [],
     ),
   );
   return {
     itemId,
     ref,
-    events,
+    events: events.map(envelopeOf),
     projectIds: [...projectIds],
     projectRepos: repositoriesOfItem(sql, itemId),
     origin: share ? { owner: share.owner, repo: share.repo } : null,
@@ -112,14 +117,11 @@ function belongsInto(repo: string, { origin, projectRepos }: IssueShareItem): bo
   return projectRepos.length === 0 || projectRepos.some((name) => name.toLowerCase() === repo);
 }
 
-function principalsIn(
-  context: ReadContext,
-  items: readonly IssueShareItem[],
-): IssueSharePrincipal[] {
+function principalsIn(context: ReadContext, events: readonly StoredEvent[]): IssueSharePrincipal[] {
   const names = namesIn(context);
   const people = new Map<string, IssueSharePrincipal>();
-  for (const event of items.flatMap(({ events }) => events)) {
-    const { id, kind } = Object(event).actor;
+  for (const { actor } of events) {
+    const { id, kind } = actor;
     const displayName = names.get(id) ?? (kind === "agent" ? "Agent" : NAMELESS);
     people.set(id, { id, kind, displayName });
   }

@@ -1,4 +1,5 @@
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
+import { eventSubject } from "@quillmere/schema/events/subject.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type {
   IssueShareImport,
@@ -103,7 +104,7 @@ function speakerOf(
 function whyNot({ sql }: WriteContext, event: LoggedEvent, { ids }: Speaker): string | undefined {
   if (!sharedSubjectOf(event)) return "Only what happens to issues and projects is shared.";
   if (!ids.has(event.actor.id)) return "This event is not the teammate's own.";
-  const { itemId } = Object(event.payload);
+  const { itemId } = eventSubject(event);
   if (!itemId) return undefined;
   const creatorId = itemState(sql, itemId)?.creatorId;
   if (event.type === "quillmere.item.created" && creatorId && !ids.has(creatorId)) {
@@ -118,6 +119,6 @@ function isRestricted(sql: Sql, itemId: string): boolean {
 }
 
 function idIn(event: unknown): string | null {
-  const { id } = Object(event);
+  const { id }: Record<string, unknown> = Object(event);
   return typeof id === "string" ? id : null;
 }

@@ -1,3 +1,4 @@
+import { eventSubject } from "@quillmere/schema/events/subject.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type InboxFact, inboxFactIn } from "./inbox-facts.ts";
@@ -49,16 +50,16 @@ export const inbox: ReadModel = {
   },
 };
 
-function objectOf(sql: Sql, { type, payload, sessionId }: StoredEvent): string | undefined {
-  switch (type) {
+function objectOf(sql: Sql, event: StoredEvent): string | undefined {
+  switch (event.type) {
     case "quillmere.tracker.issue_synced":
-      return idOfTicket(sql, payload);
+      return idOfTicket(sql, event.payload);
     case "quillmere.tracker.comment_synced": {
-      const { provider, issueExternalId: externalId, issueKey: key } = payload;
+      const { provider, issueExternalId: externalId, issueKey: key } = event.payload;
       return idOfTicket(sql, { provider, externalId, key });
     }
     default: {
-      const { itemId, teamId, projectId } = Object(payload);
+      const { itemId, sessionId, teamId, projectId } = eventSubject(event);
       return itemId ?? sessionId ?? teamId ?? projectId;
     }
   }

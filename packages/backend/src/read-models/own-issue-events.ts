@@ -1,3 +1,5 @@
+import { eventSubject } from "@quillmere/schema/events/subject.ts";
+import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import {
   SHARED_ITEM_EVENT_TYPES,
   SHARED_PROJECT_EVENT_TYPES,
@@ -43,12 +45,9 @@ const OF_ITEMS: ReadonlySet<string> = new Set(SHARED_ITEM_EVENT_TYPES);
 const OF_PROJECTS: ReadonlySet<string> = new Set(SHARED_PROJECT_EVENT_TYPES);
 
 /** The issue or project that an event is about, as far as teams share it. */
-export function sharedSubjectOf({
-  type,
-  payload,
-}: Pick<StoredEvent, "type" | "payload">): string | undefined {
-  const { itemId, projectId, entityId } = Object(payload);
-  if (OF_ITEMS.has(type)) return itemId;
-  if (OF_PROJECTS.has(type)) return projectId;
-  return type === "quillmere.entity.remapped" ? entityId : undefined;
+export function sharedSubjectOf(event: LoggedEvent): string | undefined {
+  const { itemId, projectId } = eventSubject(event);
+  if (OF_ITEMS.has(event.type)) return itemId;
+  if (OF_PROJECTS.has(event.type)) return projectId;
+  return event.type === "quillmere.entity.remapped" ? event.payload.entityId : undefined;
 }

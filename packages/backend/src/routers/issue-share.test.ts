@@ -47,6 +47,8 @@ test("a teammate's issues come in once, change with them, and go when they are t
 
   const first = await published(here);
   expect(first.withheld).toEqual([secret.entityId]);
+  // Whoever may read the issue may read what was done to it.
+  expect(first.items[0]?.events).toMatchObject([{ securable: { kind: "item", id: entityId } }]);
   const result = await take(there, parcel(first));
   expect(result).toMatchObject({ inserted: 1, refused: [], shown: [entityId], retired: [] });
   expect(await take(there, parcel(first))).toMatchObject({ inserted: 0, duplicate: 1, shown: [] });

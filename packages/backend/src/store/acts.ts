@@ -1,5 +1,6 @@
 import type { SecurableRef } from "@quillmere/schema/events/envelope.ts";
-import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import { eventSubject } from "@quillmere/schema/events/subject.ts";
+import type { EventType, LoggedEvent, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { ReadContext } from "../context.ts";
 import { appendEvents } from "./append.ts";
 import { checkedEvent } from "./checked-event.ts";
@@ -46,11 +47,12 @@ export function appendAct<Type extends EventType>(
     payload: { ...payload, workspaceId },
     securable: readerId
       ? { kind: "principal", id: readerId }
-      : securableOf(context, { sessionId, ...payload }),
+      : { kind: "workspace", id: workspaceId },
   };
   const checked = checkedEvent(act, workspace, now);
   if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);
-  appendEvents(sql, [checked.event]);
+  const { event } = checked;
+  appendEvents(sql, [readerId ? event : { ...event, securable: securableOf(sql, event) }]);
   return id;
 }
 
@@ -61,11 +63,11 @@ function newEventId(sql: Sql, now: number): string {
 }
 
 /** The object whose readers may read the act; of a subagent's session, the session on top. */
-function securableOf({ sql, workspace }: ReadContext, payload: object): SecurableRef {
-  const { sessionId, itemId, docId } = Object(payload);
+function securableOf(sql: Sql, event: LoggedEvent): SecurableRef {
+  const { sessionId, itemId, docId } = eventSubject(event);
   if (itemId) return { kind: "item", id: itemId };
   if (docId) return { kind: "doc", id: docId };
-  if (!sessionId) return { kind: "workspace", id: workspace.workspaceId };
+  if (!sessionId) return event.securable;
   const row = sql.get<{ root_id: string | null }>`
     SELECT root_id FROM session_rows WHERE session_id = ${sessionId}`;
   return { kind: "session", id: row?.root_id ?? sessionId };

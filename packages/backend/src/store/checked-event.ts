@@ -27,12 +27,14 @@ export function checkedEvent(given: unknown, workspace: Workspace, now: number):
   const envelope = GivenEnvelope.safeParse(given);
   if (!envelope.success) return { id: idOf(given), reason: firstIssue(envelope.error) };
   const { id, type } = envelope.data;
-  const payload = payloadSchemaOf(type)?.safeParse({ ...Object(given).payload, workspaceId });
+  const { payload: told }: Record<string, unknown> = Object(given);
+  const payload = payloadSchemaOf(type)?.safeParse({ ...Object(told), workspaceId });
   if (!payload) return { id, reason: `The log knows no event "${type}".` };
   if (!payload.success) return { id, reason: firstIssue(payload.error) };
-  const sessionId = envelope.data.sessionId ?? OfSession.safeParse(payload.data).data?.sessionId;
+  const ofSession = OfSession.safeParse(payload.data).data?.sessionId;
+  const sessionId = envelope.data.sessionId ?? ofSession;
   // Who may write is decided by the one, and what changes by the other.
-  if ((Object(payload.data).sessionId ?? sessionId) !== sessionId) {
+  if ((ofSession ?? sessionId) !== sessionId) {
     return { id, reason: "The event names two sessions." };
   }
   const event = {
@@ -58,7 +60,7 @@ function hasItsRecord(event: EventEnvelope): event is LoggedEvent {
 }
 
 function idOf(given: unknown): string | null {
-  const id: unknown = Object(given).id;
+  const { id }: Record<string, unknown> = Object(given);
   return typeof id === "string" ? id : null;
 }
 

@@ -8,7 +8,8 @@ const DAMAGE = new Set([11, 26]);
  * told which one it is.
  */
 export function explained(error: unknown, file: string): unknown {
-  if (!DAMAGE.has(Object(error).errcode & 0xff)) return error;
+  const { errcode }: Record<string, unknown> = Object(error);
+  if (!DAMAGE.has(Number(errcode) & 0xff)) return error;
   const advice = "Restore it from a backup or move it away, with the files named alike beside it.";
   const refusal = new Refusal("PRECONDITION_FAILED", `The file ${file} is damaged. ${advice}`);
   refusal.cause = error;

@@ -58,7 +58,8 @@ function isMoreCapture(call: Call, before: Call | undefined): boolean {
 }
 
 function isCapture({ path, input }: Call): boolean {
-  return path === "log.append" && Object(input).from === "capture";
+  const { from }: Record<string, unknown> = Object(input);
+  return path === "log.append" && from === "capture";
 }
 
 function write<Answer>(

@@ -9,7 +9,7 @@ import { fetchShared, sharedTrees } from "@quillmere/daemon/git-share/shared-tre
 import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
 import { relevance, tellingWords } from "@quillmere/schema/relevance.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
-import { sentenceOf } from "@quillmere/schema/words.ts";
+import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 
@@ -61,7 +61,7 @@ async function memoriesIn(
         hits.push({ ...memory, ...from });
       }
     } catch (error) {
-      note(`${repo}: ${Object(error).message}`);
+      note(`${repo}: ${messageOf(error)}`);
     }
   }
   return hits;

@@ -78,7 +78,8 @@ function summaryOf(item: IssueShareItem): SharedIssueSummary {
 
 /** Events are only ever added. */
 function versionOf({ events }: IssueShareItem): string {
-  return `${events.length} ${Object(events.at(-1)).id}`;
+  const { id }: Record<string, unknown> = Object(events.at(-1));
+  return `${events.length} ${id}`;
 }
 
 /** Teammates know the person by who they are in the team, on whatever computer. */

@@ -9,6 +9,7 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { repositoryKeyName } from "./repository-config.ts";
 import { repositoryName } from "./repository-key.ts";
@@ -71,7 +72,7 @@ export class SessionPublisher {
         await this.#publishRepository(root);
       } catch (error) {
         countFailure("gitPublish", { env });
-        log(`Sharing in ${root}: ${Object(error).message}`);
+        log(`Sharing in ${root}: ${messageOf(error)}`);
       }
     }
   }
@@ -234,11 +235,10 @@ function summaryOf(
   now: number,
 ): SharedSessionSummary {
   const { sessionId, displayTitle, attributes, startedAt } = row;
-  const commits = events.flatMap(({ type, payload, occurredAt }) =>
-    type === "git.commit.session_linked"
-      ? [{ sha: String(Object(payload).sha), committedAt: occurredAt }]
-      : [],
-  );
+  const commits = events.flatMap(({ type, payload, occurredAt: committedAt }) => {
+    const { sha }: Record<string, unknown> = Object(payload);
+    return type === "git.commit.session_linked" ? [{ sha: String(sha), committedAt }] : [];
+  });
   return {
     sessionId,
     title: displayTitle,

@@ -93,7 +93,8 @@ export async function readSharedSession(
 
 /** Whoever takes the session in must not be told about another one, such as their own. */
 function isOf({ sessionId, payload }: EventEnvelope, wanted: string): boolean {
-  return sessionId === wanted && (Object(payload).sessionId ?? wanted) === wanted;
+  const { sessionId: named = wanted }: Record<string, unknown> = Object(payload);
+  return sessionId === wanted && named === wanted;
 }
 
 async function readIndex(

@@ -254,8 +254,9 @@ function keyIdIn(about: string | undefined): string | undefined {
 
 /** One sentence in place of what git printed, which may hold an address with a password. */
 function refusal(cause: unknown): never {
+  const { stderr = "" }: Record<string, unknown> = Object(cause);
   // Without addresses and ports: "authentication.git" is no refusal, nor is port 40312.
-  const said = String(Object(cause).stderr ?? "").replace(/'[^']*'|port \d+/g, "");
+  const said = String(stderr).replace(/'[^']*'|port \d+/g, "");
   if (/rejected|fetch first|non-fast-forward/i.test(said)) {
     throw new Error("Another computer shared at the same moment. It is tried again.", { cause });
   }

@@ -119,7 +119,8 @@ export class LinearApi {
     }
     if (failure) throw new Error(`Linear answered: ${failure.message}`);
     if (!response.ok) throw new Error("Linear could not answer now.");
-    const read = expected.safeParse(Object(answer).data);
+    const { data }: Record<string, unknown> = Object(answer);
+    const read = expected.safeParse(data);
     if (!read.success) {
       throw new Error("Linear's answer could not be understood.", { cause: read.error });
     }

@@ -1,6 +1,7 @@
 import type { IntegrationStatusRow } from "@quillmere/api-client/daemon-actions.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import { ActionError, type Actions } from "../actions/action.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
@@ -79,7 +80,7 @@ export class Linear {
     const { env, log } = this.#options;
     const { viewer } = await new LinearApi(key, env).viewer().catch((cause: unknown) => {
       const code = cause instanceof LinearKeyRejected ? "rejected" : "unavailable";
-      throw new ActionError(code, String(Object(cause).message), 400, { cause });
+      throw new ActionError(code, messageOf(cause), 400, { cause });
     });
     await this.#running;
     newConnection(key, viewer, env);
@@ -103,7 +104,7 @@ export class Linear {
         return { syncedUntil, lastSuccessAt: new Date(now()).toISOString(), lastError: null };
       },
       (error: unknown) => ({
-        lastError: String(Object(error).message),
+        lastError: messageOf(error),
         needsReconnect: error instanceof LinearKeyRejected,
       }),
     );

@@ -12,6 +12,11 @@ const MOST_BYTES = 16 * 1024 * 1024;
 export const PLAN_HARNESSES = ["claude-code", "codex"] as const;
 export type PlanHarness = (typeof PLAN_HARNESSES)[number];
 
+/** One of the lines that Codex prints while it works. */
+const CodexMessage = z.object({
+  item: z.object({ type: z.literal("agent_message"), text: z.string() }),
+});
+
 export interface PlanQuestion {
   instructions: string;
   text: string;
@@ -41,7 +46,7 @@ async function askClaude(folder: string, question: PlanQuestion): Promise<string
   const more = ["--no-session-persistence", "--model", "haiku", "--output-format", "json"];
   const told = ["--json-schema", schema, "--system-prompt", instructions];
   const printed = await run("claude", [...args, ...more, ...told], text, folder, question);
-  const { structured_output, result } = Object(JSON.parse(printed));
+  const { structured_output, result }: Record<string, unknown> = Object(JSON.parse(printed));
   return structured_output ? JSON.stringify(structured_output) : String(result);
 }
 
@@ -64,9 +69,9 @@ async function askCodex(folder: string, question: PlanQuestion): Promise<string>
     folder,
     question,
   );
-  const events = printed.split("\n").flatMap((line) => (line ? [Object(JSON.parse(line))] : []));
-  const said = events.findLast(({ item }) => item?.type === "agent_message");
-  return String(said?.item.text);
+  const lines = printed.split("\n").filter(Boolean);
+  const said = lines.flatMap((line) => CodexMessage.safeParse(JSON.parse(line)).data ?? []);
+  return String(said.at(-1)?.item.text);
 }
 
 async function run(

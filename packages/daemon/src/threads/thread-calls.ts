@@ -1,4 +1,5 @@
 import type { MessagePort, Worker } from "node:worker_threads";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 /** What one thread does for the other, by name. */
 type Services = Readonly<Record<string, (...given: never[]) => unknown>>;
@@ -68,8 +69,8 @@ export class ThreadCalls {
       const answer = await services[name]?.(...given);
       this.#port.postMessage({ answerTo: ask, answer });
     } catch (error) {
-      const { message = error, name: kind = "Error" } = Object(error);
-      this.#port.postMessage({ answerTo: ask, failure: String(message), name: kind });
+      const kind = error instanceof Error ? error.name : "Error";
+      this.#port.postMessage({ answerTo: ask, failure: messageOf(error), name: kind });
     }
   }
 }

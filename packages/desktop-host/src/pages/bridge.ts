@@ -113,7 +113,7 @@ export class Bridge {
 
   /** Of a page that uses the browser's `Notification`. */
   #showNote(page: PageSession, window: HostWindow, [id, note]: unknown[]): void {
-    const { title, body, tag, silent } = Object(note);
+    const { title, body, tag, silent }: Record<string, unknown> = Object(note);
     this.#notifications.show({
       title: String(title),
       body: String(body ?? ""),

@@ -5,6 +5,7 @@ import type { Trackers } from "@quillmere/backend/trackers/trackers.ts";
 import { issuePayload } from "@quillmere/daemon/linear/issue-event.ts";
 import { LinearApi, LinearKeyRejected } from "@quillmere/daemon/linear/linear-api.ts";
 import type { TrackerEntry, TrackerSyncStatus } from "@quillmere/schema/procedures/integrations.ts";
+import { messageOf } from "@quillmere/schema/words.ts";
 
 const LINEAR = {
   id: "linear",
@@ -114,7 +115,7 @@ export class HostedTrackers implements Trackers {
       const lastSuccessAt = new Date(context.ports.clock()).toISOString();
       Object.assign(status, { ok: true, neverSynced: false, lastSuccessAt });
     } catch (error) {
-      Object.assign(status, { ok: false, lastError: String(Object(error).message) });
+      Object.assign(status, { ok: false, lastError: messageOf(error) });
     }
     Object.assign(status, { running: false, progress: undefined });
   }
