@@ -12,8 +12,8 @@ import {
   signedInUser,
 } from "@quillmere/auth-client/credential.ts";
 import type { Admission } from "@quillmere/backend/backend.ts";
-import type { Member } from "@quillmere/backend/context.ts";
 import type { Credentials } from "@quillmere/backend/http/handler.ts";
+import type { Member } from "@quillmere/backend/read-context.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { messageOf } from "@quillmere/schema/words.ts";

@@ -1,5 +1,5 @@
-import type { Caller, Workspace as StoredWorkspace } from "@quillmere/backend/context.ts";
 import type { Memberships } from "@quillmere/backend/ports.ts";
+import type { Caller, Workspace as StoredWorkspace } from "@quillmere/backend/read-context.ts";
 import { notFound, Refusal } from "@quillmere/backend/refusal.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 

@@ -1,4 +1,4 @@
-import type { Workspace } from "@quillmere/backend/context.ts";
+import type { Workspace } from "@quillmere/backend/read-context.ts";
 import { refreshSessionRow } from "@quillmere/backend/read-models/session-rows.ts";
 import { performWrite } from "@quillmere/backend/store/perform.ts";
 import type { Database } from "@quillmere/backend/store/sql.ts";

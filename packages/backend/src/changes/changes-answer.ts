@@ -6,7 +6,7 @@ import type {
   FileSummary,
   SessionChangesAnswer,
 } from "@quillmere/schema/procedures/session-changes.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { FoldedSession } from "../read-models/folded-session.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { treeRecordsOf } from "../read-models/tree-records.ts";

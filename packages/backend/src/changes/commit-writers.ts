@@ -5,7 +5,7 @@ import type {
   CommitWriter,
   ScriptRuns,
 } from "@quillmere/schema/procedures/machine/commits.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { sessionsOfCommits } from "../read-models/commits.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
 import { OF_TURN } from "../read-models/written-files.ts";

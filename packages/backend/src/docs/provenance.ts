@@ -1,7 +1,7 @@
 import type { KnowledgeLine } from "@quillmere/schema/events/knowledge.ts";
 import type { GeneratedProvenance, ProvenanceLine } from "@quillmere/schema/procedures/docs.ts";
-import type { ReadContext } from "../context.ts";
 import { lastWriting } from "../knowledge/written-docs.ts";
+import type { ReadContext } from "../read-context.ts";
 import { docVersions, needDoc } from "../read-models/docs.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { canOpenSession } from "../read-models/session-access.ts";

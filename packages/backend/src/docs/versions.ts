@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { fromLineDiff } from "@quillmere/changes/text-operations.ts";
 import type { DocDetail, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
 import { noteCorrections } from "../knowledge/note-corrections.ts";
 import { openText } from "../knowledge/open-text.ts";
+import type { ReadContext } from "../read-context.ts";
 import { docVersion, docVersions, needDoc, savedText } from "../read-models/docs.ts";
 import { eventWithId } from "../store/event-log.ts";
 import { landEdit, liveText, needWritableDoc, writersSince } from "./live-text.ts";

@@ -1,6 +1,6 @@
 import type { GitHubRepositoryRow, GitHubStatus } from "@quillmere/schema/procedures/github.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import {
   installations,
   type KnownRepository,

@@ -1,6 +1,7 @@
 import type { PathInput } from "@quillmere/schema/procedures/contract.ts";
 import { joinNames } from "@quillmere/schema/words.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { openItem } from "../read-models/items.ts";
 import { namesIn } from "../read-models/names.ts";
 import { canOpenSession } from "../read-models/session-access.ts";

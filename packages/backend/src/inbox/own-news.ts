@@ -1,5 +1,5 @@
 import type { InboxAttention, InboxRowKind, InboxRowState } from "@quillmere/schema/inbox.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 
 /** Deleted rows are gone for good after this time. */

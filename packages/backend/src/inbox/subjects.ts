@@ -1,7 +1,7 @@
 import type { InboxDetail, InboxRow } from "@quillmere/schema/inbox.ts";
 import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
-import type { ReadContext } from "../context.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
+import type { ReadContext } from "../read-context.ts";
 import { isOpenToEveryone, readersIn } from "../read-models/access.ts";
 import { commitsOf } from "../read-models/commits.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";

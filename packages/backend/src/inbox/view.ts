@@ -1,5 +1,5 @@
 import { type InboxBox, type InboxRow, inBox } from "@quillmere/schema/inbox.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { type OwnNews, openObjects, ownNews } from "./own-news.ts";

@@ -1,9 +1,9 @@
 import type { PathAnswer } from "@quillmere/schema/procedures/contract.ts";
 import type { DecisionLog } from "@quillmere/schema/procedures/decisions.ts";
 import type { DecisionRow, IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { issueRows } from "../read-models/issue-rows.ts";
 import { itemWithRef, openItem } from "../read-models/items.ts";

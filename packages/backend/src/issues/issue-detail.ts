@@ -5,7 +5,7 @@ import type {
 } from "@quillmere/schema/procedures/issues.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { commitsOf } from "../read-models/commits.ts";
 import { commentsOf } from "../read-models/issue-comments.ts";
 import { issueRow } from "../read-models/issue-rows.ts";

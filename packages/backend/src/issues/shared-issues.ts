@@ -4,7 +4,7 @@ import type {
   IssueSharePrincipal,
   IssueSharePublish,
 } from "@quillmere/schema/issue-share.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { isOpenToEveryone } from "../read-models/access.ts";
 import { shareOf } from "../read-models/items.ts";
 import { namesIn } from "../read-models/names.ts";

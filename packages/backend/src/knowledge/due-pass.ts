@@ -2,12 +2,12 @@ import type {
   KnowledgePass,
   KnowledgeSource,
 } from "@quillmere/schema/procedures/machine/knowledge.ts";
-import type { ReadContext } from "../context.ts";
 import { forgottenIn } from "../memory/forgotten.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
 import { notesOf } from "../memory/notes.ts";
 import { rememberedFor, sessionTitle } from "../memory/remembered.ts";
 import { noteSpend } from "../model/note-spend.ts";
+import type { ReadContext } from "../read-context.ts";
 import { knowledgeRunEvents } from "../read-models/knowledge-runs.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { nextPass } from "./next-pass.ts";

@@ -1,8 +1,8 @@
 import type { NextKnowledgeRun } from "@quillmere/schema/knowledge-status.ts";
-import type { ReadContext } from "../context.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
 import { sessionsToRead } from "../memory/sessions-to-read.ts";
 import { noteSpend } from "../model/note-spend.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { KnowledgeRunEvent } from "../read-models/knowledge-runs.ts";
 import type { Sql } from "../store/sql.ts";
 import { type NewSources, nextRun, seenUntil } from "./schedule.ts";

@@ -1,5 +1,5 @@
 import type { KnowledgeStatusView } from "@quillmere/schema/knowledge-status.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { type KnowledgeRunEvent, knowledgeRunEvents } from "../read-models/knowledge-runs.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";

@@ -1,6 +1,6 @@
 import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
 import type { MemoryMoment, MomentEntry, OneMemory } from "@quillmere/schema/procedures/memory.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { namesIn } from "../read-models/names.ts";
 import { harnessLabel } from "../read-models/rosters.ts";

@@ -1,5 +1,5 @@
-import type { ReadContext } from "../context.ts";
 import { entityIdOf } from "../entity-ids.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import type { Sql } from "../store/sql.ts";
 import { forgottenIn } from "./forgotten.ts";

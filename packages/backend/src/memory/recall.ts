@@ -1,7 +1,7 @@
 import { wordsOf } from "@quillmere/schema/memory-claims.ts";
 import type { RecallResult } from "@quillmere/schema/procedures/memory.ts";
 import { relevance, stemOf, tellingWords } from "@quillmere/schema/relevance.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { sessionsOnAny } from "../read-models/search-texts.ts";
 import { eventAt, messagePlaces, type StoredEvent } from "../store/event-log.ts";
 import { forgottenIn } from "./forgotten.ts";

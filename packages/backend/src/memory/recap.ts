@@ -1,5 +1,5 @@
 import type { Recap } from "@quillmere/schema/procedures/memory.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { namesIn } from "../read-models/names.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";
 import { part } from "../store/sql.ts";

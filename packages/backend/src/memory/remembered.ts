@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { standingMemories } from "../read-models/memories.ts";
 import { canOpenSession } from "../read-models/session-access.ts";

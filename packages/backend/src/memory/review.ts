@@ -1,5 +1,6 @@
 import type { MemoryReviewRow, OneMemory } from "@quillmere/schema/procedures/memory.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { isShareable, memoryAt } from "../read-models/memories.ts";
 import { namesIn } from "../read-models/names.ts";
 import { canOpenSession } from "../read-models/session-access.ts";

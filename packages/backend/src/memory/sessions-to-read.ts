@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { IS_OPEN } from "../read-models/asks.ts";
 import { IS_WORK } from "../read-models/session-rows.ts";

@@ -1,6 +1,7 @@
 import type { MemoryModel } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { MemorySlots } from "@quillmere/schema/procedures/memory.ts";
-import type { MainContext, ReadContext } from "../context.ts";
+import type { MainContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { Refusal } from "../refusal.ts";
 import { type MemoryInUse, memoryInUse } from "./memory-in-use.ts";
 import { storedNotes } from "./notes.ts";

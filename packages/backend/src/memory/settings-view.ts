@@ -1,7 +1,7 @@
 import type { MemoryModel } from "@quillmere/schema/procedures/machine/notes.ts";
 import type { MemoryProgress, MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
-import type { ReadContext } from "../context.ts";
 import { dailyLimitUsd } from "../model/spend.ts";
+import type { ReadContext } from "../read-context.ts";
 import { lastHistoryRequest } from "../read-models/memory-setup.ts";
 import { namesIn } from "../read-models/names.ts";
 import type { MemoryInUse } from "./memory-in-use.ts";

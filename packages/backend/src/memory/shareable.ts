@@ -1,5 +1,5 @@
 import type { ShareableMemory } from "@quillmere/schema/procedures/machine/notes.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { isShareable } from "../read-models/memories.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { eventWithId } from "../store/event-log.ts";

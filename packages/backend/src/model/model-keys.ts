@@ -1,5 +1,5 @@
 import type { LocalModelKey, LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
-import type { Workspace } from "../context.ts";
+import type { Workspace } from "../read-context.ts";
 
 /** Where model keys are kept. No key ever comes back out of it. */
 export interface ModelKeys {

@@ -1,5 +1,5 @@
 import type { MemorySpend } from "@quillmere/schema/procedures/model-keys.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { dailyLimitUsd, spentThisMonthUsd, spentTodayUsd } from "./spend.ts";
 
 /** What notes cost, and whether more may be written today. */

@@ -1,7 +1,7 @@
 import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
-import type { ReadContext } from "../context.ts";
 import { memoryInUse } from "../memory/memory-in-use.ts";
 import { sessionsToRead } from "../memory/sessions-to-read.ts";
+import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";

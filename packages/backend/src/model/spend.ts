@@ -1,5 +1,5 @@
 import type { ModelUse } from "@quillmere/schema/procedures/machine/notes.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { settingOf } from "../read-models/settings.ts";
 
 /** For hundreds of sessions a day, until the person says otherwise. */

@@ -1,4 +1,4 @@
-import type { Caller } from "../context.ts";
+import type { Caller } from "../read-context.ts";
 import { part, type SqlPart } from "../store/sql.ts";
 
 const EVERYONE = "everyone";

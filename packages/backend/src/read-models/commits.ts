@@ -1,5 +1,5 @@
 import type { CommitSession } from "@quillmere/schema/procedures/machine/commits.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 import { canOpenSession } from "./session-access.ts";

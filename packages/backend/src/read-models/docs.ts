@@ -2,7 +2,7 @@ import { docRefs } from "@quillmere/changes/doc-refs.ts";
 import { stripMarkdown, wordCount } from "@quillmere/schema/plain-text.ts";
 import type { DocRecord, DocVersionEntry } from "@quillmere/schema/procedures/docs.ts";
 import { stemOf, tellingWords } from "@quillmere/schema/relevance.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { notFound } from "../refusal.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";

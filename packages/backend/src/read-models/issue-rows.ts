@@ -1,5 +1,5 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import type { StoredIssue } from "./item-state.ts";

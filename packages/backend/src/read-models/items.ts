@@ -1,6 +1,6 @@
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
-import type { ReadContext } from "../context.ts";
 import { ticketId } from "../entity-ids.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { openTo, visibleTo } from "./access.ts";

@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { part, type Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import { bySession, type ReadModel } from "./read-model.ts";

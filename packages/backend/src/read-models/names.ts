@@ -1,5 +1,5 @@
-import type { ReadContext } from "../context.ts";
 import type { Mentionable } from "../mentions.ts";
+import type { ReadContext } from "../read-context.ts";
 
 /** Display names by principal. Whoever is known from their work alone has none. */
 export function namesIn({

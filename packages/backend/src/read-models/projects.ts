@@ -1,6 +1,6 @@
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
-import type { ReadContext } from "../context.ts";
 import { trackerProjectId } from "../entity-ids.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
 import { type LatestFacts, withFacts } from "./latest.ts";

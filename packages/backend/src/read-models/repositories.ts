@@ -1,5 +1,5 @@
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { connectedRepositoryNames } from "./connected-repositories.ts";
 import { machinesOf } from "./machines.ts";
 import { talliesOf } from "./session-tallies.ts";

@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";

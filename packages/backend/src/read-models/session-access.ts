@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { notFound } from "../refusal.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { isOpenToEveryone, visibleTo } from "./access.ts";

@@ -4,9 +4,9 @@ import {
   backgroundWaitLine,
 } from "@quillmere/schema/activity.ts";
 import type { SessionRow, WorkLink } from "@quillmere/schema/procedures/session-records.ts";
-import type { ReadContext } from "../context.ts";
 import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
+import type { ReadContext } from "../read-context.ts";
 import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
 import { ACTS } from "./folded-session.ts";

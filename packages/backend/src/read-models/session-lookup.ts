@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import type { FoldedSession } from "./folded-session.ts";
 import { canOpenSession } from "./session-access.ts";

@@ -1,5 +1,5 @@
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
 import { openItemCounts } from "./items.ts";
 import { type Latest, type LatestFacts, latest, withFacts } from "./latest.ts";

@@ -3,7 +3,7 @@ import type { MessageSentBy } from "@quillmere/schema/events/messages.ts";
 import { isEventType } from "@quillmere/schema/events/types.ts";
 import type { TailAnswer, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { TAIL_EVENTS, tailLists } from "@quillmere/schema/tail.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { eventAt, eventWithId, lastArrivalIn } from "../store/event-log.ts";
 import { openAsks } from "./asks.ts";
 import { emptySession, type FoldedSession, titleOf } from "./folded-session.ts";

@@ -1,4 +1,4 @@
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { titleOf } from "./folded-session.ts";
 import type { ReadModel } from "./read-model.ts";
 import { canOpenSession } from "./session-access.ts";

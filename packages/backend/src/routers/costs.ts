@@ -1,5 +1,5 @@
 import type { WorkspaceCost } from "@quillmere/schema/procedures/costs.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { modelUsageIn } from "../read-models/model-usage.ts";
 import { hostedOnly, Refusal } from "../refusal.ts";
 import type { Router } from "./router.ts";

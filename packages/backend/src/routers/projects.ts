@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Project } from "@quillmere/schema/procedures/projects.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { issuesIn } from "../read-models/issue-rows.ts";
 import { projectRows } from "../read-models/projects.ts";
 import { knownPrincipals } from "../read-models/rosters.ts";

@@ -1,8 +1,9 @@
 import type { PathAnswer, PathOf } from "@quillmere/schema/procedures/contract.ts";
 import type { Procedure } from "@quillmere/schema/procedures/procedure.ts";
 import type { z } from "zod";
-import type { MainContext, ReadContext, WriteContext } from "../context.ts";
+import type { MainContext, WriteContext } from "../context.ts";
 import type { Ports } from "../ports.ts";
+import type { ReadContext } from "../read-context.ts";
 import type { Procedures } from "./procedures.ts";
 
 /** An input after the contract's check, with its defaults filled in. */

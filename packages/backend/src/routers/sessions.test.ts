@@ -3,7 +3,7 @@ import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { ActPayload } from "../store/acts.ts";
+import type { ActPayload } from "../store/act.ts";
 import { captured, member, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const RUNTIME = "rt_danasmachine1";

@@ -1,7 +1,7 @@
 import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { WriteContext } from "../context.ts";
 import { noteSilence } from "../sessions/silence.ts";
-import type { ActOptions, ActPayload } from "../store/acts.ts";
+import type { ActOptions, ActPayload } from "../store/act.ts";
 import { logAnswer, logProposal, logQuestion } from "../wendrel/turn-log.ts";
 
 export interface Act<Type extends EventType = EventType> {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { openIssuesOf } from "../read-models/issue-rows.ts";
 import { allPrincipals, knownPrincipals } from "../read-models/rosters.ts";
 import { teamRows } from "../read-models/teams.ts";

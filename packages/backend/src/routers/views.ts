@@ -1,5 +1,5 @@
 import type { SavedView } from "@quillmere/schema/procedures/views.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { namesIn } from "../read-models/names.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import type { Router } from "./router.ts";

@@ -1,5 +1,5 @@
 import type { SearchHit } from "@quillmere/schema/procedures/search.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { visibleTo } from "../read-models/access.ts";
 import { itemLink, itemWithRef } from "../read-models/items.ts";
 import { memoryAt } from "../read-models/memories.ts";

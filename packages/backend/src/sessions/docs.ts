@@ -3,7 +3,8 @@ import type {
   SessionDocRow,
   SessionKnowledgeState,
 } from "@quillmere/schema/procedures/session-records.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { savedBody } from "../read-models/docs.ts";
 import { isNative } from "../read-models/folded-session.ts";

@@ -1,5 +1,5 @@
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { isNative } from "../read-models/folded-session.ts";
 import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";

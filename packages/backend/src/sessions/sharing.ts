@@ -1,8 +1,9 @@
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { ObjectVisibility } from "@quillmere/schema/events/visibility.ts";
 import type { SessionSharingView } from "@quillmere/schema/procedures/session-records.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
 import { pruneDocs } from "../knowledge/write-doc.ts";
+import type { ReadContext } from "../read-context.ts";
 import { type FoldedSession, titleOf } from "../read-models/folded-session.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";

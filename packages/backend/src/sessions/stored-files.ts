@@ -3,7 +3,8 @@ import { parseHostedLocation } from "@quillmere/schema/attachment-marker.ts";
 import type { MessageAttachment } from "@quillmere/schema/events/messages.ts";
 import { parseAttachments } from "@quillmere/session-runtime/attachment-markers.ts";
 import { safeName } from "@quillmere/session-runtime/attachments.ts";
-import type { ReadContext, WriteContext } from "../context.ts";
+import type { WriteContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { needOpenSession } from "../read-models/session-access.ts";
 import { Refusal } from "../refusal.ts";
 

@@ -1,5 +1,5 @@
 import type { WaitingMessage } from "@quillmere/schema/procedures/machine/capture.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { savedBody } from "../read-models/docs.ts";
 import { namesIn } from "../read-models/names.ts";
 import { docsToHand, handedDocId } from "../read-models/session-docs.ts";

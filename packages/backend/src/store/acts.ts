@@ -1,25 +1,12 @@
 import type { SecurableRef } from "@quillmere/schema/events/envelope.ts";
 import { eventSubject } from "@quillmere/schema/events/subject.ts";
-import type { EventType, LoggedEvent, PayloadOf } from "@quillmere/schema/events/types.ts";
-import type { ReadContext } from "../context.ts";
+import type { EventType, LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type { ReadContext } from "../read-context.ts";
+import type { ActOptions, ActPayload } from "./act.ts";
 import { appendEvents } from "./append.ts";
 import { checkedEvent } from "./checked-event.ts";
 import { eventIdMaker } from "./event-ids.ts";
 import type { Sql } from "./sql.ts";
-
-/** What a caller states of an act; the store knows the workspace. */
-export type ActPayload<Type extends EventType> = Omit<PayloadOf<Type>, "workspaceId">;
-
-export interface ActOptions {
-  /** When it happened, if that was not now. */
-  at?: string;
-  /** Names the fact: telling it again writes nothing. */
-  key?: string;
-  /** The session that it belongs to, where the payload names none. */
-  sessionId?: string;
-  /** The one person who may read it. */
-  readerId?: string;
-}
 
 /** By store, since its ids rise from the latest that it has given. */
 const idMakers = new WeakMap<Sql, ReturnType<typeof eventIdMaker>>();

@@ -1,4 +1,4 @@
-import type { Caller, Workspace } from "../context.ts";
+import type { Caller, Workspace } from "../read-context.ts";
 import { type AccessRefusal, Refusal, type RefusalCode } from "../refusal.ts";
 
 /** A procedure call on its way to the thread that answers it. */

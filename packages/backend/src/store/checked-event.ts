@@ -1,7 +1,7 @@
 import { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { isEventType, type LoggedEvent, payloadSchemaOf } from "@quillmere/schema/events/types.ts";
 import { z } from "zod";
-import type { Workspace } from "../context.ts";
+import type { Workspace } from "../read-context.ts";
 
 /** What the log itself does not know: a machine need not know the ids that its workspace has here. */
 const GivenEnvelope = EventEnvelope.omit({

@@ -1,6 +1,6 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { z } from "zod";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { listIssues } from "../read-models/issue-rows.ts";
 
 const MOST_READ = 2000;

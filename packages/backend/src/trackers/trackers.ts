@@ -1,15 +1,22 @@
 import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
-import type { MainContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
+import type { AppendAct } from "../store/act.ts";
+
+/** In which a tracker is read: that goes on after the call which began it. */
+export interface SyncContext extends ReadContext {
+  append: AppendAct<Promise<string>>;
+  ports: { clock(): number };
+}
 
 /** The trackers that a hosted workspace can sync from. They keep the credentials, and run the syncs. */
 export interface Trackers {
-  entries(context: MainContext): TrackerEntry[];
+  entries(context: SyncContext): TrackerEntry[];
   /** Tries the credential, keeps it and begins to sync. Refuses in a sentence for the person. */
   connect(
-    context: MainContext,
+    context: SyncContext,
     wanted: { provider: string; credential: string; scope?: string },
   ): Promise<void>;
   /** Joins a sync that runs. */
-  resync(context: MainContext, wanted: { provider: string; full: boolean }): void;
-  disconnect(context: MainContext, provider: string): Promise<void>;
+  resync(context: SyncContext, wanted: { provider: string; full: boolean }): void;
+  disconnect(context: SyncContext, provider: string): Promise<void>;
 }

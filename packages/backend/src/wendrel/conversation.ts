@@ -1,6 +1,6 @@
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { RecordedMessage } from "@quillmere/schema/procedures/wendrel.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { startedByCaller } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { notFound } from "../refusal.ts";

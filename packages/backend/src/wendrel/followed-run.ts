@@ -6,7 +6,8 @@ import {
 import { isOnline } from "@quillmere/schema/procedures/runtimes.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { FollowedAsk, FollowedRun } from "@quillmere/schema/procedures/wendrel.ts";
-import type { MainContext, ReadContext } from "../context.ts";
+import type { MainContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { openAsks } from "../read-models/asks.ts";
 import type { FoldedSession } from "../read-models/folded-session.ts";
 import { machinesOf } from "../read-models/machines.ts";

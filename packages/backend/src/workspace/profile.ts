@@ -1,5 +1,5 @@
 import type { WorkspaceProfile } from "@quillmere/schema/procedures/workspace.ts";
-import type { ReadContext } from "../context.ts";
+import type { ReadContext } from "../read-context.ts";
 import { settingOf } from "../read-models/settings.ts";
 
 /** What the workspace is called. Nobody chose the name that a hosted one is born with. */

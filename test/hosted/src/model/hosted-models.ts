@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import type { Workspace } from "@quillmere/backend/context.ts";
 import type { ModelKeys, StoredModelKey } from "@quillmere/backend/model/model-keys.ts";
 import type { ModelPort } from "@quillmere/backend/model/model-port.ts";
+import type { Workspace } from "@quillmere/backend/read-context.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import {
   accessInEnvironment,

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { MainContext } from "@quillmere/backend/context.ts";
 import { notFound, Refusal } from "@quillmere/backend/refusal.ts";
-import type { Trackers } from "@quillmere/backend/trackers/trackers.ts";
+import type { SyncContext, Trackers } from "@quillmere/backend/trackers/trackers.ts";
 import { issuePayload } from "@quillmere/daemon/linear/issue-event.ts";
 import { LinearApi, LinearKeyRejected } from "@quillmere/daemon/linear/linear-api.ts";
 import type { TrackerEntry, TrackerSyncStatus } from "@quillmere/schema/procedures/integrations.ts";
@@ -37,7 +36,7 @@ export class HostedTrackers implements Trackers {
     this.#linearUrl = linearUrl;
   }
 
-  entries({ workspace }: MainContext): TrackerEntry[] {
+  entries({ workspace }: SyncContext): TrackerEntry[] {
     const known = this.#connections.get(workspace.workspaceId);
     if (!known) return [{ ...LINEAR, connected: false }];
     const { account, hint, team, status } = known;
@@ -47,7 +46,7 @@ export class HostedTrackers implements Trackers {
   }
 
   async connect(
-    context: MainContext,
+    context: SyncContext,
     { provider, credential, scope }: { provider: string; credential: string; scope?: string },
   ): Promise<void> {
     if (provider !== "linear") throw notFound();
@@ -87,26 +86,26 @@ export class HostedTrackers implements Trackers {
     void this.#sync(context, connection);
   }
 
-  resync(context: MainContext, { full }: { full: boolean }): void {
+  resync(context: SyncContext, { full }: { full: boolean }): void {
     const connection = this.#connectionOf(context);
     if (full) connection.syncedUntil = undefined;
     void this.#sync(context, connection);
   }
 
-  async disconnect(context: MainContext, provider: string): Promise<void> {
+  async disconnect(context: SyncContext, provider: string): Promise<void> {
     const { id: connectionId } = this.#connectionOf(context);
     this.#connections.delete(context.workspace.workspaceId);
     await context.append("quillmere.tracker.connection_ended", { connectionId, provider });
   }
 
-  #connectionOf({ workspace }: MainContext): Connection {
+  #connectionOf({ workspace }: SyncContext): Connection {
     const connection = this.#connections.get(workspace.workspaceId);
     if (!connection) throw notFound();
     return connection;
   }
 
   /** What went wrong stands in the status. */
-  async #sync(context: MainContext, connection: Connection): Promise<void> {
+  async #sync(context: SyncContext, connection: Connection): Promise<void> {
     const { status } = connection;
     if (status.running) return;
     Object.assign(status, { running: true, progress: { done: 0 }, lastError: undefined });
@@ -120,7 +119,7 @@ export class HostedTrackers implements Trackers {
     Object.assign(status, { running: false, progress: undefined });
   }
 
-  async #read(context: MainContext, connection: Connection): Promise<void> {
+  async #read(context: SyncContext, connection: Connection): Promise<void> {
     const { api, status, seen, team } = connection;
     for await (const page of api.issuesSince(connection.syncedUntil)) {
       const wanted = page.filter((issue) => !team || issue.team.key === team);
