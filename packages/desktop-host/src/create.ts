@@ -55,6 +55,7 @@ export function createDesktopHost(options: HostOptions) {
     pages,
     bridge,
     drawFrame: (page, framed) => frames.attach(page, framed),
+    onNeed: () => browser.wake(),
   });
   const browser = new HostBrowser({
     app: options,
@@ -64,6 +65,8 @@ export function createDesktopHost(options: HostOptions) {
     theme,
     notifications,
     onScreenGone: () => process.kill(process.pid, "SIGTERM"),
+    onActivate: () => system.activate(),
+    onQuit: () => system.quit(),
   });
   const system = new DesktopSystem({ app: options, facts, bus, theme, windows, browser });
 

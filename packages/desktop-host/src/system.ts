@@ -29,6 +29,7 @@ export class DesktopSystem implements System {
   profileFolder: string;
   readonly #options: DesktopSystemOptions;
   readonly #themeListeners = new Listeners();
+  readonly #activateListeners = new Listeners();
   readonly #quitGates = new Set<{ allow: () => boolean }>();
   #forced: Theme | null = null;
 
@@ -68,9 +69,12 @@ export class DesktopSystem implements System {
     return () => {};
   }
 
-  /** Only macOS has a dock that tells of clicks. */
-  onActivate(): Off {
-    return () => {};
+  onActivate(listener: () => void): Off {
+    return this.#activateListeners.add(listener);
+  }
+
+  activate(): void {
+    this.#activateListeners.tell();
   }
 
   onQuitRequest(allow: () => boolean): Off {

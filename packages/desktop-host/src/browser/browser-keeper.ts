@@ -19,6 +19,13 @@ export interface KeepOptions {
   /** For the first browser and for each one after a crash. */
   onRun(run: BrowserRun): Promise<void>;
   onEnd(): void;
+  /** Somebody else had the browser show a page, which was closed at once. */
+  onStranger(url: string): void;
+  /**
+   * The person chose to quit in the browser's own menus, where these stand for the app. No other
+   * browser starts before `wake`. Left out: each one that ends is replaced.
+   */
+  onQuit?: () => void;
 }
 
 const FIRST_PAUSE_MS = 500;
@@ -29,6 +36,7 @@ export class BrowserKeeper {
   readonly #options: KeepOptions;
   #run: BrowserRun | undefined;
   #isStopped = false;
+  #isAsleep = false;
 
   constructor(options: KeepOptions) {
     this.#options = options;
@@ -39,7 +47,14 @@ export class BrowserKeeper {
     const run = await startRun(this.#options);
     this.#run = run;
     void run.browser.devtools.closed.then(() => this.#options.onEnd());
-    void run.browser.ended.then(() => this.#replace(FIRST_PAUSE_MS));
+    void run.browser.ended.then((status) => this.#followEnd(status));
+  }
+
+  /** Somebody needs a window. */
+  wake(): void {
+    if (!this.#isAsleep) return;
+    this.#isAsleep = false;
+    void this.#replace(FIRST_PAUSE_MS);
   }
 
   /** Only for who goes on running: when this process ends, the browser ends by itself. */
@@ -47,6 +62,16 @@ export class BrowserKeeper {
     this.#isStopped = true;
     await this.#run?.browser.devtools.browser.send("Browser.close").catch(() => {});
     await this.#run?.browser.ended;
+  }
+
+  #followEnd(status: number | null): void {
+    const { onQuit } = this.#options;
+    if (status !== 0 || !onQuit || this.#isStopped) {
+      void this.#replace(FIRST_PAUSE_MS);
+      return;
+    }
+    this.#isAsleep = true;
+    onQuit();
   }
 
   async #replace(pauseMs: number): Promise<void> {
@@ -62,9 +87,9 @@ export class BrowserKeeper {
   }
 }
 
-async function startRun({ browser: settings, pages, downloads, onRun }: KeepOptions) {
+async function startRun({ browser: settings, pages, downloads, onRun, onStranger }: KeepOptions) {
   const browser = await startBrowser(settings);
-  const targets = new Targets(browser.devtools);
+  const targets = new Targets(browser.devtools, onStranger);
   const session = browser.devtools.browser;
   try {
     const companion = new Companion(session, targets);

@@ -30,8 +30,8 @@ export interface Browser {
   openWindow(url: string): Promise<void>;
   /** The number by which the companion knows the window of a page. */
   windowOf(targetId: string): Promise<number>;
-  /** Settles when the process has ended, for whatever reason. */
-  readonly ended: Promise<void>;
+  /** The process's status, once it has ended for whatever reason; null when something killed it. */
+  readonly ended: Promise<number | null>;
 }
 
 /** Another browser holds the profile. */
@@ -115,7 +115,7 @@ async function launch(options: BrowserOptions): Promise<Browser> {
     async windowOf(targetId) {
       return (await devtools.browser.send("Browser.getWindowForTarget", { targetId })).windowId;
     },
-    ended: ended.then(() => {}),
+    ended,
   };
 }
 

@@ -14,6 +14,7 @@ import { X11Windows } from "../x11/x11-windows.ts";
 import { BrowserKeeper, type BrowserRun } from "./browser-keeper.ts";
 import type { Companion } from "./companion.ts";
 import { readDisplays } from "./displays.ts";
+import { openInOwnProfile } from "./own-profile.ts";
 
 export interface HostBrowserOptions {
   app: HostOptions;
@@ -25,10 +26,17 @@ export interface HostBrowserOptions {
   notifications: DesktopNotifications;
   /** No window can be shown any more: the person has logged out. */
   onScreenGone(): void;
+  /** The person asked the browser itself for a window, as by a click on its icon in the Dock. */
+  onActivate(): void;
+  /** The person quit the browser itself: on macOS its menu bar and its icon in the Dock are the app's. */
+  onQuit(): void;
 }
 
 /** The first window has opened by then. */
 const LOAD_COMPANION_AFTER_MS = 3000;
+
+/** What a browser shows in a window of its own, whatever its maker. */
+const NEW_WINDOW = /^\w+:\/\/newtab\//;
 
 /** The browser behind the host, and the X server beside it. */
 export class HostBrowser {
@@ -76,6 +84,12 @@ export class HostBrowser {
         this.#run = Promise.withResolvers();
         windows.pause();
       },
+      onStranger: (url) => {
+        if (url.startsWith(pages.origin)) return; // of a window that was given up meanwhile
+        if (/^https?:/.test(url)) openInOwnProfile(executable, url, env);
+        else if (NEW_WINDOW.test(url)) this.#options.onActivate();
+      },
+      onQuit: platform === "darwin" ? this.#options.onQuit : undefined,
     });
     try {
       await this.#keeper.start();
@@ -89,6 +103,11 @@ export class HostBrowser {
   async stop(): Promise<void> {
     (await this.#xServer)?.close();
     await this.#keeper?.stop();
+  }
+
+  /** After the person has quit it, the browser runs again only when somebody needs a window. */
+  wake(): void {
+    this.#keeper?.wake();
   }
 
   /** Of the browser that runs, or of the next one. */

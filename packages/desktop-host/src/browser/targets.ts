@@ -15,17 +15,20 @@ interface Expected {
   resolve(target: Target): void;
 }
 
-/** The host's own pages. Others that a page brings up, but for the browser's own, are closed. */
-const FOREIGN_PAGE = /^(https?|about|blob|data|file):/;
+/** No window of the app: what a page brings up, a link from outside, the browser's own new window. */
+const FOREIGN_PAGE = /^(https?|about|blob|data|file):|^\w+:\/\/newtab\//;
 
 /** Attaches to every page and worker of the browser before its first script. */
 export class Targets {
   readonly #devtools: DevTools;
+  readonly #onStranger: (url: string) => void;
   readonly #expected = new Set<Expected>();
   readonly #gone = new Map<string, (why: Awaited<Target["gone"]>) => void>();
 
-  constructor(devtools: DevTools) {
+  /** `onStranger` hears of each page that was closed because neither the host nor a page asked for it. */
+  constructor(devtools: DevTools, onStranger: (url: string) => void) {
     this.#devtools = devtools;
+    this.#onStranger = onStranger;
     devtools.browser.on("Target.attachedToTarget", (event) => this.#take(event));
     devtools.browser.on("Target.detachedFromTarget", ({ sessionId }) =>
       this.#lose(sessionId, "closed"),
@@ -77,8 +80,9 @@ export class Targets {
       return;
     }
     if (targetInfo.type === "page" && FOREIGN_PAGE.test(targetInfo.url)) {
-      const { targetId } = targetInfo;
+      const { targetId, openerId, url } = targetInfo;
       this.#devtools.browser.send("Target.closeTarget", { targetId }).catch(() => {});
+      if (!openerId) this.#onStranger(url);
     }
     // The browser's own, such as its print dialog, must not be left waiting.
     devtools.send("Runtime.runIfWaitingForDebugger").catch(() => {});

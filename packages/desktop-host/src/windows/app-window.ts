@@ -26,6 +26,8 @@ export interface AppWindowOptions {
   /** Draws into each new page of the window before it begins. */
   draw(page: PageSession, framed: FramedWindow): void;
   onFocus(isFocused: boolean): void;
+  /** It is about to be shown. */
+  onShow(): void;
   onClosed(): void;
 }
 
@@ -90,6 +92,7 @@ export class AppWindow extends WindowListeners implements HostWindow {
 
   show(how: "focus" | "inactive" = "focus"): void {
     this.state.visible = true;
+    this.#given.onShow();
     this.#call((open) => open.show(how));
   }
 

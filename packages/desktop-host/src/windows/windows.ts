@@ -14,6 +14,8 @@ export interface DesktopWindowsOptions {
   bridge: Bridge;
   /** Draws buttons, menus and edges into each new page of a window before it begins. */
   drawFrame(page: PageSession, framed: FramedWindow): void;
+  /** A window is made or shown, so that a browser must run. */
+  onNeed(): void;
 }
 
 export interface DialogOptions {
@@ -157,12 +159,14 @@ export class DesktopWindows implements Windows {
         if (isFocused) this.#moveFocus(window);
         else if (this.#focused === window) this.#moveFocus(null);
       },
+      onShow: this.#options.onNeed,
       onClosed: () => {
         group.delete(window);
         if (this.#focused === window) this.#moveFocus(null);
       },
     });
     group.add(window);
+    this.#options.onNeed();
     this.#queue(window);
     return window;
   }
