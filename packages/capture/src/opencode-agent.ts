@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
-import type { Agent } from "./agents.ts";
+import type { Agent } from "./agent.ts";
 import type { Json } from "./harness/json.ts";
 import { opencode } from "./harness/opencode.ts";
 import { databaseStore } from "./opencode-database.ts";

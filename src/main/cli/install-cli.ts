@@ -4,10 +4,11 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import type { CliInstallState } from "@quillmere/schema/bridge/cli-install.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { binaryEnv } from "./command.ts";
-import { ensurePath, type PathFacts, type PathOutcome, pathSentence } from "./ensure-path.ts";
+import { ensurePath, type PathFacts } from "./ensure-path.ts";
 import { INSTALL_COMMAND } from "./install-command.ts";
 import { installDir, installedBin, shownPath } from "./install-paths.ts";
 import { askVersion, type InstalledCopy, installedCopy, isNewer } from "./installed-copy.ts";
+import { type PathOutcome, pathSentence } from "./path-outcome.ts";
 import { runFile } from "./run.ts";
 import { swapCopy } from "./swap-copy.ts";
 

@@ -1,5 +1,5 @@
 import type { Environment } from "@quillmere/computer/environment.ts";
-import type { PathOutcome } from "./ensure-path.ts";
+import type { PathOutcome } from "./path-outcome.ts";
 import { runFile } from "./run.ts";
 
 /** The folder comes in a variable: as a part of the script it could run something. */

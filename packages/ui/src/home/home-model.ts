@@ -1,7 +1,7 @@
 import type { AttentionPermission, AttentionQueue } from "@quillmere/schema/attention.ts";
 import type { ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import type { Reading } from "../live/live-read.ts";
+import type { Reading } from "../live/pace.ts";
 import { type AskEntry, needsYouEntries } from "../sessions/needs-you.ts";
 import { newestFirst } from "../sessions/session-order.ts";
 import { movedAt, type SidebarSession } from "../sessions/sidebar-session.ts";

@@ -1,18 +1,27 @@
+import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
 import { Ellipsis, Flag, Forward, Trash2 } from "lucide-react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { IconButton } from "../controls/icon-button.tsx";
 import { RelativeTime } from "../format/time.tsx";
 import { agentIdentity } from "../marks/agents.ts";
 import { ActionMenu } from "../menus/action-menu.tsx";
+import type { MenuEntry } from "../menus/entries.ts";
 import styles from "./detail-bar.module.css";
-import type { InboxDetailProps } from "./inbox-detail.tsx";
+import type { Roster } from "./inbox-model.ts";
 import { RowFace } from "./row-face.tsx";
 import { RowFacts } from "./row-facts.tsx";
 
-type DetailBarProps = Pick<
-  InboxDetailProps,
-  "row" | "box" | "roster" | "entries" | "onChange" | "onForward"
-> & { actor: string | undefined };
+export interface DetailBarProps {
+  row: InboxRow;
+  box: InboxBox;
+  roster: Roster;
+  /** Whoever did it, by name. */
+  actor: string | undefined;
+  entries: readonly MenuEntry[];
+  onChange: (change: InboxChange) => void;
+  /** Absent where there is nothing to forward. */
+  onForward?: () => void;
+}
 
 /** Who did it, and what the person can do with the row. */
 export function DetailBar(props: DetailBarProps) {
@@ -78,7 +87,7 @@ function RowActions({ row, box, onChange, onForward }: DetailBarProps) {
   );
 }
 
-function nameless({ kind, session }: InboxDetailProps["row"]): string {
+function nameless({ kind, session }: InboxRow): string {
   if (kind !== "session_concluded" && kind !== "session_failed") return "Someone";
   return session?.agent ? agentIdentity(session.agent).name : "A session";
 }

@@ -1,4 +1,4 @@
-import type { InboxBox, InboxChange, InboxRow } from "@quillmere/schema/inbox.ts";
+import type { InboxRow } from "@quillmere/schema/inbox.ts";
 import type { ItemStatus, ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import { stripMarkdown } from "@quillmere/schema/plain-text.ts";
 import { type RefObject, useState } from "react";
@@ -8,12 +8,11 @@ import { InlineCode } from "../controls/inline-code.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { truncate } from "../format/text.ts";
 import { issueHref, projectHref, sessionHref, teamHref } from "../links/hrefs.ts";
-import type { MenuEntry } from "../menus/entries.ts";
 import { AccessRequest } from "./access-request.tsx";
 import { ConcludedDetail } from "./concluded-detail.tsx";
-import { DetailBar } from "./detail-bar.tsx";
+import { DetailBar, type DetailBarProps } from "./detail-bar.tsx";
 import styles from "./inbox-detail.module.css";
-import { headline, issueIn, nameIn, type Roster, statusWord } from "./inbox-model.ts";
+import { headline, issueIn, nameIn, statusWord } from "./inbox-model.ts";
 import type { InboxHost, InboxWrites } from "./inbox-writes.ts";
 import { Reply } from "./reply.tsx";
 import { type TellLate, useRefusal } from "./use-refusal.ts";
@@ -27,14 +26,7 @@ const CATEGORY: Record<ItemStatus, ShownStatusCategory> = {
   done: "done",
 };
 
-export interface InboxDetailProps {
-  row: InboxRow;
-  box: InboxBox;
-  roster: Roster;
-  entries: readonly MenuEntry[];
-  onChange: (change: InboxChange) => void;
-  /** Absent where there is nothing to forward. */
-  onForward?: () => void;
+export interface InboxDetailProps extends Omit<DetailBarProps, "actor"> {
   writes: InboxWrites;
   host: InboxHost;
   replyField: RefObject<HTMLTextAreaElement | null>;

@@ -1,4 +1,4 @@
-import type { Pace } from "./live-read.ts";
+import type { Pace } from "./pace.ts";
 
 /** At rest, what changes without a write, such as "yesterday", shows within this time. */
 const LONGEST_REST_MS = 5 * 60_000;

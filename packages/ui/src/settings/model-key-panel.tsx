@@ -1,11 +1,8 @@
 import { MODEL_KEYS_GUIDE_URL } from "@quillmere/schema/docs-site.ts";
-import type {
-  ClaudeSourcePreference,
-  ModelCredentialProvider,
-} from "@quillmere/schema/events/models.ts";
-import type { ModelKeyInput, ModelKeyStatus } from "@quillmere/schema/procedures/model-keys.ts";
+import type { ModelKeyStatus } from "@quillmere/schema/procedures/model-keys.ts";
 import { Select } from "../controls/select.tsx";
 import { UiLink } from "../links/link.tsx";
+import type { ModelKeyWrites } from "./model-key-writes.ts";
 import {
   claudeCodeSentence,
   claudeSourceOptions,
@@ -17,15 +14,7 @@ import { Note } from "./note.tsx";
 import styles from "./provider-card.module.css";
 import { ProviderCard } from "./provider-card.tsx";
 import form from "./settings-form.module.css";
-import type { SettingsResult } from "./settings-result.ts";
 import { useWrite } from "./use-write.ts";
-
-/** Whoever shows the panel reads the status again after each of these. */
-export interface ModelKeyWrites {
-  addModelKey: (input: ModelKeyInput) => Promise<SettingsResult<{ hint: string }>>;
-  removeModelKey: (provider: ModelCredentialProvider) => Promise<SettingsResult>;
-  setModelPreference: (source: ClaudeSourcePreference) => Promise<SettingsResult>;
-}
 
 export interface ModelKeyPanelProps {
   status: ModelKeyStatus;

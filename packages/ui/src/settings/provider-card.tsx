@@ -4,7 +4,7 @@ import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
 import { TextArea, TextField } from "../controls/field.tsx";
 import { InlineCode } from "../controls/inline-code.tsx";
-import type { ModelKeyWrites } from "./model-key-panel.tsx";
+import type { ModelKeyWrites } from "./model-key-writes.ts";
 import { addedSentence, entryOf, rejectedSentence, removedSentence } from "./model-keys.ts";
 import { type CredentialField, credentialOf, MODEL_PROVIDERS } from "./model-providers.ts";
 import { Note } from "./note.tsx";

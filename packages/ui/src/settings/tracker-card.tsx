@@ -24,7 +24,7 @@ import {
   scopeLabel,
   syncSentence,
 } from "./tracker-words.ts";
-import type { TrackerWrites } from "./trackers-panel.tsx";
+import type { TrackerWrites } from "./tracker-writes.ts";
 import { WebFlow } from "./web-flow.tsx";
 
 export interface ConnectedTrackerProps extends TrackerWrites {

@@ -9,7 +9,7 @@ import styles from "./integrations.module.css";
 import { Note } from "./note.tsx";
 import form from "./settings-form.module.css";
 import { connectHref } from "./tracker-words.ts";
-import type { TrackerWrites } from "./trackers-panel.tsx";
+import type { TrackerWrites } from "./tracker-writes.ts";
 import { WebFlow } from "./web-flow.tsx";
 
 interface ConsentProps extends Pick<TrackerWrites, "onOpenWeb"> {

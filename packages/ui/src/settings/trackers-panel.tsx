@@ -1,22 +1,7 @@
-import type { NativeMoveReport, TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
-import type { SettingsResult } from "./settings-result.ts";
+import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
 import { ConnectedTracker } from "./tracker-card.tsx";
 import { ConnectWithConsent, ConnectWithKey } from "./tracker-connect.tsx";
-import type { OpenWebFlow } from "./web-flow.tsx";
-
-/** The trackers are read again after each of these. */
-export interface TrackerWrites {
-  onConnect: (wanted: {
-    provider: string;
-    credential: string;
-    scope?: string;
-  }) => Promise<SettingsResult>;
-  onResync: (provider: string, full: boolean) => Promise<SettingsResult>;
-  onDisconnect: (provider: string) => Promise<SettingsResult>;
-  onMove: (dryRun: boolean) => Promise<SettingsResult<NativeMoveReport>>;
-  /** A consent screen is the web app's. */
-  onOpenWeb: OpenWebFlow;
-}
+import type { TrackerWrites } from "./tracker-writes.ts";
 
 export interface TrackersPanelProps extends TrackerWrites {
   entries: readonly TrackerEntry[];

@@ -1,24 +1,18 @@
-import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
+import type { WhyAnswer } from "@quillmere/schema/why.ts";
 import { GitBranch } from "lucide-react";
 import { useNow } from "../format/time.tsx";
-import type { ForkAgent } from "../session/fork-dialog.tsx";
 import styles from "./commit-sessions.module.css";
 import { Heading } from "./why-heading.tsx";
-import { type WhyAction, WhySessionRow } from "./why-session-row.tsx";
+import { type WhyAction, type WhySessionActions, WhySessionRow } from "./why-session-row.tsx";
 import { hookNote, repositoryName, sessionCount, teammatesNote } from "./why-words.ts";
 
-export interface CommitSessionsProps {
+export interface CommitSessionsProps extends WhySessionActions {
   status: "loading" | "error" | "ready";
   /** The target as asked. */
   input: string;
   answer?: WhyAnswer;
   /** Why there is none. */
   error?: string;
-  /** Rows are counted from 1. */
-  onOpen: (row: number, session: WhySession) => void;
-  onFork: (row: number, session: WhySession) => void;
-  onForkInto?: (row: number, session: WhySession, agent: string) => void;
-  forkAgents?: readonly ForkAgent[];
   /** What runs now. */
   busy?: { row: number; action: WhyAction };
   /** Why the last action failed. */

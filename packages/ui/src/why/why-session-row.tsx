@@ -6,14 +6,21 @@ import { AgentGlyph } from "../marks/agent.tsx";
 import { agentIdentity } from "../marks/agents.ts";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { MetaLine } from "../screen/meta-line.tsx";
+import type { ForkAgent } from "../session/fork-dialog.tsx";
 import styles from "./commit-sessions.module.css";
-import type { CommitSessionsProps } from "./commit-sessions.tsx";
 import { commitOf } from "./why-words.ts";
 
 export type WhyAction = "open" | "fork" | "fork-into";
 
-interface WhySessionRowProps
-  extends Pick<CommitSessionsProps, "onOpen" | "onFork" | "onForkInto" | "forkAgents"> {
+/** Rows are counted from 1. */
+export interface WhySessionActions {
+  onOpen: (row: number, session: WhySession) => void;
+  onFork: (row: number, session: WhySession) => void;
+  onForkInto?: (row: number, session: WhySession, agent: string) => void;
+  forkAgents?: readonly ForkAgent[];
+}
+
+interface WhySessionRowProps extends WhySessionActions {
   answer: WhyAnswer;
   session: WhySession;
   row: number;

@@ -3,7 +3,7 @@ import type { MemoryReviewRow } from "@quillmere/schema/procedures/memory.ts";
 import { useKnowledge } from "@quillmere/ui/knowledge/knowledge-host.tsx";
 import { MemoryReview } from "@quillmere/ui/knowledge/memory/memory-review.tsx";
 import type { MemoryReviewActions } from "@quillmere/ui/knowledge/memory/memory-row.tsx";
-import type { Pace } from "@quillmere/ui/live/live-read.ts";
+import type { Pace } from "@quillmere/ui/live/pace.ts";
 import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";

@@ -1,6 +1,7 @@
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { hurdleOf } from "../../errors/failure.ts";
-import { LiveRead, type Reading } from "../../live/live-read.ts";
+import { LiveRead } from "../../live/live-read.ts";
+import type { Reading } from "../../live/pace.ts";
 import {
   evictConversation,
   type HeldConversation,

@@ -17,7 +17,7 @@ import { DocIncluded } from "../references/included.tsx";
 import type { DocNames } from "../references/lookups.ts";
 import { DocSources } from "../references/sources.tsx";
 import styles from "./doc-details.module.css";
-import type { DocPlaces } from "./doc-editor.tsx";
+import type { DocPlaces } from "./doc-places.ts";
 import type { DocView } from "./doc-view.ts";
 
 export interface DocDetailsProps {

@@ -3,9 +3,6 @@ import type {
   DocRecord,
   GeneratedProvenance,
 } from "@quillmere/schema/procedures/docs.ts";
-import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import type { Project } from "@quillmere/schema/procedures/projects.ts";
-import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import { type ReactNode, useRef } from "react";
 import { SecondaryButton } from "../../../controls/button.tsx";
 import { useCopied } from "../../../controls/copy-button.tsx";
@@ -26,17 +23,11 @@ import { ConflictReview } from "./conflict-review.tsx";
 import { DocDetails } from "./doc-details.tsx";
 import styles from "./doc-editor.module.css";
 import { DocHeader, type DocMode } from "./doc-header.tsx";
+import type { DocPlaces } from "./doc-places.ts";
 import { DocTitle } from "./doc-title.tsx";
 import { MarkdownBox, type MarkdownBoxHandle } from "./markdown-box.tsx";
 import { RichDocEditor, type RichDocHandle } from "./rich-doc-editor.tsx";
 import { useDocEngine } from "./use-doc-engine.ts";
-
-/** Whom and what the doc's details name. */
-export interface DocPlaces {
-  people: readonly Pick<Principal, "id" | "kind" | "displayName">[];
-  projects: readonly Pick<Project, "entityId" | "name" | "hue">[];
-  teams: readonly Pick<Team, "entityId" | "name">[];
-}
 
 export interface DocEditorProps {
   initial: DocDetail;

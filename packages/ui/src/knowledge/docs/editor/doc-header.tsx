@@ -9,8 +9,8 @@ import { UiLink } from "../../../links/link.tsx";
 import { PrincipalStack } from "../../../marks/principal-stack.tsx";
 import { DocExport } from "../export/doc-export.tsx";
 import { lineOf } from "../selection.ts";
-import type { DocPlaces } from "./doc-editor.tsx";
 import styles from "./doc-header.module.css";
+import type { DocPlaces } from "./doc-places.ts";
 import type { DocView } from "./doc-view.ts";
 import { SaveStatus } from "./save-status.tsx";
 
