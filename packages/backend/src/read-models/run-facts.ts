@@ -1,25 +1,7 @@
-import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
-import type { FoldedSession } from "./folded-session.ts";
-import { type Latest, latest } from "./latest.ts";
-
-/** One run of a session. Its end may be known before its start. */
-export interface RunFacts {
-  started?: {
-    at: string;
-    id: string;
-    place: "cloud" | "machine";
-    host?: string;
-    cwd?: string;
-    harness: string;
-    /** Silence for this long means that the run is dead. */
-    leaseTtlMs: number;
-    repository?: string;
-  };
-  background?: Latest<BackgroundJob[]>;
-  ended?: Latest<{ reason: string; detail?: string }>;
-}
+import type { FoldedSession, RunFacts } from "./folded-session.ts";
+import { latest } from "./latest.ts";
 
 /** The run events that tell how a session stands, whatever page of it a reader holds. */
 const STANDING = new Set<string>([

@@ -9,7 +9,7 @@ import type { ActivityBoard } from "../live/activity-board.ts";
 import type { ReadContext } from "../read-context.ts";
 import { lastArrival } from "../store/event-log.ts";
 import { visibleTo } from "./access.ts";
-import { ACTS } from "./folded-session.ts";
+import { ACTS } from "./fold-session.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
 import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";

@@ -6,24 +6,20 @@ import type {
   SessionParticipant,
   SessionRow,
 } from "@quillmere/schema/procedures/session-records.ts";
-import type { SessionUpdate, WaitingFor } from "@quillmere/schema/session-status.ts";
+import type { SessionUpdate } from "@quillmere/schema/session-status.ts";
 import { cleanSessionTitle } from "@quillmere/schema/session-title.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import { requestWaits } from "../runs/requests.ts";
 import type { FoldedSession } from "./folded-session.ts";
 import { latestRun, openRun } from "./run-facts.ts";
 import { lastEnding } from "./session-endings.ts";
-import { idleStatus, liveStatus, whatItWaitsFor } from "./session-status.ts";
+import { type Asks, idleStatus, liveStatus, whatItWaitsFor } from "./session-status.ts";
 
 const TITLE_LENGTH = 300;
 
 /** What a row draws on besides the session's own events. */
-export interface RowSources {
+export interface RowSources extends Asks {
   sessionId: string;
-  /** Asks without an answer. */
-  openAsks: WaitingFor[];
-  /** The event of the newest answer. */
-  lastAnswerId?: string;
   participants: SessionParticipant[];
   distillate?: Distillate;
   update?: SessionUpdate;

@@ -3,15 +3,21 @@ import { finishedEnding } from "@quillmere/schema/session-ending.ts";
 import type { SessionStatus, WaitingFor } from "@quillmere/schema/session-status.ts";
 import type { FoldedSession } from "./folded-session.ts";
 import type { Ending } from "./session-endings.ts";
-import type { RowSources } from "./session-row.ts";
 
 /** Failing steps at the end of a transcript that mean the agent is stuck. */
 const STUCK_AFTER = 5;
 
+export interface Asks {
+  /** Asks without an answer. */
+  openAsks: WaitingFor[];
+  /** The event of the newest answer. */
+  lastAnswerId?: string;
+}
+
 /** The kind of answer that a live session needs from a person, if any. */
 export function whatItWaitsFor(
   state: FoldedSession,
-  { openAsks, lastAnswerId = "" }: Pick<RowSources, "openAsks" | "lastAnswerId">,
+  { openAsks, lastAnswerId = "" }: Asks,
   jobs: readonly BackgroundJob[],
 ): WaitingFor | undefined {
   const { value: tip, id = "" } = state.transcript.tip ?? {};

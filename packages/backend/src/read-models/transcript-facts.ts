@@ -3,24 +3,8 @@ import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionPullRequest } from "@quillmere/schema/session-status.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import type { StoredEvent } from "../store/event-log.ts";
-import type { FoldedSession } from "./folded-session.ts";
-import { type Latest, latest } from "./latest.ts";
-
-/** What the newest entry of a transcript leaves the agent with. */
-type Tip =
-  | { kind: "prompt" | "answer" | "results" | "interrupted" }
-  | { kind: "calls"; asks?: "question" | "plan"; watchesCi?: boolean; label: string };
-
-export interface TranscriptFacts {
-  tip?: Latest<Tip>;
-  /** The beginnings of the newest words of a person to the agent, and of the agent. */
-  prompt?: Latest<string>;
-  answer?: Latest<string>;
-  /** The newest results of tool calls, oldest first: the failure's first line, or null. */
-  steps: { id: string; failure: string | null }[];
-  /** How often each issue is named in the texts. */
-  mentions: Record<string, number>;
-}
+import type { FoldedSession, Tip, TranscriptFacts } from "./folded-session.ts";
+import { latest } from "./latest.ts";
 
 type Posted = Extract<StoredEvent, { type: "quillmere.session.message_posted" }>;
 type ToolUse = Extract<SessionContentBlock, { kind: "tool_use" }>;

@@ -1,11 +1,15 @@
 import type { SidebarSession } from "../sessions/sidebar-session.ts";
 import { ActivityRow } from "./activity-row.tsx";
-import type { HomeScreenProps } from "./home-screen.tsx";
+import type { HomeReads, Scope } from "./home-model.ts";
 import { MAX_SHOWN, type Placed } from "./places.ts";
 import { Empty, Section, SeeAll, Skeleton } from "./section.tsx";
 
-export interface ActivitySectionProps
-  extends Pick<HomeScreenProps, "sections" | "scope" | "now" | "onOpenSession" | "onSeeSessions"> {
+export interface ActivitySectionProps {
+  sections: HomeReads;
+  scope: Scope;
+  now: number;
+  onOpenSession: (sessionId: string) => void;
+  onSeeSessions: () => void;
   title: string;
   rows: readonly Placed<SidebarSession>[];
   /** Of all, also those that are not shown. */

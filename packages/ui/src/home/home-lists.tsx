@@ -1,23 +1,36 @@
+import type { Recap } from "@quillmere/schema/procedures/memory.ts";
+import type { ReactNode } from "react";
 import { useListKeys, useScrollFocused } from "../screen/list-keys.ts";
 import type { AskEntry } from "../sessions/needs-you.ts";
 import type { SidebarSession } from "../sessions/sidebar-session.ts";
-import { ActivitySection } from "./activity-section.tsx";
+import { ActivitySection, type ActivitySectionProps } from "./activity-section.tsx";
 import styles from "./home-lists.module.css";
 import type { MyIssue, NeedsYouRow } from "./home-model.ts";
 import { FocusedRowContext } from "./home-row.tsx";
-import type { HomeScreenProps } from "./home-screen.tsx";
-import { IssuesSection } from "./issues-section.tsx";
-import { NeedsYouSection } from "./needs-you-section.tsx";
+import { IssuesSection, type IssuesSectionProps } from "./issues-section.tsx";
+import { NeedsYouSection, type NeedsYouSectionProps } from "./needs-you-section.tsx";
 import { type Placed, usePlaces } from "./places.ts";
 import { WeekRecap } from "./recap.tsx";
 import { useStillPage } from "./use-still-page.ts";
 import type { AnswerWaiting } from "./waiting-row.tsx";
 
+export interface HomeListsProps
+  extends Omit<NeedsYouSectionProps, "rows" | "onOpenAsk">,
+    Omit<ActivitySectionProps, "title" | "rows" | "count" | "empty">,
+    Omit<IssuesSectionProps, "rows" | "count"> {
+  running: readonly SidebarSession[];
+  done: readonly SidebarSession[];
+  issues: readonly MyIssue[];
+  /** Stands above everything. */
+  banner?: ReactNode;
+  recap?: Recap;
+}
+
 /**
  * Everything below Home's header. J, K and Enter go through all rows, and whoever answers by keys goes
  * on with the next one.
  */
-export function HomeLists(props: HomeScreenProps) {
+export function HomeLists(props: HomeListsProps) {
   const { banner, recap, scope, onOpenSession, onOpenIssue } = props;
   const { page, isRead } = useStillPage();
   const needsYou = usePlaces(props.needsYou, needsYouId, isRead);

@@ -9,6 +9,12 @@ import { movedAt, type SidebarSession } from "../sessions/sidebar-session.ts";
 /** Whose sessions Running and Done show. */
 export type Scope = "mine" | "team";
 
+/** How the reads behind Home's sections stand. */
+export interface HomeReads {
+  needsYou: ReadStatus;
+  issues: ReadStatus;
+}
+
 /** A session that waits for the reader, with what it asks, if that can be answered in place. */
 export interface WaitingRow {
   kind: "session";

@@ -1,41 +1,16 @@
-import type { Recap } from "@quillmere/schema/procedures/memory.ts";
-import type { ReactNode } from "react";
 import { SecondaryButton } from "../controls/button.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { ScreenHeader } from "../screen/screen-header.tsx";
-import type { SidebarSession } from "../sessions/sidebar-session.ts";
-import { HomeLists } from "./home-lists.tsx";
-import type { MyIssue, NeedsYouRow, ReadStatus, Scope } from "./home-model.ts";
+import { HomeLists, type HomeListsProps } from "./home-lists.tsx";
+import type { Scope } from "./home-model.ts";
 import styles from "./home-screen.module.css";
-import type { AnswerWaiting } from "./waiting-row.tsx";
 
-export interface HomeScreenProps {
+export interface HomeScreenProps extends HomeListsProps {
   /** Its reads began a moment ago: it shows nothing yet, so that it opens in one piece. */
   isOpening: boolean;
-  /** How the reads behind the sections stand. */
-  sections: { needsYou: ReadStatus; issues: ReadStatus };
-  needsYou: readonly NeedsYouRow[];
-  running: readonly SidebarSession[];
-  done: readonly SidebarSession[];
-  issues: readonly MyIssue[];
-  scope: Scope;
   onScopeChange: (scope: Scope) => void;
-  now: number;
-  /** Stands above everything. */
-  banner?: ReactNode;
-  recap?: Recap;
   /** Why nothing at all is there, and what the button says. */
   outage?: { message: string; action: string };
-  onRetry: () => void;
-  /** Given while there is no repository. */
-  onAddRepository?: () => void;
-  onNewSession: () => void;
-  onOpenSession: (sessionId: string) => void;
-  onOpenIssue: (entityId: string) => void;
-  onAnswer: AnswerWaiting;
-  onSeeSessions: () => void;
-  onSeeInbox: () => void;
-  onSeeIssues: () => void;
 }
 
 const SCOPES = [

@@ -1,11 +1,14 @@
-import type { MyIssue } from "./home-model.ts";
-import type { HomeScreenProps } from "./home-screen.tsx";
+import type { HomeReads, MyIssue } from "./home-model.ts";
 import { IssueLine } from "./issue-line.tsx";
 import { MAX_SHOWN, type Placed } from "./places.ts";
 import { NoRows, Section, SeeAll } from "./section.tsx";
 
-export interface IssuesSectionProps
-  extends Pick<HomeScreenProps, "sections" | "now" | "onOpenIssue" | "onSeeIssues" | "onRetry"> {
+export interface IssuesSectionProps {
+  sections: HomeReads;
+  now: number;
+  onOpenIssue: (entityId: string) => void;
+  onSeeIssues: () => void;
+  onRetry: () => void;
   rows: readonly Placed<MyIssue>[];
   /** Of all, also those that are not shown. */
   count: number;

@@ -1,27 +1,25 @@
 import { SecondaryButton } from "../controls/button.tsx";
 import type { AskEntry } from "../sessions/needs-you.ts";
 import { AskRow } from "./ask-row.tsx";
-import type { NeedsYouRow } from "./home-model.ts";
-import type { HomeScreenProps } from "./home-screen.tsx";
+import type { HomeReads, NeedsYouRow } from "./home-model.ts";
 import styles from "./needs-you-section.module.css";
 import { MAX_SHOWN, type Placed } from "./places.ts";
 import { NoRows, Section, SeeAll } from "./section.tsx";
-import { SessionRow } from "./waiting-row.tsx";
+import { type AnswerWaiting, SessionRow } from "./waiting-row.tsx";
 
-export interface NeedsYouSectionProps
-  extends Pick<
-    HomeScreenProps,
-    | "needsYou"
-    | "sections"
-    | "now"
-    | "onOpenSession"
-    | "onAnswer"
-    | "onSeeSessions"
-    | "onSeeInbox"
-    | "onRetry"
-    | "onAddRepository"
-    | "onNewSession"
-  > {
+export interface NeedsYouSectionProps {
+  /** All that waits; `rows` are those on show. */
+  needsYou: readonly NeedsYouRow[];
+  sections: HomeReads;
+  now: number;
+  onOpenSession: (sessionId: string) => void;
+  onAnswer: AnswerWaiting;
+  onSeeSessions: () => void;
+  onSeeInbox: () => void;
+  onRetry: () => void;
+  /** Given while there is no repository. */
+  onAddRepository?: () => void;
+  onNewSession: () => void;
   rows: readonly Placed<NeedsYouRow>[];
   onOpenAsk: (ask: AskEntry) => void;
 }
