@@ -43,7 +43,10 @@ export class FakeDesktopHost implements DesktopHost {
     const pressed = JSON.stringify(keyPress(key, this.system.facts.platform));
     const isPressed = (each: string) =>
       JSON.stringify(keyPress(each, this.system.facts.platform)) === pressed;
-    const item = allItems(this.menu.items).find((each) => registeredKeys(each).some(isPressed));
+    const { platform } = this.system.facts;
+    const item = allItems(this.menu.items).find((each) =>
+      registeredKeys(each, platform).some(isPressed),
+    );
     if (item) this.#run(item);
     return item !== undefined;
   }

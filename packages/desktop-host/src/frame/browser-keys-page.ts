@@ -5,6 +5,8 @@
 export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
   /** With Ctrl: what people edit and move with, which the browser does well. */
   const EDITING = ["KeyA", "KeyC", "KeyV", "KeyX", "KeyY", "KeyZ", "Insert"];
+  /** With Command: macOS hides the app, puts a window into the Dock and goes to the next one. */
+  const OF_MAC = ["KeyH", "KeyM", "Backquote"];
   const MOVING = /^(Arrow|Home$|End$|Backspace$|Delete$|Enter$|NumpadEnter$)/;
 
   return (event) => {
@@ -13,6 +15,8 @@ export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
     if (code === "" || event.getModifierState("AltGraph")) return false;
     if (/^F\d+$/.test(code)) return !(code === "F10" && shiftKey);
     if (/^(Browser|Launch)/.test(code) || (code === "Escape" && shiftKey)) return true;
+    // With both, macOS turns to a full screen, looks up a word or shows emoji.
+    if (isMac && metaKey && (ctrlKey || OF_MAC.includes(code))) return false;
     if (isMac ? metaKey : ctrlKey) {
       const clearsHistory = shiftKey && code === (isMac ? "Backspace" : "Delete");
       return altKey || clearsHistory || !(EDITING.includes(code) || MOVING.test(code));

@@ -6,6 +6,7 @@ import { eventually, PATIENCE_MS } from "../test-wait.ts";
 import { FakeWindows } from "../test-windows.ts";
 import { Frames } from "./frame.ts";
 import { MenuActions } from "./menu-actions.ts";
+import type { Platform } from "./menu-keys.ts";
 import { Spelling } from "./spelling.ts";
 
 let browser: Awaited<ReturnType<typeof startTestBrowser>>;
@@ -39,7 +40,7 @@ const PAGE = `
   }
 </script>`;
 
-async function open(menu: MenuItem[], html = PAGE) {
+async function open(menu: MenuItem[], html = PAGE, platform: Platform = "linux") {
   const windows = new FakeWindows("/app");
   const window = windows.create({
     page: "index.html",
@@ -51,13 +52,13 @@ async function open(menu: MenuItem[], html = PAGE) {
   const actions = new MenuActions({
     name: "Quillmere",
     version: "1.0.0",
-    platform: "linux",
+    platform,
     dialogs: new ScriptedDialogs([], () => {}),
     quit: () => {},
     inspect: () => {},
   });
   const frames = new Frames({
-    platform: "linux",
+    platform,
     spelling: new Spelling(() => "/dev/null", PATIENCE_MS),
     run: (item, from) => actions.run(item, from),
   });
@@ -175,6 +176,25 @@ test("a registered key runs its item, a shown one goes to the page, the browser 
     ]),
   );
   expect(await text()).toBe("b");
+});
+
+test("on a Mac the browser hides the app and fills the screen, but opens no tab", async () => {
+  const menu: MenuItem[] = [{ does: "mac-hide" }, { does: "minimize" }, { does: "full-screen" }];
+  const { press, seen } = await open(menu, PAGE, "darwin");
+  await press("KeyH", "meta");
+  await press("KeyH", "meta", "alt");
+  await press("KeyM", "meta");
+  await press("KeyF", "meta", "ctrl");
+  await press("KeyT", "meta");
+  await eventually(async () =>
+    expect(await seen()).toEqual([
+      ["KeyH", "free"],
+      ["KeyH", "free"],
+      ["KeyM", "free"],
+      ["KeyF", "free"],
+      ["KeyT", "prevented"],
+    ]),
+  );
 });
 
 test("the wheel scrolls, and never zooms past the menu's steps", async () => {

@@ -1,6 +1,6 @@
 import type { MenuItem } from "../host.ts";
 import { type KeyPress, keyPress, keyText, type Platform } from "./menu-keys.ts";
-import { existsOn, standardAction } from "./standard-actions.ts";
+import { existsOn, standardKeys, standardLabel } from "./standard-actions.ts";
 
 /** An item as it is drawn, in a page or by a panel. */
 export interface DrawnItem {
@@ -54,7 +54,7 @@ export class NumberedMenu {
   /** The presses that the menu itself answers, also those of hidden items. */
   keys(): MenuKey[] {
     return [...this.#items].flatMap(([id, item]) =>
-      registeredKeys(item).map((key) => ({ id, ...keyPress(key, this.#platform) })),
+      registeredKeys(item, this.#platform).map((key) => ({ id, ...keyPress(key, this.#platform) })),
     );
   }
 
@@ -75,7 +75,7 @@ export class NumberedMenu {
   }
 
   #drawItem(id: number, item: MenuItem, items: DrawnItem[]): DrawnItem {
-    const key = item.key ?? (item.does && standardAction(item.does).keys?.[0]);
+    const key = item.key ?? (item.does && standardKeys(item.does, this.#platform).keys[0]);
     return {
       id,
       kind: item.kind ?? "normal",
@@ -95,15 +95,16 @@ export class NumberedMenu {
 }
 
 export function labelOf(item: MenuItem): string {
-  return item.label ?? (item.does ? standardAction(item.does).label : "");
+  return item.label ?? (item.does ? standardLabel(item.does) : "");
 }
 
 /** The keys that run an item by themselves; all others go to the page. */
-export function registeredKeys(item: MenuItem): string[] {
+export function registeredKeys(item: MenuItem, platform: Platform): string[] {
   if (item.enabled === false || item.keyIs === "shown") return [];
   if (item.key) return [item.key];
-  const standard = item.does && standardAction(item.does);
-  return standard && !standard.editing ? (standard.keys ?? []) : [];
+  if (!item.does) return [];
+  const { keys, byBrowser } = standardKeys(item.does, platform);
+  return byBrowser ? [] : keys;
 }
 
 /** Items that are left out must not leave two separators in a row, or one at an end. */

@@ -5,21 +5,21 @@ interface Standard {
   label: string;
   /** Keys that run it, the one to show first. */
   keys?: string[];
-  /** The browser answers the key itself, as an editing step of the page. */
-  editing?: boolean;
+  /** The browser answers the keys itself: as an editing step of the page, or in its own menu bar. */
+  byBrowser?: boolean;
 }
 
 const STANDARD: Record<StandardAction, Standard> = {
   about: { label: "About" },
   quit: { label: "Quit", keys: ["CmdOrCtrl+Q"] },
   "close-window": { label: "Close Window" },
-  undo: { label: "Undo", keys: ["CmdOrCtrl+Z"], editing: true },
-  redo: { label: "Redo", keys: ["Shift+CmdOrCtrl+Z"], editing: true },
-  cut: { label: "Cut", keys: ["CmdOrCtrl+X"], editing: true },
-  copy: { label: "Copy", keys: ["CmdOrCtrl+C"], editing: true },
-  paste: { label: "Paste", keys: ["CmdOrCtrl+V"], editing: true },
-  "paste-plain": { label: "Paste and Match Style", keys: ["Shift+CmdOrCtrl+V"], editing: true },
-  "select-all": { label: "Select All", keys: ["CmdOrCtrl+A"], editing: true },
+  undo: { label: "Undo", keys: ["CmdOrCtrl+Z"], byBrowser: true },
+  redo: { label: "Redo", keys: ["Shift+CmdOrCtrl+Z"], byBrowser: true },
+  cut: { label: "Cut", keys: ["CmdOrCtrl+X"], byBrowser: true },
+  copy: { label: "Copy", keys: ["CmdOrCtrl+C"], byBrowser: true },
+  paste: { label: "Paste", keys: ["CmdOrCtrl+V"], byBrowser: true },
+  "paste-plain": { label: "Paste and Match Style", keys: ["Shift+CmdOrCtrl+V"], byBrowser: true },
+  "select-all": { label: "Select All", keys: ["CmdOrCtrl+A"], byBrowser: true },
   "zoom-reset": { label: "Actual Size", keys: ["CmdOrCtrl+0", "CmdOrCtrl+Numpad0"] },
   "zoom-in": {
     label: "Zoom In",
@@ -31,18 +31,38 @@ const STANDARD: Record<StandardAction, Standard> = {
   minimize: { label: "Minimize" },
   maximize: { label: "Zoom" },
   "mac-services": { label: "Services" },
-  "mac-hide": { label: "Hide", keys: ["CmdOrCtrl+H"] },
-  "mac-hide-others": { label: "Hide Others", keys: ["Alt+CmdOrCtrl+H"] },
+  "mac-hide": { label: "Hide", keys: ["CmdOrCtrl+H"], byBrowser: true },
+  "mac-hide-others": { label: "Hide Others", keys: ["Alt+CmdOrCtrl+H"], byBrowser: true },
   "mac-show-all": { label: "Show All" },
   "mac-front": { label: "Bring All to Front" },
 };
 
-export function standardAction(action: StandardAction): Standard {
-  return STANDARD[action];
+/** Keys that macOS gives them in the browser's own menu bar. */
+const MAC_KEYS: Partial<Record<StandardAction, string>> = {
+  "full-screen": "Ctrl+CmdOrCtrl+F",
+  minimize: "CmdOrCtrl+M",
+};
+
+export function standardLabel(action: StandardAction): string {
+  return STANDARD[action].label;
 }
 
-/** Items for another system are left out of a menu. */
+export function standardKeys(
+  action: StandardAction,
+  platform: Platform,
+): { keys: string[]; byBrowser: boolean } {
+  const macKey = platform === "darwin" && MAC_KEYS[action];
+  if (macKey) return { keys: [macKey], byBrowser: true };
+  const { keys = [], byBrowser = false } = STANDARD[action];
+  return { keys, byBrowser };
+}
+
+/**
+ * Items for another system are left out of a menu. The services of macOS stand only in the menu bar,
+ * which is the browser's.
+ */
 export function existsOn(platform: Platform, action: StandardAction): boolean {
+  if (action === "mac-services") return false;
   return platform === "darwin" || !action.startsWith("mac-");
 }
 
