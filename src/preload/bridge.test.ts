@@ -55,7 +55,7 @@ function callAll(group: object): void {
 }
 
 test("the bridge reaches every channel", () => {
-  const { quillmere, sent, listeners } = page({ platform: "darwin" });
+  const { quillmere, sent, listeners } = page({ startArguments: ["--quillmere-dictation=1"] });
   const end = quillmere.api.stream("/wendrel/turn", {}, () => {});
   callAll(quillmere);
   end();

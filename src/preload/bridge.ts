@@ -117,7 +117,9 @@ export function appBridge(scope: BridgeScope, newStreamId: () => string): Bridge
       store: (file) => request(IPC.attachmentStore, file),
       readImage: (path) => request(IPC.attachmentReadImage, path),
     },
-    ...(platform === "darwin" && { startDictation: () => request<void>(IPC.startDictation) }),
+    ...(startArgument(startArguments, "quillmere-dictation") === "1" && {
+      startDictation: () => request<void>(IPC.startDictation),
+    }),
     runtime: {
       thisMachine: () => request(IPC.runtimeThisMachine),
       status: () => request(IPC.runtimeStatus),

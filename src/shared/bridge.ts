@@ -185,7 +185,7 @@ export interface Bridge {
     /** A data address, or null. */
     readImage(path: string): Promise<string | null>;
   };
-  /** On macOS only. */
+  /** Left out where the system has no dictation that the app can begin. */
   startDictation?(): Promise<void>;
   readonly runtime: {
     thisMachine(): Promise<ThisMachine | null>;

@@ -273,6 +273,6 @@ export interface System {
   setBadge(count: number): void;
   /** macOS only. */
   hideDockIcon(): void;
-  /** macOS only. */
-  startDictation(): void;
+  /** Begins the system's dictation in the text field with the focus. Left out: nothing here can. */
+  startDictation?(): void;
 }

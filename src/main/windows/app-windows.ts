@@ -113,6 +113,7 @@ export class AppWindows {
       startArguments: [
         `--quillmere-version=${host.system.facts.version}`,
         "--quillmere-vibrancy=0",
+        `--quillmere-dictation=${host.system.startDictation ? 1 : 0}`,
       ],
     });
     window.on("first-frame", () => this.present(window));

@@ -20,9 +20,7 @@ export function wireAppChannels(channels: TrustedChannels, deps: ShellIpcDeps): 
     }
     return system.openOutside(url);
   });
-  channels.answer(IPC.startDictation, () => {
-    if (system.facts.platform === "darwin") system.startDictation();
-  });
+  channels.answer(IPC.startDictation, () => system.startDictation?.());
   channels.answer(IPC.appSetBadge, (count) => deps.setDockBadge(count));
 
   channels.answer(IPC.telemetryStatus, () => telemetry.status());
