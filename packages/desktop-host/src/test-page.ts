@@ -113,9 +113,10 @@ async function pageIn(page: PageSession) {
   }
   return {
     page,
-    /** Presses a key by its code, such as "KeyN" or "ArrowDown". */
-    async press(code: string, ...held: Modifier[]) {
-      const letter = /^Key(.)$/.exec(code)?.[1]?.toLowerCase();
+    /** Presses a key by its code, such as "KeyN" or "ArrowDown"; "KeyQ=a" is a key whose letter is another. */
+    async press(name: string, ...held: Modifier[]) {
+      const [code = "", sign] = name.split("=");
+      const letter = sign ?? /^Key(.)$/.exec(code)?.[1]?.toLowerCase();
       const key =
         letter ??
         code.replace(/(Left|Right)$/, (side) => (/^(Alt|Control)/.test(code) ? "" : side));

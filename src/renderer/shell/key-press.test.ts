@@ -17,6 +17,8 @@ test.each<[string, Platform, string | undefined]>([
 ])("with three tabs, %s on %s means %s", (keys, platform, expected) => {
   const parts = keys.split("+");
   const press = {
+    key: "",
+    keyCode: 0,
     code: parts.at(-1) ?? "",
     altKey: parts.includes("alt"),
     ctrlKey: parts.includes("ctrl"),

@@ -4,10 +4,10 @@
  */
 export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
   /** With Ctrl: what people edit and move with, which the browser does well. */
-  const EDITING = ["KeyA", "KeyC", "KeyV", "KeyX", "KeyY", "KeyZ", "Insert"];
+  const EDITING = /^(Arrow|Home$|End$|Insert$|Backspace$|Delete$|Enter$|NumpadEnter$)/;
+  const EDITING_LETTERS = "ACVXYZ";
   /** With Command: macOS hides the app, puts a window into the Dock and goes to the next one. */
-  const OF_MAC = ["KeyH", "KeyM", "Backquote"];
-  const MOVING = /^(Arrow|Home$|End$|Backspace$|Delete$|Enter$|NumpadEnter$)/;
+  const MAC_LETTERS = "HM";
 
   return (event) => {
     const { code, ctrlKey, altKey, metaKey, shiftKey } = event;
@@ -15,11 +15,14 @@ export function browserKeys(isMac: boolean): (event: KeyboardEvent) => boolean {
     if (code === "" || event.getModifierState("AltGraph")) return false;
     if (/^F\d+$/.test(code)) return !(code === "F10" && shiftKey);
     if (/^(Browser|Launch)/.test(code) || (code === "Escape" && shiftKey)) return true;
+    // The number is that of the letter on the key, wherever a layout has it.
+    const letter = String.fromCharCode(event.keyCode);
+    const isOfMac = MAC_LETTERS.includes(letter) || code === "Backquote";
     // With both, macOS turns to a full screen, looks up a word or shows emoji.
-    if (isMac && metaKey && (ctrlKey || OF_MAC.includes(code))) return false;
+    if (isMac && metaKey && (ctrlKey || isOfMac)) return false;
     if (isMac ? metaKey : ctrlKey) {
       const clearsHistory = shiftKey && code === (isMac ? "Backspace" : "Delete");
-      return altKey || clearsHistory || !(EDITING.includes(code) || MOVING.test(code));
+      return altKey || clearsHistory || !(EDITING.test(code) || EDITING_LETTERS.includes(letter));
     }
     return !isMac && (altKey || metaKey);
   };

@@ -27,7 +27,7 @@ export function frameKeys(
 
   function matches(key: MenuKey, event: KeyboardEvent): boolean {
     return (
-      key.code === event.code &&
+      key.number === event.keyCode &&
       key.ctrl === event.ctrlKey &&
       key.alt === event.altKey &&
       key.shift === event.shiftKey &&

@@ -197,6 +197,28 @@ test("on a Mac the browser hides the app and fills the screen, but opens no tab"
   );
 });
 
+test("on a French keyboard the letters on the keys count", async () => {
+  const [quit, closeTab] = [vi.fn(), vi.fn()];
+  const { press, seen, text } = await open([
+    { label: "Quit", key: "CmdOrCtrl+Q", click: quit },
+    { label: "Close Tab", key: "CmdOrCtrl+W", click: closeTab },
+  ]);
+  await press("KeyQ=a", "ctrl");
+  await press("KeyW=z", "ctrl");
+  await press("KeyZ=w", "ctrl");
+  await eventually(() => expect(closeTab).toHaveBeenCalledOnce());
+  await press("KeyX");
+  expect(quit).not.toHaveBeenCalled();
+  await eventually(async () =>
+    expect(await seen()).toEqual([
+      ["KeyQ", "free"],
+      ["KeyW", "free"],
+      ["KeyX", "free"],
+    ]),
+  );
+  expect(await text()).toBe("x");
+});
+
 test("the wheel scrolls, and never zooms past the menu's steps", async () => {
   const { read } = await open([]);
   const isPrevented = (keyType: string) =>

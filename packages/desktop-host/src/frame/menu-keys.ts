@@ -2,26 +2,36 @@ import type { System } from "../host.ts";
 
 export type Platform = System["facts"]["platform"];
 
-/** A press by its physical key, with exactly these modifiers held. */
+/** A press with exactly these modifiers held. */
 export interface KeyPress {
-  code: string;
+  /**
+   * `keyCode`, by which browsers know their own shortcuts: it follows the letter on the key, also when
+   * Option changed the character, and the key's place where the layout has no Latin letters.
+   */
+  number: number;
   ctrl: boolean;
   alt: boolean;
   shift: boolean;
   meta: boolean;
 }
 
-const CODES: Record<string, string> = {
-  "[": "BracketLeft",
-  "]": "BracketRight",
-  "/": "Slash",
-  ",": "Comma",
-  ".": "Period",
-  "=": "Equal",
-  "-": "Minus",
-  Return: "Enter",
-  backspace: "Backspace",
-  esc: "Escape",
+/** Of the keys that are no letter and no digit. */
+const NUMBERS: Record<string, number> = {
+  "[": 219,
+  "]": 221,
+  "/": 191,
+  ",": 188,
+  ".": 190,
+  "=": 187,
+  "-": 189,
+  backspace: 8,
+  Tab: 9,
+  Return: 13,
+  esc: 27,
+  F11: 122,
+  Numpad0: 96,
+  NumpadAdd: 107,
+  NumpadSubtract: 109,
 };
 
 const MAC_NAMES: Record<string, string> = {
@@ -48,7 +58,7 @@ export function keyPress(key: string, platform: Platform): KeyPress {
   const command = parts.includes("CmdOrCtrl");
   const mac = platform === "darwin";
   return {
-    code: codeOf(name),
+    number: numberOf(name),
     ctrl: parts.includes("Ctrl") || (command && !mac),
     alt: parts.includes("Alt"),
     shift: parts.includes("Shift"),
@@ -56,10 +66,8 @@ export function keyPress(key: string, platform: Platform): KeyPress {
   };
 }
 
-function codeOf(name: string): string {
-  if (/^[A-Z]$/.test(name)) return `Key${name}`;
-  if (/^[0-9]$/.test(name)) return `Digit${name}`;
-  return CODES[name] ?? name;
+function numberOf(name: string): number {
+  return NUMBERS[name] ?? name.charCodeAt(0);
 }
 
 /** A menu key as the person's keyboard labels it: "Shift+Ctrl+T". */

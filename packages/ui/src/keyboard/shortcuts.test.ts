@@ -10,10 +10,12 @@ import {
   platformOf,
 } from "./shortcuts.ts";
 
-/** "ctrl+shift+KeyN": the keys held and the physical key. */
-function press(keys: string): KeyPress {
+/** "ctrl+shift+KeyN": the keys held and the key's place; then what is on it, where the layout matters. */
+function press(keys: string, key = "", keyCode = 0): KeyPress {
   const parts = keys.split("+");
   return {
+    key,
+    keyCode,
     code: parts.at(-1) ?? "",
     altKey: parts.includes("alt"),
     ctrlKey: parts.includes("ctrl"),
@@ -36,6 +38,27 @@ test.each<[string, Platform, string | undefined]>([
   ["alt+Digit3", "mac", undefined], // a jump is no action
 ])("%s on %s runs %s", (keys, platform, action) => {
   expect(actionFor(press(keys), "desktop", platform)).toBe(action);
+});
+
+// As Chromium tells them.
+test.each<[string, string, string, number, string | undefined]>([
+  ["French", "ctrl+KeyZ", "w", 87, "closeTab"],
+  ["French", "ctrl+KeyW", "z", 90, undefined],
+  ["French", "ctrl+KeyM", ",", 188, "settings"],
+  ["French", "ctrl+shift+Period", "/", 191, "shortcuts"],
+  ["French", "ctrl+Slash", "!", 223, undefined],
+  ["German", "ctrl+Slash", "-", 189, undefined],
+  ["German", "ctrl+shift+Digit7", "/", 55, "shortcuts"],
+  ["Dvorak", "ctrl+KeyW", ",", 188, "settings"],
+  ["Dvorak", "ctrl+shift+Minus", "{", 219, "prevNeedsYou"],
+  ["US", "ctrl+shift+BracketLeft", "{", 219, "prevNeedsYou"],
+  ["US", "ctrl+NumpadDivide", "/", 111, undefined],
+  ["Russian", "ctrl+KeyW", "ц", 87, "closeTab"],
+  ["Russian", "ctrl+Comma", "б", 188, "settings"],
+  ["Hebrew", "ctrl+KeyW", "'", 87, "closeTab"],
+  ["Hebrew", "ctrl+BracketLeft", "]", 219, "back"],
+])("on a %s keyboard %s (%s) runs what its sign says", (_layout, keys, key, number, action) => {
+  expect(actionFor(press(keys, key, number), "desktop", "linux")).toBe(action);
 });
 
 test.each<[string, Platform, number | "last" | undefined]>([

@@ -3,8 +3,8 @@ import { combosFor, KEYMAP, type KeymapAction } from "@quillmere/session-runtime
 export type Platform = "mac" | "windows" | "linux";
 export type KeyHost = "web" | "desktop";
 
-/** What a key press says about the keys held: the physical key, since Option changes characters. */
-export type KeyPress = Pick<KeyboardEvent, "code" | "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+type Held = Pick<KeyboardEvent, "altKey" | "ctrlKey" | "metaKey" | "shiftKey">;
+export type KeyPress = Held & Pick<KeyboardEvent, "key" | "code" | "keyCode">;
 
 /** The web app's combinations, by the names its screens use. */
 const APP = {
@@ -26,16 +26,20 @@ const JUMP: Record<Platform, readonly string[]> = {
 };
 
 const CODES = new Map([
-  ["[", "BracketLeft"],
-  ["]", "BracketRight"],
-  ["/", "Slash"],
-  [",", "Comma"],
-  [".", "Period"],
   ["enter", "Enter"],
   ["backspace", "Backspace"],
   ["tab", "Tab"],
   ["esc", "Escape"],
 ]);
+
+/** The keys of a US keyboard whose signs stand in combinations: without and with Shift, and their `keyCode`. */
+const SIGN_KEYS = [
+  { code: "BracketLeft", signs: "[{", number: 219 },
+  { code: "BracketRight", signs: "]}", number: 221 },
+  { code: "Slash", signs: "/?", number: 191 },
+  { code: "Comma", signs: ",<", number: 188 },
+  { code: "Period", signs: ".>", number: 190 },
+];
 
 const MAC = new Map([
   ["mod", "⌘"],
@@ -84,11 +88,7 @@ export function appShortcut(action: AppAction): string {
 }
 
 /** Whether exactly these modifiers are held. */
-export function holds(
-  press: Omit<KeyPress, "code">,
-  modifiers: readonly string[],
-  platform: Platform,
-): boolean {
+export function holds(press: Held, modifiers: readonly string[], platform: Platform): boolean {
   const hasMod = modifiers.includes("mod");
   const isMac = platform === "mac";
   return (
@@ -102,12 +102,36 @@ export function holds(
 export function matchesShortcut(press: KeyPress, combo: string, platform: Platform): boolean {
   const parts = combo.split("+");
   const key = parts.at(-1) ?? "";
-  return press.code === codeOf(key) && holds(press, parts.slice(0, -1), platform);
+  const { code, shiftKey } = onUsKeyboard(press);
+  const { altKey, ctrlKey, metaKey } = press;
+  const held = { altKey, ctrlKey, metaKey, shiftKey };
+  return code === codeOf(key) && holds(held, parts.slice(0, -1), platform);
+}
+
+/**
+ * The key of a US keyboard that has the pressed letter or sign, and whether it needs Shift there.
+ * `keyCode` is the one of that key, also when Option changed the character; on layouts without Latin
+ * letters it is the one of the key's place.
+ */
+function onUsKeyboard({ key, code, keyCode, shiftKey }: KeyPress): {
+  code: string;
+  shiftKey: boolean;
+} {
+  // A press that a program makes may have no number.
+  if (keyCode === 0) return { code, shiftKey };
+  const letter = String.fromCharCode(keyCode);
+  if (/^[A-Z]$/.test(letter)) return { code: `Key${letter}`, shiftKey };
+  const place = SIGN_KEYS.find((each) => each.code === code);
+  if (place?.number === keyCode || code.startsWith("Numpad")) return { code, shiftKey };
+  const signKey = SIGN_KEYS.find(({ signs }) => signs.includes(key));
+  if (signKey) return { code: signKey.code, shiftKey: signKey.signs.indexOf(key) === 1 };
+  return { code: place || code.startsWith("Key") ? "" : code, shiftKey };
 }
 
 function codeOf(key: string): string {
   if (/^[a-z]$/.test(key)) return `Key${key.toUpperCase()}`;
-  return CODES.get(key) ?? (/^\d$/.test(key) ? `Digit${key}` : key);
+  const sign = SIGN_KEYS.find(({ signs }) => signs.startsWith(key));
+  return sign?.code ?? CODES.get(key) ?? (/^\d$/.test(key) ? `Digit${key}` : key);
 }
 
 /** The action that a press asks for: the first in the table with a matching combination. */
