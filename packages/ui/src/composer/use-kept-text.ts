@@ -9,16 +9,23 @@ import { useDraft } from "./use-draft.ts";
 export function useKeptText(draftKey: string, value: string) {
   const [kept, keep] = useDraft(draftKey);
   const [text, setText] = useState<string | undefined>(kept || undefined);
+  const [began, setBegan] = useState(value);
+  const isSame = (one: string, other: string) => one.trim() === other.trim();
   const { opener, leaveForm } = useOpener();
   return {
     /** Undefined while nobody edits. */
     text,
+    /** Whether there is something to save: somebody else may have changed the value since the edit began. */
+    isChanged: text !== undefined && !isSame(text, began) && !isSame(text, value),
     /** For the button that opens the field. */
     opener,
-    open: () => setText(kept || value),
+    open: () => {
+      setBegan(value);
+      setText(kept || value);
+    },
     write: (next: string) => {
       setText(next);
-      keep(next);
+      keep(isSame(next, began) ? "" : next);
     },
     /** Given up or saved. Who has left the field and come back may have written on by then. */
     close: () => {

@@ -64,10 +64,9 @@ export function IssueDescription(props: IssueDescriptionProps) {
 
   const finish = async (field: HTMLTextAreaElement) => {
     if (isBusy) return;
-    const written = edited.text?.trim() ?? "";
-    if (written !== (description ?? "").trim()) {
+    if (edited.isChanged) {
       setBusy(true);
-      const refusal = await onSave(written);
+      const refusal = await onSave(edited.text?.trim() ?? "");
       setBusy(false);
       setError(refusal);
       if (refusal !== undefined) {

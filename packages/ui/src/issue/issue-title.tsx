@@ -44,7 +44,7 @@ export function IssueTitle({ title, editable, draftKey, mark, onSave }: IssueTit
   const save = async () => {
     const written = normalizeTitle(edited.text ?? "");
     edited.close();
-    if (written === "" || written === title) return;
+    if (!edited.isChanged || written === "" || written === title) return;
     if (!(await onSave(written))) edited.keep(written);
   };
   return (

@@ -63,8 +63,8 @@ export function SessionTitle(props: SessionTitleProps) {
   const save = async () => {
     if (edited.text === undefined) return;
     edited.close();
+    if (!edited.isChanged) return;
     const name = edited.text.trim();
-    if (shown.named ? name === shown.title : name === "") return;
     const next = { title: name || automatic, named: name !== "" };
     setWritten(next);
     try {

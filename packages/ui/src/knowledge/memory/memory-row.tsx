@@ -120,7 +120,7 @@ interface OwnMemoryProps extends MemoryRowProps {
 }
 
 function OwnMemory({ memory, actions, onChanged, correction }: OwnMemoryProps) {
-  const { kind, statement, shareable } = memory;
+  const { kind, shareable } = memory;
   const [isForgetting, setForgetting] = useState(false);
   const mark = useAct("Could not change the mark.");
   const edit = useAct("Could not change it.");
@@ -136,8 +136,8 @@ function OwnMemory({ memory, actions, onChanged, correction }: OwnMemoryProps) {
   };
   const save = async () => {
     const corrected = correction.text?.trim();
-    const isChanged = corrected && corrected !== statement;
-    if (!isChanged || (await run(edit, () => actions.edit(memory, corrected)))) {
+    const isCorrected = corrected && correction.isChanged;
+    if (!isCorrected || (await run(edit, () => actions.edit(memory, corrected)))) {
       correction.close();
     }
   };
