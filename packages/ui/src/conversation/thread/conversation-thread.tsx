@@ -1,3 +1,4 @@
+import type { ActivityView } from "@quillmere/schema/activity.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import {
   type ReactNode,
@@ -11,37 +12,81 @@ import {
 import { useNow } from "../../format/time.tsx";
 import { useSessionFolders } from "../../session/context.tsx";
 import { useLiveDraft } from "../fold/live-draft.ts";
-import { conversationDeliveries } from "../rows/conversation-delivery.ts";
+import type { ConversationViewModel } from "../fold/view.ts";
+import { conversationDeliveries, type SteeringFacts } from "../rows/conversation-delivery.ts";
 import { ConversationRowView, type RowContext } from "../rows/conversation-row.tsx";
-import type { ConversationViewProps, ThreadControls } from "./conversation-view.tsx";
-import { EmptyConversation } from "./empty-conversation.tsx";
+import { EmptyConversation, type EmptyConversationProps } from "./empty-conversation.tsx";
 import { FollowButton } from "./follow-button.tsx";
 import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
 import { conversationRows } from "./thread-model.ts";
-import { useEventFocus } from "./use-event-focus.ts";
+import { type EventFocus, type ThreadHistory, useEventFocus } from "./use-event-focus.ts";
 import { useFollow } from "./use-follow.ts";
 import { useKeptPlace } from "./use-kept-place.ts";
 
 /** So many characters of a growing draft count as new content. */
 const DRAFT_STEP = 80;
 
-export interface ConversationThreadProps extends Omit<ConversationViewProps, "top"> {
-  top: ReactNode;
+export interface ThreadControls {
+  reveal(id: string): void;
+  jumpToNeedsInput(): void;
+}
+
+/** How much of a session is read, and the ways to more of it. */
+export interface ThreadReading {
+  loading?: boolean;
+  hasOlder?: boolean;
+  loadingOlder?: boolean;
+  onLoadOlder?: () => void;
+  /** Left out, the thread only grows from its newest part. */
+  history?: ThreadHistory;
+  /** The files of the whole session, also of history that is not read. */
+  loadSessionFiles?: () => Promise<readonly FileSummary[]>;
+}
+
+/** Those who speak in a session, and what they are called. */
+export interface ThreadSpeakers {
+  agent?: string | null;
+  agentName?: string;
+  meId?: string | null;
+  nameOf?: (principalId: string) => string | undefined;
+  /** For whom the session runs. */
+  humanName?: string | null;
+  machineName?: (runtimeId: string) => string | undefined;
+}
+
+/** What can be done with single rows. */
+export type ThreadActions = Pick<
+  RowContext,
+  "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom"
+>;
+
+export interface ConversationThreadProps {
   ref: Ref<ThreadControls>;
+  sessionId: string;
+  view: ConversationViewModel;
+  /** Stands above the first row. */
+  top: ReactNode;
   isWorking: boolean;
   isShown: boolean;
   highlighted?: string;
-  /** The event that the page was opened at is in view. */
-  onFound: (id: string) => void;
-  onLost: (isFurtherBack: boolean) => void;
+  activity?: ActivityView;
+  steering?: SteeringFacts;
+  reading: ThreadReading;
+  speakers: ThreadSpeakers;
+  actions: ThreadActions;
   onReview: () => void;
-  onForkFrom?: (eventId: string) => void;
+  /** The event that is brought into view once. */
+  focus: Pick<EventFocus, "eventId" | "onFound" | "onLost" | "onDone">;
+  /** What is said where there is no row. */
+  empty: Pick<EmptyConversationProps, "note" | "neverStarted" | "onOpenSession">;
 }
 
 /** The conversation itself, kept at its end while the person reads there. */
 export function ConversationThread(props: ConversationThreadProps) {
-  const { view, agent, loading = false, top, highlighted, history } = props;
-  const { hasOlder = false, loadingOlder = false, onLoadOlder = nothing } = props;
+  const { sessionId, view, top, highlighted, steering, reading, speakers, focus } = props;
+  const { loading = false, hasOlder = false, loadingOlder = false, history } = reading;
+  const { onLoadOlder = nothing } = reading;
+  const { agent, agentName = "the agent" } = speakers;
   const isPast = history?.isPast === true;
   // What the agent does now stands after the newest part alone.
   const activity = isPast ? undefined : props.activity;
@@ -83,19 +128,19 @@ export function ConversationThread(props: ConversationThreadProps) {
   });
   const { scrollRef, following, follow, reveal, jumpToNeedsInput } = controller;
   useKeptPlace({
-    sessionId: props.sessionId,
+    sessionId,
     rows,
     newestId: items.at(-1)?.id,
     thread: controller,
-    isSent: isPast || Boolean(props.focusEventId),
+    isSent: isPast || Boolean(focus.eventId),
   });
   useImperativeHandle(props.ref, () => ({
     reveal,
     jumpToNeedsInput: () => void jumpToNeedsInput(),
   }));
   useEventFocus({
-    sessionId: props.sessionId,
-    eventId: props.focusEventId,
+    ...focus,
+    sessionId,
     items,
     loading,
     hasOlder,
@@ -104,10 +149,8 @@ export function ConversationThread(props: ConversationThreadProps) {
     history,
     onFound: (id) => {
       reveal(id);
-      props.onFound(id);
+      focus.onFound(id);
     },
-    onLost: props.onLost,
-    onDone: props.onFocused,
   });
 
   const goToEnd = () => {
@@ -115,26 +158,19 @@ export function ConversationThread(props: ConversationThreadProps) {
     follow();
   };
 
-  const context = useRowContext(props);
-  const { steering, agentName = "the agent" } = props;
+  const context = useRowContext(speakers, props.actions);
   const deliveries = useMemo(
     () => conversationDeliveries(items, steering, agentName),
     [items, steering, agentName],
   );
-  const files = useSessionFiles(props);
+  const files = useSessionFiles(sessionId, view, reading);
   const summary = { items, files, ended: status === "ended", onReview: props.onReview };
 
   if (rows.every(({ kind }) => kind === "top")) {
     return (
       <>
         {top}
-        <EmptyConversation
-          status={status}
-          loading={loading}
-          note={props.emptyNote}
-          neverStarted={props.neverStarted}
-          onOpenSession={props.onOpenSession}
-        />
+        <EmptyConversation {...props.empty} status={status} loading={loading} />
       </>
     );
   }
@@ -173,14 +209,14 @@ export function ConversationThread(props: ConversationThreadProps) {
 const nothing = () => {};
 
 /** The same object while nothing of it changes: else every row would be drawn again. */
-function useRowContext(props: ConversationThreadProps): RowContext {
+function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowContext {
   const root = useSessionFolders();
-  const { agent, meId, humanName, nameOf, machineName } = props;
-  const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onForkFrom } = props;
-  const writes = useRef({ onAnswerQuestion, onAnswerPermission });
-  writes.current = { onAnswerQuestion, onAnswerPermission };
-  const canAnswer = onAnswerPermission !== undefined;
-  const isCopy = props.page.reach?.isCopy === true;
+  const { agent, meId, humanName, nameOf, machineName } = speakers;
+  const { onForkFrom } = actions;
+  const latest = useRef(actions);
+  latest.current = actions;
+  const canAnswer = actions.onAnswerQuestion !== undefined;
+  const canPermit = actions.onAnswerPermission !== undefined;
   return useMemo(
     () => ({
       root,
@@ -190,20 +226,25 @@ function useRowContext(props: ConversationThreadProps): RowContext {
       nameOf,
       machineName,
       onForkFrom,
-      onAnswerQuestion: isCopy ? undefined : (text) => writes.current.onAnswerQuestion(text),
-      onAnswerPermission: canAnswer
-        ? async (...answer) => writes.current.onAnswerPermission?.(...answer)
+      onAnswerQuestion: canAnswer
+        ? async (text) => latest.current.onAnswerQuestion?.(text)
+        : undefined,
+      onAnswerPermission: canPermit
+        ? async (...answer) => latest.current.onAnswerPermission?.(...answer)
         : undefined,
     }),
-    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer, isCopy],
+    [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer, canPermit],
   );
 }
 
 const NO_FILES: readonly FileSummary[] = [];
 
 /** While older history is unread, the thread alone knows too little of what changed. */
-function useSessionFiles(props: ConversationThreadProps): readonly FileSummary[] {
-  const { sessionId, hasOlder, loadSessionFiles, view } = props;
+function useSessionFiles(
+  sessionId: string,
+  view: ConversationViewModel,
+  { hasOlder, loadSessionFiles }: ThreadReading,
+): readonly FileSummary[] {
   const [loaded, setLoaded] = useState<{ sessionId: string; files: readonly FileSummary[] }>();
   const isPartial = Boolean(hasOlder && loadSessionFiles);
   const isWanted = isPartial && view.finalId !== undefined;

@@ -1,12 +1,9 @@
 import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
-import { type ActivityView, backgroundWaitLine } from "@quillmere/schema/activity.ts";
-import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { slashMenuEntries } from "@quillmere/session-runtime/slash-menu.ts";
+import type { ActivityView } from "@quillmere/schema/activity.ts";
 import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
 import { SectionTabs } from "../../controls/section-tabs.tsx";
 import { DiffPanel } from "../../diff/diff-panel.tsx";
 import { FullDiffOpener } from "../../diff/full-diff.tsx";
-import { useNow } from "../../format/time.tsx";
 import { useShellCommand } from "../../keyboard/shell-command.ts";
 import type { FileTarget } from "../../session/changes/open-files.ts";
 import { SessionFoldersContext, SessionRootContext } from "../../session/context.tsx";
@@ -17,23 +14,25 @@ import {
   ForkSessionButton,
 } from "../../session/fork-dialog.tsx";
 import { readRailOpen, writeRailOpen } from "../../session/rail-open.ts";
-import { backgroundTooltip, RunStopControls } from "../../session/run-stop-controls.tsx";
-import { SessionPageHeader, type SessionPerson } from "../../session/session-page-header.tsx";
-import { FixedTitle, type SessionRename, SessionTitle } from "../../session/session-title.tsx";
+import type { SessionPerson } from "../../session/session-page-header.tsx";
+import type { SessionRename } from "../../session/session-title.tsx";
 import type { RunState } from "../../session-state/run-state.ts";
 import { type ConversationViewModel, viewDuring } from "../fold/view.ts";
 import type { AnswerPermission } from "../rows/answers.ts";
 import type { SteeringFacts } from "../rows/conversation-delivery.ts";
 import type { MessageTarget, ReachFacts } from "../steering/composer-target.ts";
-import {
-  type ComposerExtras,
-  SteeringComposer,
-  type SteeringComposerProps,
-} from "../steering/steering-composer.tsx";
+import type { ComposerExtras, SteeringComposerProps } from "../steering/steering-composer.tsx";
 import { useStops } from "../steering/use-stops.ts";
-import { ConversationThread } from "./conversation-thread.tsx";
+import {
+  ConversationThread,
+  type ThreadControls,
+  type ThreadReading,
+  type ThreadSpeakers,
+} from "./conversation-thread.tsx";
 import styles from "./conversation-view.module.css";
 import type { NeverStartedFacts } from "./empty-conversation.tsx";
+import { PageComposer } from "./page-composer.tsx";
+import { PageHeader } from "./page-header.tsx";
 import {
   SESSION_PAGE_VIEWS,
   type SessionPageView,
@@ -41,7 +40,7 @@ import {
   type StreamState,
   VIEW_LABELS,
 } from "./page-views.ts";
-import { itemOfEvent, type ThreadHistory, useFlash } from "./use-event-focus.ts";
+import { itemOfEvent, useFlash } from "./use-event-focus.ts";
 
 const TABS = SESSION_PAGE_VIEWS.map((value) => ({ value, label: VIEW_LABELS[value] }));
 
@@ -60,27 +59,13 @@ export interface SessionPageFacts {
 }
 
 /** Whatever a host leaves out takes its control with it. */
-export interface ConversationViewProps {
+export interface ConversationViewProps extends ThreadReading, ThreadSpeakers {
   view: ConversationViewModel;
   sessionId: string;
   page: SessionPageFacts;
   root?: string | null;
   /** Other checkouts of its repository that the session worked in. */
   otherFolders?: readonly string[];
-  agent?: string | null;
-  agentName?: string;
-  meId?: string | null;
-  nameOf?: (principalId: string) => string | undefined;
-  /** For whom the session runs. */
-  humanName?: string | null;
-  loading?: boolean;
-  hasOlder?: boolean;
-  loadingOlder?: boolean;
-  onLoadOlder?: () => void;
-  /** Left out, the thread only grows from its newest part. */
-  history?: ThreadHistory;
-  /** The files of the whole session, also of history that is not read. */
-  loadSessionFiles?: () => Promise<readonly FileSummary[]>;
   /** Why the last read failed. */
   error?: string;
   onSend: (text: string, target?: MessageTarget) => Promise<unknown>;
@@ -99,7 +84,6 @@ export interface ConversationViewProps {
   renameTitle?: SessionRename;
   /** Stands above the thread and above the other parts of the page. */
   top?: (jump: (eventId: string) => void, showChanges: () => void) => ReactNode;
-  machineName?: (runtimeId: string) => string | undefined;
   composer?: ComposerExtras;
   activity?: ActivityView;
   steering?: SteeringFacts;
@@ -121,15 +105,16 @@ interface Place {
 }
 
 /** A session's page: what was said and done, what waits for the person, and the way to steer. */
-export function ConversationView(given: ConversationViewProps) {
-  const doing = given.activity?.status?.state;
-  const view = useMemo(() => viewDuring(given.view, doing), [given.view, doing]);
-  const props = { ...given, view };
-  const { page, agent, title = "Session", error, renameTitle, steering, rail, onFork } = props;
-  const folders = useFolders(props);
+export function ConversationView(props: ConversationViewProps) {
+  const { sessionId, page, root = null, agent, agentName, steering, activity, error } = props;
+  const { loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles } = props;
+  const { meId, nameOf, humanName, machineName } = props;
+  const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onFork, rail } = props;
+  const doing = activity?.status?.state;
+  const view = useMemo(() => viewDuring(props.view, doing), [props.view, doing]);
+  const folders = useFolders(root, props.otherFolders);
   const [{ tab, openAt }, setPlace] = useState<Place>({ tab: "conversation" });
   const [isRailOpen, setRailOpen] = useState(readRailOpen);
-  const [target, setTarget] = useState<MessageTarget>("agent");
   const [fork, setFork] = useState<{ isOpen: boolean; atEventId?: string }>({ isOpen: false });
   const [flashed, flash] = useFlash();
   /** What was clicked and is not in the part of the thread that is shown. */
@@ -137,13 +122,11 @@ export function ConversationView(given: ConversationViewProps) {
   const [lost, tellLost] = useFlash(LOST_MS);
   const thread = useRef<ThreadControls>(null);
   const stops = useStops(props.onStop, props.onStopBackground);
-  const now = useNow();
 
   const isWorking = view.status === "working" || view.needsInput.length > 0;
   const isLive = isWorking || view.status === "background";
-  const jobs = view.status === "background" ? view.background?.jobs : undefined;
-  const waitLine = jobs && backgroundWaitLine(jobs, now);
-  const stream = streamState(props, isLive);
+  const isOpening = loading === true && view.items.length === 0;
+  const stream = streamState({ isLost: Boolean(error), isOpening, isLive });
 
   const forkFrom = useCallback((atEventId: string) => setFork({ isOpen: true, atEventId }), []);
   const showTab = (shown: SessionPageView) => setPlace({ tab: shown });
@@ -158,7 +141,7 @@ export function ConversationView(given: ConversationViewProps) {
   const jumpToAnswer = () => {
     const [first] = view.needsInput;
     // Whatever waits for an answer stands in the newest part.
-    if (props.history?.isPast) props.history.onGoToNewest();
+    if (history?.isPast) history.onGoToNewest();
     else if (tab === "conversation") return thread.current?.jumpToNeedsInput();
     if (first !== undefined) jump(first);
   };
@@ -175,49 +158,22 @@ export function ConversationView(given: ConversationViewProps) {
   const top = props.top?.(jump, reviewChanges);
 
   return (
-    <SessionRootContext value={props.root ?? null}>
+    <SessionRootContext value={root}>
       <FullDiffOpener onOpen={showChanges}>
         <div className={styles.page}>
-          <SessionPageHeader
+          <PageHeader
+            view={view}
             runState={page.runState}
-            pillLabel={view.starting ? "Starting" : page.pillLabel}
-            wait={
-              waitLine && jobs
-                ? { line: waitLine, title: backgroundTooltip({ jobs }, now) }
-                : undefined
-            }
-            title={
-              renameTitle ? (
-                <SessionTitle title={title} {...renameTitle} />
-              ) : (
-                <FixedTitle title={title} />
-              )
-            }
+            pillLabel={page.pillLabel}
+            title={props.title ?? "Session"}
+            rename={props.renameTitle}
             agent={agent}
             starter={page.starter}
             others={page.others}
-            controls={
-              <>
-                <RunStopControls
-                  status={view.status}
-                  needsAnswer={view.needsInput.length}
-                  onJumpToAnswer={jumpToAnswer}
-                  background={view.background}
-                  onStop={stops.onStop}
-                  onStopBackground={stops.onStopBackground}
-                />
-                {(stops.error || error) && (
-                  <p role="alert" className={styles.alert} title={stops.error}>
-                    {stops.error ?? "Lost the connection. Retrying."}
-                  </p>
-                )}
-                {lost && (
-                  <p role="alert" className={styles.alert} title={lost}>
-                    {lost}
-                  </p>
-                )}
-              </>
-            }
+            stops={stops}
+            isConnected={!error}
+            lost={lost}
+            onJumpToAnswer={jumpToAnswer}
             sharing={page.sharing}
             fork={onFork && <ForkSessionButton onOpen={() => setFork({ isOpen: true })} />}
             more={page.more}
@@ -235,18 +191,42 @@ export function ConversationView(given: ConversationViewProps) {
                 <div className={styles.thread} data-hidden={tab !== "conversation"}>
                   <SessionFoldersContext value={folders}>
                     <ConversationThread
-                      {...props}
-                      top={top}
                       ref={thread}
+                      sessionId={sessionId}
+                      view={view}
+                      top={top}
                       isWorking={isWorking}
                       isShown={tab === "conversation"}
                       highlighted={flashed}
-                      onFound={flash}
-                      onLost={(isFurtherBack) => tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE)}
-                      focusEventId={sought ?? props.focusEventId}
-                      onFocused={sought ? () => setSought(undefined) : props.onFocused}
+                      activity={activity}
+                      steering={steering}
+                      reading={{
+                        loading,
+                        hasOlder,
+                        loadingOlder,
+                        onLoadOlder,
+                        history,
+                        loadSessionFiles,
+                      }}
+                      speakers={{ agent, agentName, meId, nameOf, humanName, machineName }}
+                      actions={{
+                        onAnswerQuestion: page.reach?.isCopy ? undefined : onAnswerQuestion,
+                        onAnswerPermission,
+                        onForkFrom: onFork && forkFrom,
+                      }}
                       onReview={reviewChanges}
-                      onForkFrom={onFork && forkFrom}
+                      focus={{
+                        eventId: sought ?? props.focusEventId,
+                        onFound: flash,
+                        onLost: (isFurtherBack) =>
+                          tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE),
+                        onDone: sought ? () => setSought(undefined) : props.onFocused,
+                      }}
+                      empty={{
+                        note: props.emptyNote,
+                        neverStarted: props.neverStarted,
+                        onOpenSession: props.onOpenSession,
+                      }}
                     />
                   </SessionFoldersContext>
                 </div>
@@ -273,10 +253,16 @@ export function ConversationView(given: ConversationViewProps) {
               </div>
               <div className={styles.composer} data-wide={tab === "changes"}>
                 <PageComposer
-                  {...props}
+                  status={view.status}
                   isWorking={isWorking}
-                  target={target}
-                  onTarget={setTarget}
+                  agent={agent}
+                  agentName={agentName}
+                  closedBecause={props.composerDisabled}
+                  steering={steering}
+                  reach={page.reach}
+                  extras={props.composer}
+                  onSend={onSend}
+                  onInterrupt={props.onInterrupt}
                 />
               </div>
             </div>
@@ -299,52 +285,20 @@ export function ConversationView(given: ConversationViewProps) {
 }
 
 /** The same list while it says the same: rows are drawn by it. */
-function useFolders({ root, otherFolders = [] }: ConversationViewProps): SessionFolders {
+function useFolders(root: string | null, otherFolders: readonly string[] = []): SessionFolders {
   const others = otherFolders.join("\n");
   return useMemo(() => (others === "" ? null : [root, ...others.split("\n")]), [root, others]);
 }
 
-function streamState(
-  { error, loading, view }: ConversationViewProps,
-  isLive: boolean,
-): StreamState {
-  if (error) return "reconnecting";
-  if (loading && view.items.length === 0) return "connecting";
+interface Connection {
+  isLost: boolean;
+  /** Nothing of the thread is here yet. */
+  isOpening: boolean;
+  isLive: boolean;
+}
+
+function streamState({ isLost, isOpening, isLive }: Connection): StreamState {
+  if (isLost) return "reconnecting";
+  if (isOpening) return "connecting";
   return isLive ? "streaming" : "replay";
-}
-
-interface PageComposerProps extends ConversationViewProps {
-  isWorking: boolean;
-  target: MessageTarget;
-  onTarget: (target: MessageTarget) => void;
-}
-
-function PageComposer(props: PageComposerProps) {
-  const { view, agent, page, steering, composerDisabled, isWorking, target, onTarget } = props;
-  const commands = useMemo(() => slashMenuEntries(agent), [agent]);
-  const isDeaf = (view.status === "ended" || view.status === "idle") && !steering?.wakeOn;
-  const reason =
-    composerDisabled === undefined
-      ? isDeaf && "Nothing is running this session, so a message would not reach the agent."
-      : composerDisabled;
-  return (
-    <SteeringComposer
-      working={isWorking}
-      // The target line says what can be heard; the box itself stays open.
-      disabledReason={(!page.reach && reason) || undefined}
-      agentName={props.agentName}
-      deliversAt={steering?.deliversAt}
-      wakeOn={steering?.wakeOn}
-      onSend={props.onSend}
-      onInterrupt={props.onInterrupt}
-      commands={commands}
-      extras={props.composer}
-      reach={page.reach && { facts: page.reach, target, onTarget }}
-    />
-  );
-}
-
-export interface ThreadControls {
-  reveal(id: string): void;
-  jumpToNeedsInput(): void;
 }

@@ -1,0 +1,62 @@
+import { backgroundWaitLine } from "@quillmere/schema/activity.ts";
+import { useNow } from "../../format/time.tsx";
+import { backgroundTooltip, RunStopControls } from "../../session/run-stop-controls.tsx";
+import {
+  SessionPageHeader,
+  type SessionPageHeaderProps,
+} from "../../session/session-page-header.tsx";
+import { FixedTitle, type SessionRename, SessionTitle } from "../../session/session-title.tsx";
+import type { ConversationViewModel } from "../fold/view.ts";
+import type { Stops } from "../steering/use-stops.ts";
+import styles from "./conversation-view.module.css";
+
+export interface PageHeaderProps
+  extends Omit<SessionPageHeaderProps, "title" | "controls" | "wait"> {
+  view: ConversationViewModel;
+  title: string;
+  /** Left out, the title stays as it is. */
+  rename?: SessionRename;
+  stops: Stops;
+  isConnected: boolean;
+  /** What was looked for in vain. */
+  lost?: string;
+  onJumpToAnswer: () => void;
+}
+
+/** The head of a session's page, as its thread tells that it stands. */
+export function PageHeader(props: PageHeaderProps) {
+  const { view, title, rename, stops, isConnected, lost, onJumpToAnswer, ...head } = props;
+  const now = useNow();
+  const jobs = view.status === "background" ? view.background?.jobs : undefined;
+  const line = jobs && backgroundWaitLine(jobs, now);
+  return (
+    <SessionPageHeader
+      {...head}
+      pillLabel={view.starting ? "Starting" : head.pillLabel}
+      wait={line && jobs ? { line, title: backgroundTooltip({ jobs }, now) } : undefined}
+      title={rename ? <SessionTitle title={title} {...rename} /> : <FixedTitle title={title} />}
+      controls={
+        <>
+          <RunStopControls
+            status={view.status}
+            needsAnswer={view.needsInput.length}
+            onJumpToAnswer={onJumpToAnswer}
+            background={view.background}
+            onStop={stops.onStop}
+            onStopBackground={stops.onStopBackground}
+          />
+          {(stops.error || !isConnected) && (
+            <p role="alert" className={styles.alert} title={stops.error}>
+              {stops.error ?? "Lost the connection. Retrying."}
+            </p>
+          )}
+          {lost && (
+            <p role="alert" className={styles.alert} title={lost}>
+              {lost}
+            </p>
+          )}
+        </>
+      }
+    />
+  );
+}
