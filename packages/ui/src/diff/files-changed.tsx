@@ -1,5 +1,5 @@
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { Search } from "lucide-react";
+import { Check, Search } from "lucide-react";
 import {
   type ReactNode,
   startTransition,
@@ -20,7 +20,7 @@ import { bringToTop } from "./bring-to-top.ts";
 import type { DiffMode } from "./diff-table.tsx";
 import { FileCard } from "./file-card.tsx";
 import styles from "./files-changed.module.css";
-import { inTreeOrder, matchingFiles, treeOf } from "./files-changed-model.ts";
+import { inTreeOrder, matchingFiles } from "./files-changed-model.ts";
 import { fileFromHash } from "./full-diff.tsx";
 import { shownPaths } from "./shown-paths.ts";
 import { Tree } from "./tree.tsx";
@@ -45,7 +45,6 @@ export function FilesChanged({ files, sessionId, renderBody }: FilesChangedProps
   const ordered = useMemo(() => inTreeOrder(files, shown), [files, shown]);
   const [filter, setFilter] = useState("");
   const found = useMemo(() => matchingFiles(files, shown, filter), [files, shown, filter]);
-  const nodes = useMemo(() => treeOf(found, shown), [found, shown]);
   const [mode, setMode] = useDiffMode("split");
   const [viewed, setViewed] = useState(() => readViewed(sessionId));
   const [closed, setClosed] = useState<ReadonlySet<string>>(new Set());
@@ -81,12 +80,15 @@ export function FilesChanged({ files, sessionId, renderBody }: FilesChangedProps
         />
         {found.length > 0 ? (
           <Tree
-            nodes={nodes}
             files={found}
             shown={shown}
-            isViewed={isViewed}
-            current={current}
-            onPick={(path) => {
+            inset={8}
+            rowOf={(file) => ({
+              title: shown(file.path).full,
+              isCurrent: file.path === current,
+              ...(isViewed(file) && { isDone: true, end: <Check size={14} aria-label="Viewed" /> }),
+            })}
+            onPick={({ path }) => {
               nameInAddress(path);
               show(path, "smooth");
             }}

@@ -11,10 +11,10 @@ const ROW_HEIGHT = 25;
 const FIRST_SEEN = 30;
 
 /** What a file's row shows beside its name. */
-interface TreeFile {
+export interface TreeFile {
   title: string;
   /** Stands at the row's end. */
-  end: ReactNode;
+  end?: ReactNode;
   isCurrent?: boolean;
   isDone?: boolean;
 }

@@ -1,46 +1,40 @@
 import { lineCountState } from "@quillmere/changes/file-summaries.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import { Check } from "lucide-react";
-import type { TreeNode } from "./file-tree.ts";
+import { useMemo } from "react";
+import { treeOf } from "./files-changed-model.ts";
 import { LineCounts } from "./line-counts.tsx";
 import type { ShownPaths } from "./shown-paths.ts";
-import { TreeRows } from "./tree-rows.tsx";
+import { type TreeFile, TreeRows, type TreeRowsProps } from "./tree-rows.tsx";
 
-interface TreeProps {
-  nodes: readonly TreeNode[];
+interface TreeProps extends Pick<TreeRowsProps, "inset" | "className"> {
   files: readonly FileSummary[];
   shown: ShownPaths;
-  isViewed: (file: FileSummary) => boolean;
-  current: string | undefined;
-  /** Gets the path as it was reported. */
-  onPick: (path: string) => void;
+  /** How a file stands in the tree; its counts end the row where nothing else does. */
+  rowOf: (file: FileSummary) => TreeFile;
+  onPick: (file: FileSummary) => void;
 }
 
-/** The changed files to choose from, the viewed ones ticked off. */
-export function Tree({ nodes, files, shown, isViewed, current, onPick }: TreeProps) {
-  const byShown = new Map(files.map((file) => [shown(file.path).text, file]));
+/** Changed files to choose from. */
+export function Tree({ files, shown, rowOf, onPick, ...place }: TreeProps) {
+  const nodes = useMemo(() => treeOf(files, shown), [files, shown]);
+  const byShown = useMemo(
+    () => new Map(files.map((file) => [shown(file.path).text, file])),
+    [files, shown],
+  );
   return (
     <TreeRows
+      {...place}
       nodes={nodes}
-      inset={8}
       onPick={(path) => {
         const file = byShown.get(path);
-        if (file) onPick(file.path);
+        if (file) onPick(file);
       }}
       fileOf={({ path }) => {
         const file = byShown.get(path);
         if (!file) return undefined;
-        const isDone = isViewed(file);
-        return {
-          title: shown(file.path).full,
-          isCurrent: file.path === current,
-          isDone,
-          end: isDone ? (
-            <Check size={14} aria-label="Viewed" />
-          ) : (
-            <LineCounts added={file.added} removed={file.removed} state={lineCountState(file)} />
-          ),
-        };
+        const { added, removed } = file;
+        const counts = <LineCounts added={added} removed={removed} state={lineCountState(file)} />;
+        return { end: counts, ...rowOf(file) };
       }}
     />
   );

@@ -1,4 +1,3 @@
-import { lineCountState } from "@quillmere/changes/file-summaries.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import {
   startTransition,
@@ -12,10 +11,8 @@ import {
 import { QuietButton } from "../../controls/button.tsx";
 import { Segmented } from "../../controls/segmented.tsx";
 import { bringToTop } from "../../diff/bring-to-top.ts";
-import { fileTree } from "../../diff/file-tree.ts";
-import { LineCounts } from "../../diff/line-counts.tsx";
-import { type ShownPaths, shownPaths } from "../../diff/shown-paths.ts";
-import { TreeRows } from "../../diff/tree-rows.tsx";
+import { shownPaths } from "../../diff/shown-paths.ts";
+import { Tree } from "../../diff/tree.tsx";
 import { useDiffMode } from "../../diff/use-diff-mode.ts";
 import { useWidth } from "../../diff/use-width.ts";
 import { useSessionRoot } from "../context.tsx";
@@ -75,7 +72,20 @@ export function ChangesViewer(props: ChangesViewerProps) {
   return (
     <div className={styles.viewer} data-tree={files.length > 1}>
       {files.length > 1 && (
-        <FileTree files={files} shown={shown} onPick={(file) => show(file, "smooth")} />
+        <Tree
+          className={styles.tree}
+          files={files}
+          shown={shown}
+          inset={6}
+          rowOf={(file) => {
+            const note = unknownNote(file);
+            const title = shown(file.path).text;
+            return note
+              ? { title, end: <span className={styles.unknown}>{note}</span> }
+              : { title };
+          }}
+          onPick={(file) => show(file, "smooth")}
+        />
       )}
       <div ref={column} className={styles.column}>
         <div className={styles.tools}>
@@ -117,49 +127,6 @@ export function ChangesViewer(props: ChangesViewerProps) {
         </ul>
       </div>
     </div>
-  );
-}
-
-interface FileTreeProps {
-  files: readonly FileSummary[];
-  shown: ShownPaths;
-  onPick: (file: FileSummary | undefined) => void;
-}
-
-function FileTree({ files, shown, onPick }: FileTreeProps) {
-  const byPath = useMemo(
-    () => new Map(files.map((file) => [shown(file.path).text, file])),
-    [files, shown],
-  );
-  const nodes = useMemo(
-    () =>
-      fileTree(
-        [...byPath].map(([path, file]) => ({
-          path,
-          added: file.added,
-          removed: file.removed,
-          lines: lineCountState(file),
-          unknownNote: unknownNote(file),
-        })),
-      ),
-    [byPath],
-  );
-  return (
-    <TreeRows
-      className={styles.tree}
-      nodes={nodes}
-      inset={6}
-      onPick={(path) => onPick(byPath.get(path))}
-      fileOf={({ path, added, removed, lines = "known", unknownNote: note = "truncated" }) => ({
-        title: path,
-        end:
-          lines === "unknown" ? (
-            <span className={styles.unknown}>{note}</span>
-          ) : (
-            <LineCounts added={added} removed={removed} state={lines} />
-          ),
-      })}
-    />
   );
 }
 
