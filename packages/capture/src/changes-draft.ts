@@ -18,12 +18,17 @@ export function changesDraft(of: EventSession, changes: SeenChanges): Draft {
   const { from, to, omittedFiles, ...facts } = changes;
   // The time belongs to the key: the same work can be done, undone and done again.
   const key = `${facts.baseTree}-${facts.headTree}-${from}:files`;
-  return draftOf(of, "quillmere.session.files_changed", key, to, {
-    ...facts,
-    startedAt: new Date(from).toISOString(),
-    endedAt: new Date(to).toISOString(),
-    ...(omittedFiles > 0 && { omittedFiles }),
-  });
+  return draftOf(
+    of,
+    "quillmere.session.files_changed",
+    { key, ms: to },
+    {
+      ...facts,
+      startedAt: new Date(from).toISOString(),
+      endedAt: new Date(to).toISOString(),
+      ...(omittedFiles > 0 && { omittedFiles }),
+    },
+  );
 }
 
 /** With when each file last changed: this tells a command's work from what was done at other times. */

@@ -72,29 +72,39 @@ export async function commitDrafts(
   const { sha, tree, parent, subject, committedAt } = commit;
   const at = new Date(committedAt).toISOString();
   const repo = repositoryIdentity(remoteUrl)?.fullName ?? basename(root);
-  const link = draftOf(of, "git.commit.session_linked", `${sha}:commit`, committedAt, {
-    sha,
-    repo,
-    ...(remoteUrl && { remoteUrl }),
-    agent: of.harness,
-  });
+  const link = draftOf(
+    of,
+    "git.commit.session_linked",
+    { key: `${sha}:commit`, ms: committedAt },
+    {
+      sha,
+      repo,
+      ...(remoteUrl && { remoteUrl }),
+      agent: of.harness,
+    },
+  );
   const { baseTree, files, omitted } = await changesOfCommit(objects, commit);
   if (files.length === 0) return [link];
-  const changed = draftOf(of, "quillmere.session.files_changed", `${sha}:files`, committedAt, {
-    root,
-    startedAt: at,
-    endedAt: at,
-    baseTree,
-    headTree: tree,
-    files: await Promise.all(files.map((file) => withTime(file, committedAt))),
-    ...(omitted > 0 && { omittedFiles: omitted }),
-    span: "commit",
-    commit: {
-      sha,
-      ...(parent && { parent }),
-      ...(subject && { subject: redacted(subject).slice(0, 1000) }),
+  const changed = draftOf(
+    of,
+    "quillmere.session.files_changed",
+    { key: `${sha}:files`, ms: committedAt },
+    {
+      root,
+      startedAt: at,
+      endedAt: at,
+      baseTree,
+      headTree: tree,
+      files: await Promise.all(files.map((file) => withTime(file, committedAt))),
+      ...(omitted > 0 && { omittedFiles: omitted }),
+      span: "commit",
+      commit: {
+        sha,
+        ...(parent && { parent }),
+        ...(subject && { subject: redacted(subject).slice(0, 1000) }),
+      },
     },
-  });
+  );
   return [link, changed];
 }
 

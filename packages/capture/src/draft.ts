@@ -24,13 +24,20 @@ export interface Workspace {
   principalId: string;
 }
 
+/** Where an event stands in its session. */
+interface DraftPlace {
+  /** Names the fact: unique in the session. */
+  key: string;
+  ms: number;
+  /** Among the events of the same millisecond. */
+  place?: number;
+}
+
 export function draftOf<Type extends EventType>(
   { session, harness, root }: { session: string; harness: string; root: string },
   type: Type,
-  key: string,
-  ms: number,
+  { key, ms, place = 0 }: DraftPlace,
   payload: Partial<PayloadOf<Type>>,
-  place = 0,
 ): Draft {
   const sourceId = `${session}:${key}`;
   return {

@@ -143,7 +143,9 @@ export class Hooks {
     const of = { session, harness, root: notes.root };
     const via: SteeringBoundary[] = ["stop", "prompt", "step"];
     const type = "quillmere.session.steering_enabled";
-    await append(notes.repository, [draftOf(of, type, "hooks:steering", now(), { harness, via })]);
+    await append(notes.repository, [
+      draftOf(of, type, { key: "hooks:steering", ms: now() }, { harness, via }),
+    ]);
     positions.noteAlso(session, { isSteered: true });
   }
 }

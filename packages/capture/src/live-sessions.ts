@@ -195,7 +195,7 @@ export class LiveSessions {
     const key = `${mode}-${now()}:mode`;
     const type = "quillmere.session.capture_mode_changed";
     await append(repository, [
-      draftOf({ session, harness, root }, type, key, now(), { mode, harness }),
+      draftOf({ session, harness, root }, type, { key, ms: now() }, { mode, harness }),
     ]);
     positions.noteAlso(session, { mode });
   }

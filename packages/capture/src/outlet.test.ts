@@ -31,7 +31,7 @@ test("a store that was away for long has its events within seconds after it is b
   const of = { session, harness: "codex", root: session };
   const said = { messageId: "1", text: "High tide", role: "user" as const };
   await outlet.append("/harbor-log", [
-    draftOf(of, "quillmere.session.message_posted", "1", 0, said),
+    draftOf(of, "quillmere.session.message_posted", { key: "1", ms: 0 }, said),
   ]);
   expect(log.events).toHaveLength(1);
   expect(now - backAt).toBeLessThan(10_000);

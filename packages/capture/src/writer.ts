@@ -71,15 +71,12 @@ export function write(state: WriterState, fact: Fact, now: number): Writing {
       return message(state, session, fact, now);
     case "turn": {
       if (fact.edge !== "interrupted" || !session.isCreated) return { state, drafts: [] };
-      const recordId = `${fact.id}:interrupted`;
-      return add(
-        { state, drafts: [] },
-        session,
-        "quillmere.session.interrupted",
-        recordId,
-        msOf(fact.at, now),
-        {},
-      );
+      return add({ state, drafts: [] }, session, {
+        type: "quillmere.session.interrupted",
+        key: `${fact.id}:interrupted`,
+        ms: msOf(fact.at, now),
+        payload: {},
+      });
     }
     case "session":
     case "spawn":
@@ -100,7 +97,12 @@ function titled(state: WriterState, session: Written, raw: string, now: number):
   if (!session.isCreated) return { state: next, drafts: [] };
   const key = `${renamed.titles}-${hash("sha256", title).slice(0, 12)}:titled`;
   const ms = state.ms || now;
-  return add({ state: next, drafts: [] }, renamed, "quillmere.session.titled", key, ms, { title });
+  return add({ state: next, drafts: [] }, renamed, {
+    type: "quillmere.session.titled",
+    key,
+    ms,
+    payload: { title },
+  });
 }
 
 function withWritten(state: WriterState, session: Written): WriterState {
@@ -117,13 +119,18 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
   const current = begun.state.sessions[session.session] ?? session;
   const named = isPersons && !current.isTitled ? titled(begun.state, current, text, ms) : undefined;
   const before = named ? { state: named.state, drafts: [...begun.drafts, ...named.drafts] } : begun;
-  return add(before, current, "quillmere.session.message_posted", `${fact.id}:message`, ms, {
-    messageId: fact.id,
-    text,
-    role: fact.role,
-    ...(fact.blocks.length > 0 && { blocks: fact.blocks.map(safeBlock) }),
-    agent: session.isLaunched ? launchedAgentStamp(session.harness) : session.harness,
-    origin: "transcript",
+  return add(before, current, {
+    type: "quillmere.session.message_posted",
+    key: `${fact.id}:message`,
+    ms,
+    payload: {
+      messageId: fact.id,
+      text,
+      role: fact.role,
+      ...(fact.blocks.length > 0 && { blocks: fact.blocks.map(safeBlock) }),
+      agent: session.isLaunched ? launchedAgentStamp(session.harness) : session.harness,
+      origin: "transcript",
+    },
   });
 }
 
@@ -138,23 +145,29 @@ function created(state: WriterState, session: Written, firstWords: string, ms: n
   const lineage = parent && {
     parent: { ...parent, description: redactedOrNone(parent.description) },
   };
-  const first = add(
-    { state: withWritten(state, begun), drafts: [] },
-    begun,
-    "quillmere.session.created",
-    "session:created",
+  const first = add({ state: withWritten(state, begun), drafts: [] }, begun, {
+    type: "quillmere.session.created",
+    key: "session:created",
     ms,
-    { title, agent, cwd, ...lineage, ...(isCopy && { isCopy }) },
-  );
+    payload: { title, agent, cwd, ...lineage, ...(isCopy && { isCopy }) },
+  });
   const observed = remote
-    ? add(first, begun, "quillmere.session.repository_observed", "session:repository", ms, {
-        repository: remote,
+    ? add(first, begun, {
+        type: "quillmere.session.repository_observed",
+        key: "session:repository",
+        ms,
+        payload: { repository: remote },
       })
     : first;
   return forkedFrom && isFork(session)
-    ? add(observed, begun, "quillmere.session.forked", "session:forked", ms, {
-        fromSessionId: forkedFrom,
-        intoSessionId: session.session,
+    ? add(observed, begun, {
+        type: "quillmere.session.forked",
+        key: "session:forked",
+        ms,
+        payload: {
+          fromSessionId: forkedFrom,
+          intoSessionId: session.session,
+        },
       })
     : observed;
 }
@@ -167,19 +180,28 @@ function redactedOrNone(text: string | undefined): string | undefined {
   return text && redacted(text);
 }
 
-/** `key` is the record's id and the kind of fact: unique in the session. */
+interface WrittenFact<Type extends EventType> {
+  type: Type;
+  /** The record's id and the kind of fact: unique in the session. */
+  key: string;
+  ms: number;
+  payload: Partial<PayloadOf<Type>>;
+}
+
 function add<Type extends EventType>(
   before: Writing,
   session: Written,
-  type: Type,
-  key: string,
-  ms: number,
-  payload: Partial<PayloadOf<Type>>,
+  { type, key, ms, payload }: WrittenFact<Type>,
 ): Writing {
   const place = ms === before.state.ms ? before.state.place + 1 : 0;
   const { harness, parent } = session;
   const root = parent?.rootSessionId ?? session.session;
-  const draft = draftOf({ session: session.session, harness, root }, type, key, ms, payload, place);
+  const draft = draftOf(
+    { session: session.session, harness, root },
+    type,
+    { key, ms, place },
+    payload,
+  );
   return { state: { ...before.state, ms, place }, drafts: [...before.drafts, draft] };
 }
 

@@ -83,7 +83,7 @@ function committedBefore(
   return commit.files.flatMap(({ path, marks }) => {
     const isSame = part`path = ${path}
       AND mark IN (SELECT value FROM json_each(${JSON.stringify(marks)}))`;
-    return writingsOf(context, place, commit, isSame, 1);
+    return writingsOf(context, place, commit, { isMeant: isSame, most: 1 });
   });
 }
 
@@ -163,7 +163,7 @@ function linesOfTurns(
   const turns = searches.flatMap((search) => {
     const isTurn = part`mark = ${OF_TURN}
       AND path IN (SELECT value FROM json_each(${JSON.stringify([...search.linesOf.keys()])}))`;
-    const found = writingsOf(context, place, search.commit, isTurn, MOST_TURNS);
+    const found = writingsOf(context, place, search.commit, { isMeant: isTurn, most: MOST_TURNS });
     return found.map((turn) => ({ search, turn }));
   });
   turns.sort((one, other) => other.turn.ended_at - one.turn.ended_at);
@@ -227,8 +227,7 @@ function writingsOf(
   context: ReadContext,
   { repository, roots }: Place,
   { committedAt }: ChangingCommit,
-  isMeant: SqlPart,
-  most: number,
+  { isMeant, most }: { isMeant: SqlPart; most: number },
 ): RecordedTurn[] {
   const writings = context.sql.each<RecordedTurn>`
     SELECT DISTINCT session_id, event_id, root, began_at, ended_at

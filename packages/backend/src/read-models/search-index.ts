@@ -117,29 +117,39 @@ function indexSession(sql: Sql, sessionId: string, arrival: number): void {
   const { idle }: StoredRow = JSON.parse(found.row);
   const { title, goal } = idle.attributes;
   const words = [title, goal, idle.repo, idle.outcome].filter(Boolean).join(" ");
-  indexWords(sql, "session", sessionId, arrival, [idle.displayTitle ?? "", words]);
+  indexWords(sql, {
+    kind: "session",
+    id: sessionId,
+    place: arrival,
+    title: idle.displayTitle,
+    words,
+  });
 }
 
 function indexItem(sql: Sql, itemId: string, arrival: number): void {
   const item = sql.get<{ ref: string | null; title: string | null }>`
     SELECT ref, title FROM items WHERE item_id = ${itemId} AND deleted = 0`;
-  indexWords(sql, "issue", itemId, arrival, [item?.title ?? "", item?.ref ?? ""]);
+  const { title, ref } = item ?? {};
+  indexWords(sql, { kind: "issue", id: itemId, place: arrival, title, words: ref });
 }
 
 function indexMemory(sql: Sql, eventId: string, arrival: number): void {
   const memory = sql.get<{ statement: string }>`
     SELECT statement FROM memories WHERE event_id = ${eventId}`;
-  indexWords(sql, "decision", eventId, arrival, [memory?.statement ?? "", ""]);
+  indexWords(sql, { kind: "decision", id: eventId, place: arrival, title: memory?.statement });
+}
+
+interface IndexedObject {
+  kind: IndexedKind;
+  id: string;
+  place: number;
+  /** An object without a title is not found. */
+  title?: string | null;
+  words?: string | null;
 }
 
 /** What was found by older words is found by them no more. */
-function indexWords(
-  sql: Sql,
-  kind: IndexedKind,
-  id: string,
-  place: number,
-  [title, words]: [title: string, words: string],
-): void {
+function indexWords(sql: Sql, { kind, id, place, title, words }: IndexedObject): void {
   const known = sql.get<{ place: number }>`
     SELECT place FROM search_places WHERE kind = ${kind} AND object_id = ${id}`;
   if (known) sql.run`DELETE FROM search_index WHERE rowid = ${known.place}`;
@@ -147,5 +157,5 @@ function indexWords(
   if (!title) return;
   sql.run`
     INSERT INTO search_index (rowid, kind, object_id, title, words)
-    VALUES (${place}, ${kind}, ${id}, ${title.slice(0, 500)}, ${words.slice(0, 500)})`;
+    VALUES (${place}, ${kind}, ${id}, ${title.slice(0, 500)}, ${(words ?? "").slice(0, 500)})`;
 }

@@ -71,19 +71,21 @@ function countSession(sql: Sql, sessionId: string): void {
   const keyOf = ({ kind, name, open_to }: Named) => [kind, name, open_to].join("\n");
   const known = new Map(namesCounted(sql, sessionId).map((named) => [keyOf(named), named]));
   const names = new Map(namesIn(sql, sessionId).map((named) => [keyOf(named), named]));
-  for (const [key, { kind, name, open_to }] of known) {
+  for (const [key, named] of known) {
     if (names.has(key)) continue;
+    const { kind, name } = named;
     sql.run`
       DELETE FROM session_names
       WHERE session_id = ${sessionId} AND kind = ${kind} AND name = ${name}`;
-    count(sql, kind, name, open_to, -1);
+    count(sql, named, -1);
   }
-  for (const [key, { kind, name, open_to, last_at }] of names) {
+  for (const [key, named] of names) {
+    const { kind, name, open_to, last_at } = named;
     if (known.get(key)?.last_at === last_at) continue;
     sql.run`
       INSERT OR REPLACE INTO session_names
       VALUES (${sessionId}, ${kind}, ${name}, ${open_to}, ${last_at})`;
-    if (!known.has(key)) count(sql, kind, name, open_to, 1);
+    if (!known.has(key)) count(sql, named, 1);
   }
 }
 
@@ -112,8 +114,8 @@ function namesIn(sql: Sql, sessionId: string): Named[] {
     FROM session JOIN participants USING (session_id) WHERE kind = 'human'`;
 }
 
-function count(sql: Sql, kind: Kind, name: string, openTo: string, change: 1 | -1): void {
+function count(sql: Sql, { kind, name, open_to }: Named, change: 1 | -1): void {
   sql.run`
-    INSERT INTO session_tallies VALUES (${kind}, ${name}, ${openTo}, ${change})
+    INSERT INTO session_tallies VALUES (${kind}, ${name}, ${open_to}, ${change})
     ON CONFLICT DO UPDATE SET sessions = sessions + ${change}`;
 }

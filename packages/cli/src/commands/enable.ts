@@ -124,7 +124,7 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
     if (existsSync(localPaths(env).device)) ensureDeviceConfig(hostname(), env);
     const member = workspace === undefined ? undefined : localWorkspace(workspace, env);
     const assign = (repository: string) => {
-      if (member !== undefined) moveRepository(repository, member, env, now);
+      if (member !== undefined) moveRepository(repository, member, { env, now });
     };
     return { ...plan, assign };
   }
@@ -132,7 +132,7 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
   const chosen =
     workspace === undefined ? undefined : await hostedWorkspace(workspace, env, userId);
   const assign = (repository: string) => {
-    if (chosen) recordHostedWorkspace(repository, chosen, via, env, now);
+    if (chosen) recordHostedWorkspace(repository, chosen, via, { env, now });
     else if (awaitsWorkspace(repository, env, userId)) {
       print("Nothing is sent yet: choose a workspace with quillmere enable --workspace <id>.");
     }

@@ -14,7 +14,7 @@ export const promote: Command = async ({ env, cwd, args, now, print }) => {
   const root = await repositoryHere({ env, cwd });
   const { orgId, name } = localRouteOfRoot(root, env);
   const local = await openLocal(env);
-  const preview = await promotionPreview(root, orgId, local, env, now);
+  const preview = await promotionPreview(root, orgId, { local, env, now });
   print(`In ${name ?? "Personal"}, this repository has:`);
   print(`  ${plural(preview.sessions, "session")}, ${preview.privateSessions} of them private`);
   print(`  ${plural(preview.events, "event")}, ${plural(preview.memories, "memory", "memories")}`);

@@ -44,7 +44,7 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     await carried.carryOut();
   } catch (error) {
     const detail = `The run could not start: ${messageOf(error)}`.slice(0, 1000);
-    await declineRun(order.request, order.place, { reason: "failed", detail }, env, now());
+    await declineRun(order.request, order.place, { reason: "failed", detail }, { env, now });
     throw error;
   } finally {
     removeOrder(requestId, env);

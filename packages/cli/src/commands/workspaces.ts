@@ -15,7 +15,7 @@ const WHAT = "add, remove or list";
 
 /** Changes the Local workspaces that a repository saves to, or lists all workspaces. */
 export const workspaces: Command = async (surroundings) => {
-  const { env, args, now, print } = surroundings;
+  const { env, args, print } = surroundings;
   const form = { verb: "workspaces", values: [WHAT, "[workspace]"] };
   const [what, name] = readArguments(args, form).values;
   if (what === "list") return list(surroundings);
@@ -24,7 +24,7 @@ export const workspaces: Command = async (surroundings) => {
     throw new Error(`Say which workspace to ${what}. Run quillmere help workspaces.`);
   }
   const root = await repositoryHere(surroundings);
-  setMembership(root, localWorkspace(name, env), what === "add", env, now);
+  setMembership(root, localWorkspace(name, env), what === "add", surroundings);
   const members = localRepositoryWorkspaces(root, env).map(memberKey);
   print(`${root} saves to ${members.map((key) => nameOf(key, surroundings)).join(", ")}.`);
 };

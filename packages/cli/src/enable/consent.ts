@@ -33,7 +33,7 @@ export async function withdrawConsent(
   const drafts = live.map(({ session, harness }) => {
     const of = { session, harness, root: session };
     const type = "quillmere.session.steering_revoked";
-    return draftOf(of, type, `revoked-${now()}`, now(), { cause: "disabled" });
+    return draftOf(of, type, { key: `revoked-${now()}`, ms: now() }, { cause: "disabled" });
   });
   await append(root, drafts, env);
   changeWithdrawn(env, (sessions) => [...sessionsElsewhere(root, sessions), ...live]);
@@ -51,7 +51,7 @@ export async function restoreConsent(
   const drafts = withdrawn.map(({ session, harness }) => {
     const of = { session, harness, root: session };
     const type = "quillmere.session.steering_enabled";
-    return draftOf(of, type, `enabled-${now()}`, now(), { harness, via: BOUNDARIES });
+    return draftOf(of, type, { key: `enabled-${now()}`, ms: now() }, { harness, via: BOUNDARIES });
   });
   await append(root, drafts, env);
   changeWithdrawn(env, (sessions) => sessionsElsewhere(root, sessions));

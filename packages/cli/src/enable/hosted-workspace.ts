@@ -6,6 +6,7 @@ import {
 } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { WorkspaceMembership } from "@quillmere/schema/procedures/principals.ts";
+import type { Surroundings } from "../command.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
 
 /** One of the person's hosted workspaces. One that they joined a moment ago is asked for. */
@@ -33,8 +34,7 @@ export function recordHostedWorkspace(
   root: string,
   { orgId, name }: WorkspaceMembership,
   how: string,
-  env: Environment,
-  now: () => number,
+  { env, now }: Pick<Surroundings, "env" | "now">,
 ): void {
   const chosenAt = new Date(now()).toISOString();
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };

@@ -21,6 +21,9 @@ import {
   isAssigned,
   isSameOrder,
 } from "@quillmere/daemon/team-copies/orders.ts";
+import type { Surroundings } from "../command.ts";
+
+type Clocked = Pick<Surroundings, "env" | "now">;
 
 /** A workspace of this computer as a person names it: "personal" or a Local team's id. */
 export function localWorkspace(name: string, env: Environment): WorkspaceMember {
@@ -32,13 +35,9 @@ export function localWorkspace(name: string, env: Environment): WorkspaceMember 
 }
 
 /** Puts a repository in one workspace. A team also gets its last weeks. */
-export function moveRepository(
-  root: string,
-  to: WorkspaceMember,
-  env: Environment,
-  now: () => number,
-): void {
-  change(root, to, env, now, (file) => {
+export function moveRepository(root: string, to: WorkspaceMember, surroundings: Clocked): void {
+  const { now } = surroundings;
+  change(root, to, surroundings, (file) => {
     const before = workspacesOf(root, file);
     if (before.length === 1 && before[0] === to && file.repositories[root]) return [];
     return assign(file, root, to, now);
@@ -50,15 +49,15 @@ export function setMembership(
   root: string,
   workspace: WorkspaceMember,
   isMember: boolean,
-  env: Environment,
-  now: () => number,
+  surroundings: Clocked,
 ): void {
+  const { env, now } = surroundings;
   if (!localRoots(env).includes(root)) {
     throw new Error(
       `Sessions in ${root} are not saved on this computer. Run quillmere enable --local in it first.`,
     );
   }
-  change(root, workspace, env, now, (file) => {
+  change(root, workspace, surroundings, (file) => {
     const before = workspacesOf(root, file);
     const others = before.filter((member) => member !== workspace);
     if (!isMember && others.length === 0) {
@@ -91,8 +90,7 @@ export function setMembership(
 function change(
   root: string,
   workspace: WorkspaceMember,
-  env: Environment,
-  now: () => number,
+  { env, now }: Clocked,
   edit: (file: LocalWorkspacesFile) => CopyOrder[],
 ): void {
   const shared = soleLocalTeam(env, signedInUser(env));

@@ -12,9 +12,7 @@ const MEMORY = "quillmere.memory.remembered";
 export async function promotionPreview(
   root: string,
   workspace: string | null,
-  local: LocalCalls,
-  env: Environment,
-  now: () => number,
+  { local, env, now }: { local: LocalCalls; env: Environment; now: () => number },
 ): Promise<PromotionPreviewSummary> {
   const positions = new Positions(join(localPaths(env).dir, "capture"), now);
   const own = new Set(positions.sessionsOf(root).map(({ session }) => session));

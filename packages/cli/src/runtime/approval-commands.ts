@@ -78,7 +78,7 @@ export const declineWaitingRun: Command = async ({ env, args, now }) => {
   const detail = "The person at that computer declined the run.";
   // It loads what talks to backends, which no other command here needs.
   const { declineRun } = await import("./decline-run.ts");
-  await declineRun(held, held.place, { reason: "not_approved", detail }, env, now());
+  await declineRun(held, held.place, { reason: "not_approved", detail }, { env, now });
 };
 
 function repositoryNamed(name: string | undefined): string {

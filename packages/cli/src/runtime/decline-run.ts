@@ -1,6 +1,6 @@
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
-import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RunDeclineReason, RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
+import type { Surroundings } from "../command.ts";
 import { machineAt, runEvent } from "./run-place.ts";
 import { readRuntimeConfig } from "./runtime-config.ts";
 
@@ -9,12 +9,11 @@ export async function declineRun(
   { requestId, sessionId }: Pick<RunRequestedPayload, "requestId" | "sessionId">,
   place: RunPlace,
   why: { reason: RunDeclineReason; detail: string },
-  env: Environment,
-  now: number,
+  { env, now }: Pick<Surroundings, "env" | "now">,
 ): Promise<void> {
   const { runtimeId } = readRuntimeConfig(env);
   const payload = { sessionId, requestId, runtimeId, ...why };
   const key = `${requestId}:declined`;
-  const event = runEvent(place, "quillmere.session.run_declined", payload, { key, now });
+  const event = runEvent(place, "quillmere.session.run_declined", payload, { key, now: now() });
   await machineAt(place, env).mutate("log.append", { events: [event], from: "runtime" });
 }

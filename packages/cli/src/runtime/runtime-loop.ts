@@ -233,12 +233,12 @@ export class RuntimeLoop {
     const agent = this.#agents.find(({ id }) => id === harness);
     if (!checkout) {
       const detail = `This computer has no checkout of ${repository.fullName} that it saves.`;
-      await declineRun(request, place, { reason: "no_checkout", detail }, env, now());
+      await declineRun(request, place, { reason: "no_checkout", detail }, { env, now });
       return undefined;
     }
     if (!agent?.ready) {
       const detail = agent?.missing ?? `Quillmere does not start ${agent?.label ?? harness} yet.`;
-      await declineRun(request, place, { reason: "harness_missing", detail }, env, now());
+      await declineRun(request, place, { reason: "harness_missing", detail }, { env, now });
       return undefined;
     }
     const approvals = readApprovals(env);

@@ -30,12 +30,22 @@ test("what was captured while the service was away arrives once, and nobody else
   const { orgId: workspace, tenantId, workspaceId } = harbor;
   const wait = (text: string, owner = ana.userId) => {
     const said = { messageId: text, text, role: "user" as const };
-    const draft = draftOf(of, "quillmere.session.message_posted", text, Date.now(), said);
+    const draft = draftOf(
+      of,
+      "quillmere.session.message_posted",
+      { key: text, ms: Date.now() },
+      said,
+    );
     const events = [eventFor(draft, { tenantId, workspaceId, principalId: ana.principalId })];
     outbox.enqueue("log.append", { events, from: "capture" }, { owner, workspace });
   };
   const created = { title: "Tides", agent: "claude-code" };
-  const draft = draftOf(of, "quillmere.session.created", "created", Date.now(), created);
+  const draft = draftOf(
+    of,
+    "quillmere.session.created",
+    { key: "created", ms: Date.now() },
+    created,
+  );
   const events = [eventFor(draft, { tenantId, workspaceId, principalId: ana.principalId })];
   outbox.enqueue("log.append", { events, from: "capture" }, { owner: ana.userId, workspace });
   wait("one");

@@ -45,7 +45,7 @@ async function askClaude(folder: string, question: PlanQuestion): Promise<string
   const args = ["-p", "--tools", "", "--setting-sources", "", "--strict-mcp-config"];
   const more = ["--no-session-persistence", "--model", "haiku", "--output-format", "json"];
   const told = ["--json-schema", schema, "--system-prompt", instructions];
-  const printed = await run("claude", [...args, ...more, ...told], text, folder, question);
+  const printed = await run("claude", [...args, ...more, ...told], { ...question, text, folder });
   const { structured_output, result }: Record<string, unknown> = Object(JSON.parse(printed));
   return structured_output ? JSON.stringify(structured_output) : String(result);
 }
@@ -62,13 +62,8 @@ async function askCodex(folder: string, question: PlanQuestion): Promise<string>
   ]);
   const told = ["--json", "--output-schema", formFile, "-"];
   const asked = `${instructions}\n\n${text}`;
-  const printed = await run(
-    "codex",
-    [...args, ...closed, ...without, ...told],
-    asked,
-    folder,
-    question,
-  );
+  const all = [...args, ...closed, ...without, ...told];
+  const printed = await run("codex", all, { ...question, text: asked, folder });
   const lines = printed.split("\n").filter(Boolean);
   const said = lines.flatMap((line) => CodexMessage.safeParse(JSON.parse(line)).data ?? []);
   return String(said.at(-1)?.item.text);
@@ -77,20 +72,24 @@ async function askCodex(folder: string, question: PlanQuestion): Promise<string>
 async function run(
   program: string,
   args: string[],
-  input: string,
-  cwd: string,
-  { env, signal }: PlanQuestion,
+  { text, folder, env, signal }: Pick<PlanQuestion, "text" | "env" | "signal"> & { folder: string },
 ): Promise<string> {
   // With a key in its environment the agent would use that, and not the plan.
   const { ANTHROPIC_API_KEY, OPENAI_API_KEY, ...own } = env;
   await applyAgentPath(own);
-  const options = { cwd, env: own, signal, maxBuffer: MOST_BYTES, windowsHide: true } as const;
+  const options = {
+    cwd: folder,
+    env: own,
+    signal,
+    maxBuffer: MOST_BYTES,
+    windowsHide: true,
+  } as const;
   return new Promise((resolve, reject) => {
     const child = execFile(program, args, options, (error, printed) => {
       if (!error) resolve(printed);
       // Its own words could repeat the transcript.
       else reject(new Error(`${program} could not write a note. It may be missing or too old.`));
     });
-    child.stdin?.on("error", () => undefined).end(input);
+    child.stdin?.on("error", () => undefined).end(text);
   });
 }

@@ -101,7 +101,7 @@ export class NoteWriter {
     const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
     try {
       const note = await ("access" in writer
-        ? this.#askModel(writer.access, words, version, store, signal)
+        ? this.#askModel(writer.access, words, { version, store, signal })
         : this.#askAgent(harness, words, version, signal));
       if (this.#options.signal.aborted) return false;
       const read = { sessionId, version, basisEventId, until: words.until };
@@ -116,13 +116,11 @@ export class NoteWriter {
   async #askModel(
     access: ModelAccess,
     words: SessionWords,
-    version: string,
-    store: StoreCalls,
-    signal: AbortSignal,
+    asked: { version: string; store: StoreCalls; signal: AbortSignal },
   ) {
     let text: string;
     try {
-      text = await askInForm(access, { ...noteQuestion(version, words), version, store, signal });
+      text = await askInForm(access, { ...noteQuestion(asked.version, words), ...asked });
     } catch (error) {
       if (!(error instanceof ModelRefusal)) throw error;
       const { status } = error;

@@ -75,9 +75,14 @@ async function newComputer(
       const said = { messageId: "1", text: title, role: "user" as const };
       const steered = { harness, via: ["stop" as const] };
       const drafts = [
-        draftOf(of, "quillmere.session.created", "created", Date.now(), created),
-        draftOf(of, "quillmere.session.steering_enabled", "steered", Date.now(), steered),
-        draftOf(of, "quillmere.session.message_posted", "1", Date.now(), said),
+        draftOf(of, "quillmere.session.created", { key: "created", ms: Date.now() }, created),
+        draftOf(
+          of,
+          "quillmere.session.steering_enabled",
+          { key: "steered", ms: Date.now() },
+          steered,
+        ),
+        draftOf(of, "quillmere.session.message_posted", { key: "1", ms: Date.now() }, said),
       ];
       const events = drafts.map((draft) => eventFor(draft, workspace));
       await store.mutate("log.append", { events, from: "capture" });

@@ -36,7 +36,10 @@ describe.skipIf(!canStartBus)("on a session bus", () => {
     const off = await guest.listen({ ...clock, member: "Struck" }, (hour) => hours.push(hour));
     // Another program that plays the clock is not believed.
     const impostor = await testBus.connect();
-    impostor.signal(clock.path, clock.interface, "Struck", "i", 99);
+    impostor.signal(
+      { path: clock.path, interface: clock.interface, member: "Struck", types: "i" },
+      99,
+    );
     emit("Struck", 11);
     emit("Struck", 12);
     await eventually(() => expect(hours).toEqual([11, 12]));

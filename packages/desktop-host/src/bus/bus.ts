@@ -6,6 +6,14 @@ import type { BusMessage } from "./bus-messages.ts";
 import { type BusObject, usualMethods } from "./bus-objects.ts";
 import { typesIn, Variant } from "./bus-values.ts";
 
+export interface BusSignal {
+  path: string;
+  interface: string;
+  member: string;
+  /** Of the values, as D-Bus writes them. */
+  types: string;
+}
+
 export interface BusCall {
   service: string;
   path: string;
@@ -170,12 +178,16 @@ export class SessionBus {
   publish(object: BusObject): (signal: string, ...values: unknown[]) => void {
     this.#objects.set(object.path, object);
     return (signal, ...values) => {
-      this.signal(object.path, object.interface, signal, object.signals[signal] ?? "", ...values);
+      const { path, interface: name, signals } = object;
+      this.signal(
+        { path, interface: name, member: signal, types: signals[signal] ?? "" },
+        ...values,
+      );
     };
   }
 
-  signal(path: string, name: string, member: string, types: string, ...values: unknown[]): void {
-    this.#connection.send({ kind: "signal", path, interface: name, member, types, values });
+  signal(signal: BusSignal, ...values: unknown[]): void {
+    this.#connection.send({ ...signal, kind: "signal", values });
   }
 
   /** A value that carries its type, where D-Bus asks for one ("v"). */

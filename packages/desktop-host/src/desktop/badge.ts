@@ -1,14 +1,16 @@
 import type { BusSource } from "../bus/bus.ts";
 
-const LAUNCHER = {
+const UPDATE = {
   path: "/com/canonical/unity/launcherentry/1",
-  name: "com.canonical.Unity.LauncherEntry",
+  interface: "com.canonical.Unity.LauncherEntry",
+  member: "Update",
+  types: "sa{sv}",
 };
 
 /** The count on the app's icon in docks that know this signal. `entry` is its desktop entry. */
 export async function showLauncherCount(bus: BusSource, entry: string, count: number) {
   const open = await bus();
-  open?.signal(LAUNCHER.path, LAUNCHER.name, "Update", "sa{sv}", `application://${entry}`, {
+  open?.signal(UPDATE, `application://${entry}`, {
     count: open.variant("x", BigInt(count)),
     "count-visible": open.variant("b", count > 0),
   });

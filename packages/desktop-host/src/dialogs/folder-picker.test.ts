@@ -27,10 +27,12 @@ async function startPortal(bus: SessionBus, answer: { status: number; uris?: str
           const results = answer.uris ? { uris: bus.variant("as", answer.uris) } : {};
           const status = answer.status;
           bus.signal(
-            request,
-            "org.freedesktop.portal.Request",
-            "Response",
-            names.types,
+            {
+              path: request,
+              interface: "org.freedesktop.portal.Request",
+              member: "Response",
+              types: names.types,
+            },
             status,
             results,
           );

@@ -1,6 +1,15 @@
 import type { MenuView } from "./frame-menu-page.ts";
 import type { MenuKey } from "./menu.ts";
 
+interface KeysOptions {
+  isMac: boolean;
+  isBrowserKey: (event: KeyboardEvent) => boolean;
+  menu: MenuView;
+  /** Gets the id of a menu's item. */
+  choose: (id: number) => void;
+  openMenu: () => void;
+}
+
 export interface FrameKeys {
   /** The presses that menu items answer before the page. */
   set(keys: MenuKey[]): void;
@@ -10,13 +19,7 @@ export interface FrameKeys {
  * Takes the keys of the menu before the page gets them, and keeps the browser from acting on those
  * that the page leaves alone. The browser runs its source text: it uses nothing from outside.
  */
-export function frameKeys(
-  isMac: boolean,
-  isBrowserKey: (event: KeyboardEvent) => boolean,
-  menu: MenuView,
-  choose: (id: number) => void,
-  openMenu: () => void,
-): FrameKeys {
+export function frameKeys({ isMac, isBrowserKey, menu, choose, openMenu }: KeysOptions): FrameKeys {
   let keys: MenuKey[] = [];
   let isAltAlone = false;
 

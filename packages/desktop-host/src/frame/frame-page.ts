@@ -84,13 +84,13 @@ export function framePage(
       if (menuButton) menuButton.ariaExpanded = "false";
     },
   );
-  const keys = parts.frameKeys(
-    settings.isMac,
-    parts.browserKeys(settings.isMac),
+  const keys = parts.frameKeys({
+    isMac: settings.isMac,
+    isBrowserKey: parts.browserKeys(settings.isMac),
     menu,
-    (id) => tell({ is: "item", id }),
-    () => openMenu(true),
-  );
+    choose: (id) => tell({ is: "item", id }),
+    openMenu: () => openMenu(true),
+  });
 
   function icon(path: string): SVGElement {
     const svg = document.createElementNS("http://www.w3.org/2000/svg", "svg");

@@ -103,7 +103,7 @@ export class Bridge {
     const { id, channel } = message;
     const args = message.args.map(unmark);
     const sender = { window: bridged.window, url: this.#pages.publicAddress(page.url) };
-    if (id !== undefined) void this.#reply(from, id, channel, sender, args);
+    if (id !== undefined) void this.#reply(from, { id, channel, args }, sender);
     else if (channel === HOST_CHANNELS.frame) bridged.onFirstFrame();
     else if (channel === HOST_CHANNELS.link) followLink(bridged, args);
     else if (channel === HOST_CHANNELS.note) this.#showNote(page, bridged.window, args);
@@ -136,7 +136,11 @@ export class Bridge {
     }
   }
 
-  async #reply(to: World, id: number, channel: string, from: Sender, args: unknown[]) {
+  async #reply(
+    to: World,
+    { id, channel, args }: { id: number; channel: string; args: unknown[] },
+    from: Sender,
+  ) {
     let text: string;
     try {
       const handler = this.#answers.get(channel);

@@ -18,6 +18,14 @@ export interface DesktopWindowsOptions {
   onNeed(): void;
 }
 
+/** What a new window begins with. */
+interface FirstPage {
+  url: string;
+  draw: DesktopWindowsOptions["drawFrame"];
+  /** The window that a dialog belongs to. */
+  parent?: HostWindow | null;
+}
+
 export interface DialogOptions {
   title: string;
   width: number;
@@ -55,7 +63,7 @@ export class DesktopWindows implements Windows {
   create(options: WindowOptions): AppWindow {
     const { pages, drawFrame } = this.#options;
     const url = pages.addressOf(options.page, options.query);
-    return this.#make(this.#open, options, url, drawFrame);
+    return this.#make(this.#open, options, { url, draw: drawFrame });
   }
 
   /** A small window outside `all()`, hidden until it is shown. */
@@ -65,7 +73,11 @@ export class DesktopWindows implements Windows {
       body: Buffer.from("<!doctype html>"),
     });
     const url = this.#options.pages.origin + empty.pathname;
-    const window = this.#make(this.#dialogs, { page: "", ...options }, url, prepare, parent);
+    const window = this.#make(
+      this.#dialogs,
+      { page: "", ...options },
+      { url, draw: prepare, parent },
+    );
     window.on("closed", empty.remove);
     return {
       window,
@@ -134,9 +146,7 @@ export class DesktopWindows implements Windows {
   #make(
     group: Set<AppWindow>,
     options: WindowOptions,
-    url: string,
-    draw: DesktopWindowsOptions["drawFrame"],
-    parent?: HostWindow | null,
+    { url, draw, parent }: FirstPage,
   ): AppWindow {
     this.#made += 1;
     const isDialog = group === this.#dialogs;

@@ -4,6 +4,15 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
+interface Unit {
+  name: string;
+  ms: number;
+}
+
+const MINUTES: Unit = { name: "m", ms: MINUTE };
+const HOURS: Unit = { name: "h", ms: HOUR };
+const DAYS: Unit = { name: "d", ms: DAY };
+
 /** A session whose last event is younger than this counts as live. */
 const LIVE_MS = 2 * MINUTE;
 
@@ -55,13 +64,13 @@ export function duration(from: string, to: string): string {
   if (Number.isNaN(span) || span < 0) return "";
   if (span < MINUTE) return "under a minute";
   if (span < HOUR) return `${Math.floor(span / MINUTE)}m`;
-  return span < DAY ? inUnits(span, HOUR, "h", MINUTE, "m") : inUnits(span, DAY, "d", HOUR, "h");
+  return span < DAY ? inUnits(span, HOURS, MINUTES) : inUnits(span, DAYS, HOURS);
 }
 
-function inUnits(span: number, large: number, largeName: string, small: number, smallName: string) {
-  const rest = Math.floor((span % large) / small);
-  const whole = `${Math.floor(span / large)}${largeName}`;
-  return rest === 0 ? whole : `${whole} ${rest}${smallName}`;
+function inUnits(span: number, large: Unit, small: Unit): string {
+  const rest = Math.floor((span % large.ms) / small.ms);
+  const whole = `${Math.floor(span / large.ms)}${large.name}`;
+  return rest === 0 ? whole : `${whole} ${rest}${small.name}`;
 }
 
 /** The heading of a day in a grouped list, by the reader's own calendar. */

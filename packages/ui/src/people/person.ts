@@ -84,7 +84,7 @@ export function personDesk(
   })).filter((group) => group.issues.length > 0);
   return {
     running: theirs.filter(isActive),
-    attention: attentionOf(theirs, open, issues, sessions, now),
+    attention: attentionOf({ theirs, open, issues, sessions }, now),
     open,
     openCount: open.reduce((sum, group) => sum + group.issues.length, 0),
     closed: assigned
@@ -101,11 +101,18 @@ export function personDesk(
   };
 }
 
+interface PersonsWork {
+  /** The person's own sessions. */
+  theirs: readonly SessionRow[];
+  /** The person's own issues. */
+  open: PersonDeskView["open"];
+  /** Everybody's. */
+  issues: readonly IssueRow[];
+  sessions: readonly SessionRow[];
+}
+
 function attentionOf(
-  theirs: readonly SessionRow[],
-  open: PersonDeskView["open"],
-  issues: readonly IssueRow[],
-  sessions: readonly SessionRow[],
+  { theirs, open, issues, sessions }: PersonsWork,
   now: number,
 ): AttentionItem[] {
   const since = now - ATTENTION_DAYS * DAY;
