@@ -26,6 +26,8 @@ export interface Caller {
   formerIds?: string[];
   name: string | null;
   isAdmin: boolean;
+  /** A live session that its person lets this guest follow and steer. */
+  steers?: string;
 }
 
 /** What every procedure knows: the store, and who asks in which workspace. */

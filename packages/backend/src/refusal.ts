@@ -37,6 +37,11 @@ export function notFound(): Refusal {
   return new Refusal("NOT_FOUND", "You do not have access to this, or it does not exist.");
 }
 
+/** Members of a hosted workspace speak there for themselves. */
+export function localOnly(): Refusal {
+  return new Refusal("FORBIDDEN", "A hosted workspace reads what teammates share by itself.");
+}
+
 export function hostedOnly(): Refusal {
   return new Refusal(
     "PRECONDITION_FAILED",

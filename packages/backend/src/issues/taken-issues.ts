@@ -10,6 +10,7 @@ import type { WriteContext } from "../context.ts";
 import { isOpenToEveryone } from "../read-models/access.ts";
 import { type ItemShare, itemState, sharesIn } from "../read-models/items.ts";
 import { sharedSubjectOf } from "../read-models/own-issue-events.ts";
+import { localOnly } from "../refusal.ts";
 import { appendEvents } from "../store/append.ts";
 import { checkedEvent } from "../store/checked-event.ts";
 import type { Sql } from "../store/sql.ts";
@@ -20,6 +21,7 @@ import type { Sql } from "../store/sql.ts";
  */
 export function takeIssues(context: WriteContext, share: IssueShareImport): IssueShareImportResult {
   const { sql, workspace, now } = context;
+  if (workspace.side === "hosted") throw localOnly();
   const speaker = speakerOf(context, share);
   const refused: IssueShareImportResult["refused"] = [];
   const accepted: LoggedEvent[] = [];
@@ -73,31 +75,36 @@ function takeBack(
   return gone.map(({ item_id }) => item_id);
 }
 
-/** Who may have acted: the teammate and their agents, under every id that they have, and never the reader. */
+/** Who may have acted: one teammate, under the ids that they have, and their agents. */
 interface Speaker {
   ids: ReadonlySet<string>;
   /** Under the id that the team knows them by. */
   as(event: LoggedEvent): LoggedEvent;
 }
 
-function speakerOf(
-  { workspace, caller }: WriteContext,
-  { owner, principals, team }: IssueShareImport,
-): Speaker {
-  const ids = new Set([owner, ...principals.map(({ id }) => id)]);
-  const claimed = team && teamPrincipalId(team.orgId, team.userId);
-  const isMember = workspace.members.some(({ principalId }) => principalId === claimed);
-  const known = isMember ? claimed : undefined;
-  if (known) ids.add(known);
+/** What a share says of people is a claim: it names its publisher, and never the reader. */
+function speakerOf({ workspace, caller }: WriteContext, share: IssueShareImport): Speaker {
+  const { owner, principals, team } = share;
+  const members = new Set(workspace.members.map(({ principalId }) => principalId));
+  const agents = principals.filter(({ id, kind }) => kind === "agent" && !members.has(id));
+  const claimed = publisherIn(share);
+  const ids = new Set([owner, claimed ?? owner, ...agents.map(({ id }) => id)]);
   for (const own of [caller.principalId, ...(caller.formerIds ?? [])]) ids.delete(own);
-  const isTeammate = known !== undefined && ids.has(known);
+  const known = team && claimed && members.has(claimed) && ids.has(claimed) ? claimed : undefined;
   return {
     ids,
     as: (event) =>
-      isTeammate && event.actor.id === owner
+      known && event.actor.id === owner
         ? { ...event, actor: { ...event.actor, id: known } }
         : event,
   };
+}
+
+/** Who the publisher is in their team. Older tools say it only by whom the events name. */
+function publisherIn({ owner, principals, team }: IssueShareImport): string | undefined {
+  if (team) return teamPrincipalId(team.orgId, team.userId);
+  const people = principals.filter(({ id, kind }) => kind === "human" && id !== owner);
+  return people.length === 1 ? people[0]?.id : undefined;
 }
 
 /** Why an event is not taken. Nobody makes somebody else's issue anew, or reaches a restricted one. */

@@ -4,7 +4,7 @@ import type { ReadContext } from "../read-context.ts";
 import { isShareable, memoryAt } from "../read-models/memories.ts";
 import { namesIn } from "../read-models/names.ts";
 import { canOpenSession } from "../read-models/session-access.ts";
-import { notFound, Refusal } from "../refusal.ts";
+import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 import { memoryInUse } from "./memory-in-use.ts";
 import { type Note, notesOf, noteWithId } from "./notes.ts";
@@ -36,10 +36,7 @@ export function markShareable(
   context: WriteContext,
   { id: memoryId, kind: memoryKind, shareable }: OneMemory & { shareable: boolean },
 ): null {
-  const ownerId = ownerOf(context, { id: memoryId, kind: memoryKind });
-  if (!isCaller(context, ownerId)) {
-    throw new Refusal("FORBIDDEN", "Only the person whose memory this is can mark it.");
-  }
+  needOpenMemory(context, { id: memoryId, kind: memoryKind });
   if (isShareable(context.sql, memoryId) === shareable) return null;
   context.append("quillmere.memory.shareable_set", { memoryId, memoryKind, shareable });
   return null;
@@ -76,23 +73,18 @@ function derivedRow(context: ReadContext, note: Note): MemoryReviewRow {
   };
 }
 
-/** A note belongs to whoever started its session. */
-function ownerOf(context: ReadContext, { id, kind }: OneMemory): string | null | undefined {
+function needOpenMemory(context: ReadContext, { id, kind }: OneMemory): void {
   const { sql } = context;
   const memory = kind === "derived" ? undefined : memoryAt(sql, id);
   const note = kind === "derived" ? noteWithId(sql, id) : undefined;
   const sessionId = note?.sessionId ?? memory?.session_id;
   if (!(note || memory) || (sessionId && !canOpenSession(context, sessionId))) throw notFound();
-  return note ? note.starterId : eventWithId(sql, id)?.actor.id;
 }
 
 function ownership(context: ReadContext, ownerId: string | null | undefined) {
-  const mine = isCaller(context, ownerId);
+  const { principalId, formerIds = [] } = context.caller;
+  const mine = Boolean(ownerId) && [principalId, ...formerIds].includes(ownerId ?? "");
   return { mine, by: mine ? null : (namesIn(context).get(ownerId ?? "") ?? null) };
-}
-
-function isCaller({ caller }: ReadContext, id: string | null | undefined): boolean {
-  return Boolean(id) && [caller.principalId, ...(caller.formerIds ?? [])].includes(id ?? "");
 }
 
 function lastCited({ citations }: Note): string {

@@ -43,7 +43,7 @@ export function startedByCaller(context: Pick<ReadContext, "sql" | "caller">, se
   return starterOf(context.sql, sessionId) === context.caller.principalId;
 }
 
-function starterOf(sql: Sql, sessionId: string): string | undefined {
+export function starterOf(sql: Sql, sessionId: string): string | undefined {
   const row = sql.get<{ starter_id: string | null }>`
     SELECT starter_id FROM session_rows WHERE session_id = ${sessionId}`;
   return row?.starter_id ?? undefined;

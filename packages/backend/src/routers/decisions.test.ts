@@ -84,7 +84,7 @@ test("a memory is corrected and forgotten by the person who remembered it", asyn
   const { eventId } = Object(remembered).output;
   expect(await invoke("forget", { eventId }, lee)).toEqual({
     ok: false,
-    error: { message: "Only the person who remembered this can change it." },
+    error: { message: "Only the person whose memory this is can change it." },
   });
   const found = async () =>
     (await backend.call("search.universal", { query: "tide turns" }, dana)).map(

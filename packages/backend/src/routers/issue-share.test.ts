@@ -108,6 +108,42 @@ test("a teammate's parcel speaks for nobody else, and reaches no issue that is n
   expect(await refsIn(there)).toEqual([["Mine alone", "Backlog"]]);
 });
 
+test("a parcel speaks for one person, whomever else it names", async () => {
+  const { backend, dana, lee, workspace } = there;
+  const { entityId: itemId } = await backend.call("items.create", { title: "Ropes" }, dana);
+  const [owner, agent]: string[] = [randomUUID(), randomUUID()];
+  const comment = (principalId = "", text = "") => {
+    const by = { ...dana, caller: { ...dana.caller, principalId } };
+    const commentId = randomUUID();
+    return captured(by, "quillmere.item.comment_posted", { itemId, commentId, text });
+  };
+  const named = (id = "", kind = "human") => ({ id, kind, displayName: "Somebody" });
+  const events = [
+    comment(owner, "Mine"),
+    comment(agent, "My agent's"),
+    comment(lee.caller.principalId, "Lee's"),
+  ];
+  const given = {
+    repo: REPO,
+    owner,
+    displayName: "Eve",
+    from: { ...workspace },
+    events,
+    items: [],
+  };
+  const refused = [{ id: events[2]?.id, reason: "This event is not the teammate's own." }];
+  for (const kind of ["human", "agent"]) {
+    const others = [named(lee.caller.principalId, kind), named(randomUUID())];
+    const principals = [named(owner), named(agent, "agent"), ...others];
+    expect(await take(there, IssueShareImport.parse({ ...given, principals }))).toMatchObject({
+      refused,
+    });
+  }
+  const hosted = { ...dana, workspace: { ...workspace, side: "hosted" as const } };
+  const parcelOfEve = IssueShareImport.parse({ ...given, principals: [] });
+  await expect(backend.call("issueShare.import", parcelOfEve, hosted)).rejects.toThrow("by itself");
+});
+
 test("issues of a hosted workspace become a Local team's once, and later comments follow", async () => {
   const { backend, dana } = here;
   const comment = { commentId: "c1", text: "Both sides.", authorName: "Priya", mine: false };

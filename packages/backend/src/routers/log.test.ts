@@ -144,8 +144,8 @@ test("what a teammate shares can neither write into my sessions nor start a run 
     },
   ];
   const answer = await backend.call("log.append", { events, from: "git" }, dana);
-  const refused = events.slice(3).map(({ id }) => expect.objectContaining({ id }));
-  expect(answer).toEqual({ inserted: 3, duplicate: 0, refused });
+  const refused = events.slice(2).map(({ id }) => expect.objectContaining({ id }));
+  expect(answer).toEqual({ inserted: 2, duplicate: 0, refused });
   const poll = { runtimeId, accepting: true, runs: [] };
   expect((await backend.call("runtimes.poll", poll, dana)).requests).toEqual([]);
   const text = "Looks good";

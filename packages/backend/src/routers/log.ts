@@ -1,9 +1,9 @@
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { AppendAnswer } from "@quillmere/schema/procedures/machine/log.ts";
 import type { WriteContext } from "../context.ts";
-import { madeByCaller } from "../read-models/items.ts";
 import { isOwnSession, needOpenSession, startedByCaller } from "../read-models/session-access.ts";
-import { Refusal } from "../refusal.ts";
+import { localOnly } from "../refusal.ts";
+import { isAmongOwn, toldBy } from "../rights/event-rights.ts";
 import { checkedEvent } from "../store/checked-event.ts";
 import { type EventOrigin, envelopeOf, eventsOfSession, insertEvents } from "../store/event-log.ts";
 import type { Router } from "./router.ts";
@@ -25,15 +25,15 @@ export const logRouter: Router = {
 /** Takes every event that is sound and the caller's own; one bad event never stops the others. */
 function append(context: WriteContext, given: readonly unknown[], from: EventOrigin): AppendAnswer {
   if (context.workspace.side === "hosted" && TELLS_OF_OTHERS.has(from)) {
-    throw new Refusal("FORBIDDEN", "A hosted workspace reads what teammates share by itself.");
+    throw localOnly();
   }
   const refused: AppendAnswer["refused"] = [];
   const accepted: LoggedEvent[] = [];
-  const isOwn = ownershipCheck(context, from);
+  const mayTell = tellCheck(context, from);
   for (const one of given) {
     const checked = checkedEvent(one, context.workspace, context.now);
     if (!("event" in checked)) refused.push(checked);
-    else if (!isOwn(checked.event)) {
+    else if (!mayTell(checked.event)) {
       refused.push({ id: checked.event.id, reason: "This event is not yours to write." });
     } else accepted.push(withoutGrants(checked.event, from));
   }
@@ -44,50 +44,40 @@ function append(context: WriteContext, given: readonly unknown[], from: EventOri
 
 const TELLS_OF_OTHERS = new Set<EventOrigin>(["git", "relay", "copy"]);
 
-/** What machines and teammates tell of. The rest is written by procedures that check the right to it. */
-const TOLD_BY_OTHERS =
-  /^(?:git\.commit|quillmere\.(?:session|memory|context|person|item|project|entity))\./;
-const TOLD_BY_MACHINES = /^(?:git\.commit|quillmere\.(?:session|memory|context|person))\./;
-/** A hosted workspace asks its trackers itself; on Local the person's computer does. */
-const TOLD_BY_TRACKERS = /^quillmere\.tracker\.(?:\w+_synced|connection_created)$/;
-
 /**
  * Capture and runtimes write for their own person and that person's agents, into that person's
- * sessions. What comes through git or a relay is a teammate's, and goes into theirs; nor does it decide
- * who reads the caller's issues. A copy of a session that the person began holds what others said in it.
+ * sessions. A copy of a session that the person began holds what others said in it.
  */
-function ownershipCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
-  if (from === "git" || from === "relay") {
-    return (event) => {
-      if (!TOLD_BY_OTHERS.test(event.type)) return false;
-      const isOwnAct = event.actor.id === context.caller.principalId;
-      if (opensIssue(event) && !isOwnAct && madeByCaller(context, event.payload.itemId)) {
-        return false;
-      }
-      return !(event.sessionId && startedByCaller(context, event.sessionId));
-    };
-  }
+function tellCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
+  if (from === "git" || from === "relay") return (event) => isTeammates(context, event);
   const ownSessions = new Map<string, boolean>();
-  const readsTrackers = context.workspace.side === "local";
-  return ({ type, actor, sessionId }) => {
-    const isTold = TOLD_BY_MACHINES.test(type) || (readsTrackers && TOLD_BY_TRACKERS.test(type));
-    if (!isTold) return false;
+  // A hosted workspace asks its trackers itself; on Local the person's computer does.
+  const tellers = new Set(
+    context.workspace.side === "local" ? ["machines", "trackers"] : ["machines"],
+  );
+  return (event) => {
+    const { type, actor, sessionId } = event;
+    if (!tellers.has(toldBy(type) ?? "")) return false;
     const isOthers = actor.kind === "human" && actor.id !== context.caller.principalId;
     const isInCopy = from === "copy" && sessionId && type !== "quillmere.session.created";
     if (isOthers && !isInCopy) return false;
-    if (!sessionId) return actor.kind === "human";
+    if (!sessionId) return actor.kind === "human" && isAmongOwn(context, event);
     const isOwn = ownSessions.get(sessionId) ?? isOwnSession(context, sessionId);
     ownSessions.set(sessionId, isOwn);
-    return isOwn;
+    return isOwn && (from === "copy" || isAmongOwn(context, event));
   };
 }
 
-type OpensIssue = "quillmere.item.visibility_set" | "quillmere.item.access_granted";
-
-function opensIssue(event: LoggedEvent): event is Extract<LoggedEvent, { type: OpensIssue }> {
-  return (
-    event.type === "quillmere.item.visibility_set" || event.type === "quillmere.item.access_granted"
-  );
+/** What comes through git or a relay is a teammate's, and touches what is theirs. */
+function isTeammates(context: WriteContext, event: LoggedEvent): boolean {
+  const { sql, caller } = context;
+  const teller = toldBy(event.type);
+  if (teller !== "machines" && teller !== "shares") return false;
+  if (event.sessionId && startedByCaller(context, event.sessionId)) return false;
+  const { id: principalId } = event.actor;
+  const isCaller = principalId === caller.principalId;
+  const actor = isCaller ? caller : { principalId, name: null, isAdmin: false };
+  return isAmongOwn({ sql, caller: actor }, event);
 }
 
 /**

@@ -9,6 +9,7 @@ import { claudeSource, storedKeyEntry } from "../model/claude-source.ts";
 import type { ModelInUse, ModelKeys } from "../model/model-keys.ts";
 import { noteSpend } from "../model/note-spend.ts";
 import { hostedOnly, Refusal } from "../refusal.ts";
+import { mayManage } from "../rights/event-rights.ts";
 import type { Router } from "./router.ts";
 
 export const modelKeysRouter: Router = {
@@ -123,11 +124,6 @@ const isKey = (input: ModelKeyInput): input is ModelKeyInput & { provider: Local
 function keysOf({ ports }: MainContext): ModelKeys {
   if (ports.modelKeys) return ports.modelKeys;
   throw new Refusal("PRECONDITION_FAILED", "Model keys cannot be kept here.");
-}
-
-/** A key on somebody's own computer is theirs, whoever leads their team. */
-function mayManage({ workspace, caller }: Pick<MainContext, "workspace" | "caller">): boolean {
-  return workspace.side === "local" || caller.isAdmin;
 }
 
 function needManager(context: Pick<MainContext, "workspace" | "caller">): void {

@@ -2,9 +2,10 @@ import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.ts";
 import { HARNESSES } from "@quillmere/session-runtime/harnesses.ts";
 import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
-import { machine, machinesOf } from "../read-models/machines.ts";
+import { machineOf, machinesOf } from "../read-models/machines.ts";
 import { latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
+import type { Asker } from "../rights/session-roles.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
@@ -21,13 +22,13 @@ export interface WakeUp {
 }
 
 /**
- * How a session that Quillmere started would go on: on its own machine, while that takes runs. A
- * teammate's shared one goes on in a fork: its settings are theirs.
+ * How the caller would let a session go on that Quillmere started: on its own machine, when that is
+ * theirs and takes runs. A teammate's shared one goes on in a fork: its settings are theirs.
  */
-export function wakeUp(sql: Sql, state: FoldedSession): WakeUp | undefined {
+export function wakeUp({ sql, caller }: Asker, state: FoldedSession): WakeUp | undefined {
   if (!isNative(state) || state.created?.throughGit) return undefined;
   const settings = lastSettings(sql, state) ?? firstSettings(sql, state);
-  const runtime = settings && machine(sql, settings.runtimeId);
+  const runtime = settings && machineOf(sql, caller.principalId, settings.runtimeId);
   const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
   if (!settings || !runtime?.accepting || !after) return undefined;
   return { settings, after, machineName: runtime.name };

@@ -13,6 +13,7 @@ import { canOpenSession } from "../read-models/session-access.ts";
 import { docsCiting, docsOfSession, docTitle } from "../read-models/session-docs.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { notFound } from "../refusal.ts";
+import { needRole } from "../rights/session-roles.ts";
 import { hears } from "./waiting-messages.ts";
 
 interface Attachment {
@@ -49,6 +50,7 @@ export function detachDoc(
   { sessionId, docEntityId: docId }: Attachment,
 ): SessionDocRow[] {
   openSession(context, sessionId);
+  needRole(context, "steerer", sessionId);
   const attached = docsOfSession(context.sql, sessionId);
   if (attached.some(({ docEntityId }) => docEntityId === docId)) {
     context.append("quillmere.session.doc_detached", { sessionId, docId });

@@ -1,6 +1,5 @@
 import type { WriteContext } from "../context.ts";
 import { openSession } from "../read-models/session-lookup.ts";
-import { Refusal } from "../refusal.ts";
 
 /** Gives a session a name of its own; null brings the automatic title back. */
 export function renameSession(
@@ -8,12 +7,6 @@ export function renameSession(
   { sessionId, name }: { sessionId: string; name: string | null },
 ): null {
   const state = openSession(context, sessionId);
-  const { principalId, isAdmin } = context.caller;
-  const row = context.sql.get`
-    SELECT 1 FROM participants WHERE session_id = ${sessionId} AND principal_id = ${principalId}`;
-  if (!row && !isAdmin) {
-    throw new Refusal("FORBIDDEN", "Only people who take part in this session can rename it.");
-  }
   if ((state.name?.value ?? null) !== name) {
     context.append("quillmere.session.named", { sessionId, name });
   }

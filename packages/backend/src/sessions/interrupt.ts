@@ -5,6 +5,7 @@ import { sessionIsLive } from "../read-models/liveness.ts";
 import { namesIn } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { Refusal } from "../refusal.ts";
+import { needRole } from "../rights/session-roles.ts";
 import { eventWithId } from "../store/event-log.ts";
 
 interface Interrupt {
@@ -30,6 +31,7 @@ export function interruptTurn(
       "This session runs outside Quillmere, so its turn cannot be stopped from here.",
     );
   }
+  needRole(context, "steerer", sessionId);
   const prompt = state.transcript.prompt;
   const asker = prompt && eventWithId(sql, prompt.id)?.actor.id;
   const isOthers = prompt !== undefined && asker !== undefined && asker !== caller.principalId;

@@ -10,6 +10,7 @@ import { openSession } from "../read-models/session-lookup.ts";
 import { grantedReaders } from "../read-models/session-readers.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { Refusal } from "../refusal.ts";
+import { hasRole, needRole } from "../rights/session-roles.ts";
 
 interface OneReader {
   sessionId: string;
@@ -18,7 +19,7 @@ interface OneReader {
 
 /** Who can open a session, who let them in, and whether the caller may change that. */
 export function sharingView(context: ReadContext, sessionId: string): SessionSharingView {
-  const { sql, caller } = context;
+  const { sql } = context;
   const state = openSession(context, sessionId);
   const rootId = state.created?.rootSessionId;
   const root = rootId ? (sessionState(sql, rootId) ?? state) : state;
@@ -39,9 +40,7 @@ export function sharingView(context: ReadContext, sessionId: string): SessionSha
         ]
       : granted,
     canChange:
-      !rootId &&
-      starter?.agent !== ASSISTANT_AGENT &&
-      (starter?.starterId === caller.principalId || caller.isAdmin),
+      !rootId && starter?.agent !== ASSISTANT_AGENT && hasRole(context, "sharer", sessionId),
     inheritsFrom: rootId ? { sessionId: rootId, title: titleOf(root) } : null,
     startedBy: starter ? named(starter.starterId) : null,
   };
@@ -93,18 +92,12 @@ function isGranted({ sql }: WriteContext, sessionId: string, principalId: string
 
 function needRightToShare(context: WriteContext, sessionId: string): FoldedSession {
   const state = openSession(context, sessionId);
-  const { caller } = context;
   if (state.created?.rootSessionId) {
     throw new Refusal("BAD_REQUEST", "This session follows the one that started it.");
   }
   if (state.created?.agent === ASSISTANT_AGENT) {
     throw new Refusal("BAD_REQUEST", "A conversation with Wendrel stays with its person.");
   }
-  if (state.created?.starterId !== caller.principalId && !caller.isAdmin) {
-    throw new Refusal(
-      "FORBIDDEN",
-      "Only the person who started this session, or an admin, can change who sees it.",
-    );
-  }
+  needRole(context, "sharer", sessionId);
   return state;
 }

@@ -2,6 +2,7 @@ import type { SecurableRef } from "@quillmere/schema/events/envelope.ts";
 import { eventSubject } from "@quillmere/schema/events/subject.ts";
 import type { EventType, LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { ReadContext } from "../read-context.ts";
+import { needRight } from "../rights/event-rights.ts";
 import type { ActOptions, ActPayload } from "./act.ts";
 import { appendEvents } from "./append.ts";
 import { checkedEvent } from "./checked-event.ts";
@@ -11,7 +12,7 @@ import type { Sql } from "./sql.ts";
 /** By store, since its ids rise from the latest that it has given. */
 const idMakers = new WeakMap<Sql, ReturnType<typeof eventIdMaker>>();
 
-/** Writes something that the caller did into the log; answers the event's id. */
+/** Writes something that the caller did, and may do, into the log; answers the event's id. */
 export function appendAct<Type extends EventType>(
   context: ReadContext,
   type: Type,
@@ -39,6 +40,7 @@ export function appendAct<Type extends EventType>(
   const checked = checkedEvent(act, workspace, now);
   if (!("event" in checked)) throw new Error(`${type} breaks its own record: ${checked.reason}`);
   const { event } = checked;
+  needRight(context, event);
   appendEvents(sql, [readerId ? event : { ...event, securable: securableOf(sql, event) }]);
   return id;
 }

@@ -5,7 +5,7 @@ import type { WriteContext } from "../context.ts";
 import { pruneDocs } from "../knowledge/write-doc.ts";
 import { memoryAt } from "../read-models/memories.ts";
 import { needOpenSession } from "../read-models/session-access.ts";
-import { notFound, Refusal } from "../refusal.ts";
+import { notFound } from "../refusal.ts";
 import { eventWithId } from "../store/event-log.ts";
 
 export const RememberInput = z.object({
@@ -23,7 +23,7 @@ export function remember(
   { statement, type, supersedes, ...given }: z.output<typeof RememberInput>,
 ): { eventId: string } {
   // A correction stays with the session that the memory came from.
-  const before = supersedes ? ownMemory(context, supersedes) : undefined;
+  const before = supersedes ? openMemory(context, supersedes) : undefined;
   const sessionId = given.sessionId ?? before?.sessionId;
   if (sessionId) needOpenSession(context, sessionId);
   const memory = { statement, type, supersedes, sessionId };
@@ -36,7 +36,7 @@ export function forget(
   context: WriteContext,
   { eventId }: z.output<typeof ForgetInput>,
 ): Record<string, never> {
-  const { statement, type = "Fact", sessionId } = ownMemory(context, eventId);
+  const { statement, type = "Fact", sessionId } = openMemory(context, eventId);
   const anchor = { type, statement, citations: [eventId] };
   // It repeats the statement: only who may read the session may read that.
   context.append("quillmere.memory.curated", { action: "deprecated", anchor }, { sessionId });
@@ -44,14 +44,11 @@ export function forget(
   return {};
 }
 
-/** A memory that the caller remembered and that still stands. */
-function ownMemory(context: WriteContext, eventId: string) {
+/** A memory that still stands, and that the caller may read. */
+function openMemory(context: WriteContext, eventId: string) {
   const event = memoryAt(context.sql, eventId) && eventWithId(context.sql, eventId);
   if (event?.type !== "quillmere.memory.remembered") throw notFound();
   const { sessionId } = event.payload;
   if (sessionId) needOpenSession(context, sessionId);
-  if (event.actor.id !== context.caller.principalId) {
-    throw new Refusal("FORBIDDEN", "Only the person who remembered this can change it.");
-  }
   return event.payload;
 }

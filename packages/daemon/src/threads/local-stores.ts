@@ -9,6 +9,8 @@ export type StoreCalls = ProcedureCalls<Contract & MachineContract>;
 export interface StoreGuest {
   principalId: string;
   name: string | null;
+  /** The session whose agent they may steer. */
+  steers?: string;
 }
 
 /** A store did not do what it was asked. */

@@ -204,6 +204,8 @@ export type LoggedEvent = {
   };
 }[EventType];
 
+export const EVENT_TYPES = Object.keys(PAYLOADS).filter(isEventType);
+
 export function isEventType(type: string): type is EventType {
   return Object.hasOwn(PAYLOADS, type);
 }

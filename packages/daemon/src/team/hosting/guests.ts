@@ -93,10 +93,12 @@ export class Guests {
   async steer(device: TeamDevice, { sessionId, text }: MessageOf<"session.steer">): Promise<void> {
     const guest = this.#guestAt(device.id, sessionId);
     if (!guest) return;
-    const isAllowed = (await this.#rightOf(device.principalId, guest)) === "steer";
+    const { principalId, name } = device;
+    const isAllowed = (await this.#rightOf(principalId, guest)) === "steer";
+    const store = this.#options.stores(guest.place.orgId, { principalId, name, steers: sessionId });
     const isPosted =
       isAllowed &&
-      (await guest.store.mutate("terminal.postMessage", { sessionId, text }).then(
+      (await store.mutate("terminal.postMessage", { sessionId, text }).then(
         () => true,
         () => false,
       ));
