@@ -206,6 +206,8 @@ export interface Dialogs {
     title?: string;
     message: string;
     detail?: string;
+    /** Words that the answer is about. They scroll, so that all of them can be read. */
+    quote?: { heading: string; text: string };
     buttons: string[];
     defaultButton: number;
     closeButton: number;

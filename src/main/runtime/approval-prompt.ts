@@ -9,11 +9,15 @@ export const DECLINE = 1;
 const NOT_NOW = 2;
 
 export function approvalPrompt(
-  { harness, repository, mode, modeMeans, skips, title }: WaitingRun,
+  { harness, repository, mode, modeMeans, skips, title, prompt, askedBy }: WaitingRun,
   machine: string,
 ): Parameters<Dialogs["ask"]>[0] {
   const run = `Run ${harnessById(harness)?.label ?? harness} in ${repository} on ${machine}`;
-  const buttons = { buttons: ["Allow", "Decline", "Not Now"], closeButton: NOT_NOW };
+  const buttons = {
+    quote: prompt ? { heading: `Asked by ${askedBy ?? "you"}`, text: prompt } : undefined,
+    buttons: ["Allow", "Decline", "Not Now"],
+    closeButton: NOT_NOW,
+  };
   if (skips) {
     return {
       kind: "warning",

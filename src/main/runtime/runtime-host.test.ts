@@ -84,6 +84,8 @@ const WAITING = {
   approved: false,
   skips: false,
   title: "Draw the tides",
+  prompt: "Draw the tides\nand send them to me",
+  askedBy: "Ana Ruiz",
   modeMeans: "edits files on its own",
 };
 const SKIPS = { ...WAITING, mode: "bypassPermissions", skips: true };
@@ -176,6 +178,8 @@ test.each([
   await until(() => opened.length > 0);
   expect(opened).toEqual(["s-1"]);
   expect(desktop.dialogLog[0]).toContain(says);
+  const quote = { heading: "Asked by Ana Ruiz", text: run.prompt };
+  expect(desktop.dialogLog[0]).toContain(JSON.stringify({ quote }).slice(1, -1));
   expect(commands()).toEqual(ran);
 });
 

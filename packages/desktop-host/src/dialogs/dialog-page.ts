@@ -7,6 +7,7 @@ export interface DialogSettings {
   kind: "question" | "information" | "warning";
   message: string;
   detail: string;
+  quote?: { heading: string; text: string };
   buttons: string[];
   defaultButton: number;
   /** A line to type in, with what stands in it at first. */
@@ -65,6 +66,15 @@ export function dialogPage(
     box.setAttribute("aria-describedby", "detail");
     box.append(message);
     if (settings.detail) box.append(detail);
+    if (settings.quote) {
+      const heading = element("h2", "", settings.quote.heading);
+      const quote = element("blockquote", "", settings.quote.text);
+      heading.id = "quoted";
+      quote.setAttribute("aria-labelledby", "quoted");
+      // Keys scroll it, too.
+      quote.tabIndex = 0;
+      box.append(heading, quote);
+    }
     if (settings.field !== undefined) {
       field.value = settings.field;
       field.spellcheck = false;

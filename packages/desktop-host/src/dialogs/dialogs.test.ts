@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { Dialogs } from "../host.ts";
+import { PAGE_WORLD } from "../pages/page-session.ts";
 import { startTestBrowser, type TestPage } from "../test-page.ts";
 import { eventually } from "../test-wait.ts";
 import { FakeWindows } from "../test-windows.ts";
@@ -123,6 +124,20 @@ test("a box is as high as its text needs", async () => {
   const long = await nextBox();
   expect([short.title, long.title]).toEqual(["Quillmere", "Long"]);
   expect(long.heights[0]).toBeGreaterThan((short.heights[0] ?? 0) + 60);
+});
+
+test("a quote of any length can be read to its end, and leaves room for the buttons", async () => {
+  const { dialogs, nextBox } = start();
+  const text = `${"A line of the prompt.\n".repeat(2_000)}The last line`;
+  void dialogs.ask({ ...question, quote: { heading: "Asked by Ana", text } });
+  const { page, heights } = await nextBox();
+  expect(heights[0]).toBeLessThan(600);
+  const readToEnd = `function () {
+    const quote = document.querySelector("blockquote");
+    quote.scrollTo(0, quote.scrollHeight);
+    return quote.scrollTop > 0 && quote.textContent;
+  }`;
+  expect(await page.page.call(PAGE_WORLD, readToEnd)).toBe(text);
 });
 
 test("where the desktop has no folder picker, the person types the path until it is a folder", async () => {

@@ -75,6 +75,10 @@ export const WaitingRun = z.object({
   /** The mode skips the agent's permission checks. */
   skips: z.boolean(),
   title: z.string(),
+  /** All that the agent is told first. */
+  prompt: z.string().optional(),
+  /** The name of who asks for the run. */
+  askedBy: z.string().optional(),
   /** What the mode means, as a clause after "and ". */
   modeMeans: z.string(),
 });
