@@ -10,8 +10,9 @@ import { appFacts } from "./facts.ts";
 import { Frames } from "./frame/frame.ts";
 import { MenuActions } from "./frame/menu-actions.ts";
 import { Spelling } from "./frame/spelling.ts";
-import type { DesktopHost, HostOptions } from "./host.ts";
+import type { DesktopHost, HostOptions, MenuItem } from "./host.ts";
 import { log } from "./log.ts";
+import { NativeDesktop } from "./native/native-desktop.ts";
 import { Bridge } from "./pages/bridge.ts";
 import { Pages } from "./pages/pages.ts";
 import { DesktopSystem } from "./system.ts";
@@ -56,6 +57,7 @@ export function createDesktopHost(options: HostOptions) {
     bridge,
     drawFrame: (page, framed) => frames.attach(page, framed),
     onNeed: () => browser.wake(),
+    setOverlay: (...overlay) => void native.setOverlay(...overlay),
   });
   const browser = new HostBrowser({
     app: options,
@@ -78,6 +80,7 @@ export function createDesktopHost(options: HostOptions) {
     env,
     home: env.HOME || userInfo().homedir,
     isDark: () => system.dark,
+    pickNatively: (folder) => native.pickFolders(folder),
     open: (dialog) => windows.openDialog(dialog),
     systemName: (window) => windows.systemName(window),
     log,
@@ -90,24 +93,24 @@ export function createDesktopHost(options: HostOptions) {
     quit: () => system.quit(),
     inspect: (targetId) =>
       void browser.inspect(targetId).catch((error) => log(`No developer tools: ${error}`)),
+    changeApps: (does) => void native.changeApps(does),
   });
-  const tray = new DesktopTray({
-    name,
-    pid: process.pid,
-    bus,
-    theme,
-    run: (item) => actions.run(item),
-    log,
-  });
+  const run = (item: MenuItem) => actions.run(item);
+  const processId = () => browser.processId();
+  const native = new NativeDesktop({ platform, env, processId, run, log });
+  const busTray = new DesktopTray({ name, pid: process.pid, bus, theme, run, log });
 
   return {
     windows,
     menu: frames,
-    tray,
+    tray: platform === "linux" ? busTray : native.tray,
     dialogs,
     notifications,
     system,
-    stop: () => browser.stop(),
+    async stop() {
+      native.stop();
+      await browser.stop();
+    },
   } satisfies DesktopHost;
 }
 

@@ -137,11 +137,15 @@ export class DesktopSystem implements System {
   }
 
   setBadge(count: number): void {
-    const entry = `${this.#options.app.scheme}.desktop`;
-    showLauncherCount(this.#options.bus, entry, count).catch((error) => log(`[badge] ${error}`));
+    const { app, browser, bus } = this.#options;
+    const isShown =
+      this.facts.platform === "darwin"
+        ? browser.setDockCount(count)
+        : showLauncherCount(bus, `${app.scheme}.desktop`, count);
+    isShown.catch((error) => log(`[badge] ${error}`));
   }
 
-  /** macOS only. */
+  /** The icon in the Dock is the browser's, and nothing takes it away from there. */
   hideDockIcon(): void {}
 }
 

@@ -5,12 +5,14 @@ import type { DesktopNotifications } from "../desktop/notifications.ts";
 import type { DesktopTheme } from "../desktop/theme.ts";
 import { findBrowser, missingBrowser } from "../find-browser.ts";
 import type { HostOptions } from "../host.ts";
+import { log } from "../log.ts";
 import type { Pages } from "../pages/pages.ts";
 import { BrowserWindows } from "../windows/browser-windows.ts";
 import type { WindowSystem } from "../windows/window-system.ts";
 import type { DesktopWindows } from "../windows/windows.ts";
 import { XServer } from "../x11/x11.ts";
 import { X11Windows } from "../x11/x11-windows.ts";
+import type { Browser } from "./browser.ts";
 import { BrowserKeeper, type BrowserRun } from "./browser-keeper.ts";
 import type { Companion } from "./companion.ts";
 import { readDisplays } from "./displays.ts";
@@ -44,6 +46,7 @@ export class HostBrowser {
   #keeper: BrowserKeeper | undefined;
   #run = Promise.withResolvers<BrowserRun>();
   #xServer: Promise<XServer | undefined> = Promise.resolve(undefined);
+  #dockCount = 0;
 
   constructor(options: HostBrowserOptions) {
     this.#options = options;
@@ -110,6 +113,18 @@ export class HostBrowser {
     this.#keeper?.wake();
   }
 
+  /** The process that the system takes for the app: its windows and its icon in the dock. */
+  async processId(): Promise<number> {
+    return (await this.#run.promise).browser.pid;
+  }
+
+  /** On macOS the count on the icon in the Dock; 0 takes it away. */
+  async setDockCount(count: number): Promise<void> {
+    this.#dockCount = count;
+    const { browser } = await this.#run.promise;
+    await this.#showDockTile(browser);
+  }
+
   /** Of the browser that runs, or of the next one. */
   async companion(): Promise<Companion> {
     return (await this.#run.promise).companion;
@@ -141,9 +156,19 @@ export class HostBrowser {
       notifications.start(companion),
     ]);
     this.#run.resolve(run);
+    if (this.#options.platform === "darwin") void this.#showDockTile(browser);
     windows.runIn(await this.#windowSystem(run, unseen, width));
     // It tells of screens that come and go. Whoever can't do without it hears why it did not load.
     setTimeout(() => companion.load().catch(() => {}), LOAD_COMPANION_AFTER_MS).unref();
+  }
+
+  /** The Dock shows the browser: with our icon it is the app. */
+  async #showDockTile({ devtools }: Browser): Promise<void> {
+    const image = Buffer.from(this.#options.app.icon).toString("base64");
+    const badgeLabel = this.#dockCount > 0 ? String(this.#dockCount) : "";
+    await devtools.browser
+      .send("Browser.setDockTile", { badgeLabel, image })
+      .catch((error) => log(`[badge] ${error}`));
   }
 
   /** `width` is that of all displays, in the browser's units. */

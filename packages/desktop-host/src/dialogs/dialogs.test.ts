@@ -37,6 +37,7 @@ function start(changes: Partial<DialogsOptions> = {}, lost = 0) {
     env: { PATH: "" },
     home: folder,
     isDark: () => false,
+    pickNatively: async () => undefined,
     systemName: () => "",
     log: () => {},
     open: ({ prepare, ...options }) => {

@@ -15,6 +15,8 @@ export interface DialogsOptions extends PickerOptions {
   platform: Platform;
   packaged: boolean;
   isDark(): boolean;
+  /** With the picker of macOS or Windows; nothing when it can't be shown. */
+  pickNatively(folder: FolderOptions): Promise<string[] | undefined>;
   open: OpenDialog;
   /** The window as the desktop's portal names it ("x11:2a"), or "". */
   systemName(window: HostWindow): string;
@@ -37,9 +39,13 @@ class DesktopDialogs implements Dialogs {
   }
 
   async pickFolders(folder: FolderOptions): Promise<string[]> {
-    const { systemName } = this.#options;
+    const { platform, systemName, pickNatively } = this.#options;
     const parent = folder.parent ? systemName(folder.parent) : "";
-    return (await pickWithDesktop(folder, parent, this.#options)) ?? this.#askForPath(folder);
+    const picked =
+      platform === "linux"
+        ? await pickWithDesktop(folder, parent, this.#options)
+        : await pickNatively(folder);
+    return picked ?? this.#askForPath(folder);
   }
 
   async ask({ title, detail, parent, closeButton, ...box }: AskOptions): Promise<number> {

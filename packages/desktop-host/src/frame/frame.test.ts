@@ -56,6 +56,7 @@ async function open(menu: MenuItem[], html = PAGE, platform: Platform = "linux")
     dialogs: new ScriptedDialogs([], () => {}),
     quit: () => {},
     inspect: () => {},
+    changeApps: () => {},
   });
   const frames = new Frames({
     platform,

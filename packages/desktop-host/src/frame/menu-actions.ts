@@ -20,6 +20,8 @@ interface ActionsOptions {
   quit(): void;
   /** Opens the browser's developer tools for a page. */
   inspect(targetId: string): void;
+  /** Hides or shows the apps of a Mac. */
+  changeApps(does: StandardAction): void;
 }
 
 /** Editing steps as the browser names them. */
@@ -46,6 +48,7 @@ export class MenuActions {
     if (!item.does) return;
     if (item.does === "quit") this.#options.quit();
     else if (item.does === "about") void this.#showAbout(from?.window);
+    else if (item.does.startsWith("mac-")) this.#options.changeApps(item.does);
     else if (item.does === "developer-tools") {
       if (from) this.#options.inspect(from.page.targetId);
     } else if (from) actIn(from, item.does, this.#options.platform);

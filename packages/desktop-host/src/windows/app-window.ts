@@ -28,6 +28,7 @@ export interface AppWindowOptions {
   onFocus(isFocused: boolean): void;
   /** It is about to be shown. */
   onShow(): void;
+  setOverlay: HostWindow["setOverlay"];
   onClosed(): void;
 }
 
@@ -136,8 +137,9 @@ export class AppWindow extends WindowListeners implements HostWindow {
     this.#call((open) => open.zoom(this.#zoom));
   }
 
-  /** Only the taskbar of Windows shows overlays. */
-  setOverlay(): void {}
+  setOverlay(picture: Uint8Array | null, description: string): void {
+    this.#given.setOverlay(picture, description);
+  }
 
   close(): void {
     this.#call(async () => this.#page?.close());

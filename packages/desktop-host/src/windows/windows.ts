@@ -16,6 +16,8 @@ export interface DesktopWindowsOptions {
   drawFrame(page: PageSession, framed: FramedWindow): void;
   /** A window is made or shown, so that a browser must run. */
   onNeed(): void;
+  /** All windows share a button of the taskbar, or look alike there. */
+  setOverlay: HostWindow["setOverlay"];
 }
 
 /** What a new window begins with. */
@@ -170,6 +172,7 @@ export class DesktopWindows implements Windows {
         else if (this.#focused === window) this.#moveFocus(null);
       },
       onShow: this.#options.onNeed,
+      setOverlay: this.#options.setOverlay,
       onClosed: () => {
         group.delete(window);
         if (this.#focused === window) this.#moveFocus(null);

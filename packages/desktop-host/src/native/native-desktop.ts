@@ -1,0 +1,69 @@
+import type { FolderOptions } from "../dialogs/folder-picker.ts";
+import type { Platform } from "../frame/menu-keys.ts";
+import type { HostWindow, MenuItem, StandardAction } from "../host.ts";
+import { Helper } from "./helper.ts";
+import { helperCommand } from "./helper-command.ts";
+import { HelperTray } from "./helper-tray.ts";
+
+export interface NativeDesktopOptions {
+  platform: Platform;
+  env: NodeJS.ProcessEnv;
+  /** The process that the system takes for the app. */
+  processId(): Promise<number>;
+  /** Runs an item that the person chose in the tray. */
+  run(item: MenuItem): void;
+  log(line: string): void;
+}
+
+/** What macOS and Windows show of the app beside its windows. */
+export class NativeDesktop {
+  readonly tray: HelperTray;
+  readonly #helper: Helper;
+  readonly #processId: () => Promise<number>;
+  #picking: PromiseWithResolvers<string[] | undefined> | undefined;
+
+  constructor({ platform, env, processId, run, log }: NativeDesktopOptions) {
+    this.#processId = processId;
+    this.#helper = new Helper({
+      ...helperCommand(platform),
+      env,
+      hear: ({ item, folders }) => {
+        if (item !== undefined) this.tray.choose(item);
+        if (folders !== undefined) this.#answer(folders ?? undefined);
+      },
+      onEnd: () => this.#answer(undefined),
+      log,
+    });
+    this.tray = new HelperTray({ helper: this.#helper, platform, run });
+  }
+
+  /** "mac-hide" and its like: macOS hides or shows the apps that run. */
+  async changeApps(does: StandardAction): Promise<void> {
+    this.#helper.act({ apps: { does, app: await this.#processId() } });
+  }
+
+  /** Lays a small picture over the app's buttons in the taskbar of Windows. */
+  async setOverlay(...[picture, description]: Parameters<HostWindow["setOverlay"]>): Promise<void> {
+    const pixels = picture && Buffer.from(picture).toString("base64");
+    const browser = await this.#processId();
+    this.#helper.show({ overlay: { pixels, description, browser } });
+  }
+
+  /** Two who ask at once share one dialog. Nothing when this system shows none. */
+  pickFolders({ title, message, button, several }: FolderOptions): Promise<string[] | undefined> {
+    if (!this.#picking) {
+      this.#picking = Promise.withResolvers();
+      this.#helper.act({ folders: { title, message, button, several } });
+    }
+    return this.#picking.promise;
+  }
+
+  #answer(folders: string[] | undefined): void {
+    this.#picking?.resolve(folders);
+    this.#picking = undefined;
+  }
+
+  stop(): void {
+    this.#helper.stop();
+  }
+}
