@@ -29,6 +29,7 @@ test.skipIf(process.platform === "win32")(
         resumes: false,
         mode: "default",
         docsFolder: cwd,
+        recall: async () => undefined,
       },
       {
         onSession: unheard,
@@ -38,6 +39,7 @@ test.skipIf(process.platform === "win32")(
         onCall: unheard,
         onTurnEnd: unheard,
         onJobs: unheard,
+        onTrouble: unheard,
         onAutoOff: unheard,
       },
     );

@@ -10,7 +10,7 @@ import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
-import { isOrdered, type RunOrder } from "./run-order.ts";
+import { firstMode, isOrdered, type RunOrder } from "./run-order.ts";
 import type { RunWorktree } from "./worktree.ts";
 
 const PROVIDER = "local-supervisor";
@@ -36,7 +36,7 @@ export class RunLog {
   }
 
   noteStart({ folder, branch }: RunWorktree): Promise<void> {
-    const { request, checkout, mode } = this.#order;
+    const { request, checkout } = this.#order;
     const start = {
       sessionId: request.sessionId,
       runId: this.runId,
@@ -53,7 +53,7 @@ export class RunLog {
       harness: request.harness,
       leaseTtlMs: LEASE_MS,
       repository: request.repository,
-      permissionMode: request.planFirst ? "plan" : mode,
+      permissionMode: firstMode(this.#order),
     } as const;
     return this.append("quillmere.session.run_started", start, `${this.runId}:started`);
   }

@@ -9,6 +9,7 @@ import { isRunning } from "@quillmere/computer/is-running.ts";
 import { commandLineOf } from "@quillmere/daemon/running-copy.ts";
 import { RunEndReason } from "@quillmere/schema/events/runs.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
+import { planReviewOf } from "@quillmere/schema/models.ts";
 import { z } from "zod";
 
 /** Request ids come from outside, and become the names of files. */
@@ -27,6 +28,12 @@ const RunOrder = z.object({
 });
 /** All that a run needs to know, in a file: the run outlives the process that started it. */
 export type RunOrder = z.infer<typeof RunOrder>;
+
+/** The mode that the agent starts in. One that no mode holds to its plan is only asked for it. */
+export function firstMode({ request, mode }: RunOrder): string {
+  const isHeld = request.planFirst && planReviewOf(request.harness, "machine") === "enforced";
+  return isHeld ? "plan" : mode;
+}
 
 export function isRequestId(id: string): boolean {
   return REQUEST_ID.test(id);

@@ -60,7 +60,8 @@ test.skipIf(process.platform === "win32")(
 
     const order = madeOrder(home, env);
     const worktree = { folder: home, branch: "b" };
-    const run = new Run({ order, worktree, program, resumes: false, env, now: Date.now });
+    const recall = async () => undefined;
+    const run = new Run({ order, worktree, program, resumes: false, recall, env, now: Date.now });
     const over = run.carryOut();
     await vi.waitFor(() => {
       expect(existsSync(heard) && readFileSync(heard, "utf8")).toMatch(

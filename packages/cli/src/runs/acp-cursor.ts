@@ -1,0 +1,107 @@
+import { redacted } from "@quillmere/capture/redact.ts";
+import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
+import { z } from "zod";
+import { type AskAnswer, DECIDE } from "./agent.ts";
+import type { AgentRequest } from "./agent-request.ts";
+
+const Questions = z.object({
+  toolCallId: z.string(),
+  questions: z
+    .array(
+      z.object({
+        id: z.string(),
+        prompt: z.string().min(1),
+        options: z.array(z.object({ id: z.string(), label: z.string().min(1) })),
+        allowMultiple: z.boolean().optional(),
+      }),
+    )
+    .min(1)
+    .max(4),
+});
+type Question = z.infer<typeof Questions>["questions"][number];
+
+const Plan = z.object({
+  toolCallId: z.string(),
+  overview: z.string().optional(),
+  plan: z.string().min(1),
+});
+
+const YES: PermissionOption = { id: "allow_once", label: "Allow once", kind: "allow_once" };
+const NO: PermissionOption = { id: "deny", label: "Deny", kind: "deny" };
+
+/** Cursor asks these beside the protocol. A plan whose request is refused counts as accepted. */
+export const CURSOR_REQUESTS = new Map([
+  ["cursor/ask_question", questionRequest],
+  ["cursor/create_plan", planRequest],
+]);
+
+function questionRequest(params: unknown): AgentRequest | undefined {
+  const asked = Questions.safeParse(params).data;
+  if (!asked) return undefined;
+  const { toolCallId: requestId, questions } = asked;
+  const shown = questions.map(({ prompt, options, allowMultiple }) => ({
+    question: prompt.slice(0, 2000),
+    options: options.slice(0, 8).map(({ label }) => ({ label: label.slice(0, 200) })),
+    multiSelect: allowMultiple,
+  }));
+  return {
+    ask: {
+      shown: { requestId, tool: "AskQuestion", options: [YES, NO], questions: shown },
+      isQuestion: true,
+      closing: NO.id,
+    },
+    reply: (answer) => outcome(answeredWith(questions, answer)),
+  };
+}
+
+function answeredWith(questions: readonly Question[], answer: AskAnswer | undefined): object {
+  if (!answer) return { outcome: "cancelled" };
+  if (answer.optionId === DECIDE.optionId) {
+    return { outcome: "skipped", reason: "Nobody answers here. Decide yourself, and say how." };
+  }
+  const said = questions.map(({ prompt }) => answer.answers?.[prompt.slice(0, 2000)] ?? "");
+  const picked = questions.map(({ id, options }, place) => ({
+    questionId: id,
+    selectedOptionIds: options.filter(isIn(said[place] ?? "")).map((option) => option.id),
+  }));
+  if (picked.every(({ selectedOptionIds }) => selectedOptionIds.length > 0)) {
+    return { outcome: "answered", answers: picked };
+  }
+  // The person's own words fit none of the options.
+  const pairs = questions.map(({ prompt }, place) => `${prompt} ${said[place] || "No answer."}`);
+  return { outcome: "skipped", reason: pairs.join("\n") };
+}
+
+/** Several labels come as one text, joined with ", ". */
+function isIn(said: string) {
+  return ({ label }: { label: string }) => said === label || said.split(", ").includes(label);
+}
+
+function planRequest(params: unknown): AgentRequest | undefined {
+  const proposed = Plan.safeParse(params).data;
+  if (!proposed) return undefined;
+  const { toolCallId: requestId, overview, plan } = proposed;
+  const text = [overview, plan].filter(Boolean).join("\n\n");
+  return {
+    ask: {
+      shown: {
+        requestId,
+        tool: "CreatePlan",
+        options: [YES, NO],
+        plan: redacted(text).slice(0, 40_000),
+      },
+      isQuestion: false,
+      closing: "cancel",
+    },
+    reply: (answer) => {
+      if (!answer) return outcome({ outcome: "cancelled" });
+      if (answer.optionId === "approve") return outcome({ outcome: "accepted" });
+      const reason = Object.values(answer.answers ?? {}).join("\n");
+      return outcome({ outcome: "rejected", ...(reason && { reason }) });
+    },
+  };
+}
+
+function outcome(told: object): object {
+  return { outcome: told };
+}

@@ -1,0 +1,18 @@
+import { stripVTControlCharacters } from "node:util";
+import { parseJson } from "@quillmere/computer/files/json-file.ts";
+import { z } from "zod";
+
+const Failure = z.union([
+  z.object({ error: z.object({ message: z.string() }) }),
+  z.object({ message: z.string() }),
+]);
+/** What programs put before the sentence that they mean. */
+const PREFIX = /^(?:(?:Internal error|exception|(?:\w+_)?\w*Error): |exception )+/;
+
+/** The sentence in what an agent says of a failure: it may be the whole answer of its model's service. */
+export function failureWords(raw: string): string {
+  const words = stripVTControlCharacters(raw).trim().replace(PREFIX, "");
+  const failure = Failure.safeParse(parseJson(/\{[\s\S]*\}/.exec(words)?.[0] ?? "")).data;
+  if (!failure) return words;
+  return failureWords("error" in failure ? failure.error.message : failure.message);
+}
