@@ -127,6 +127,8 @@ const pagesOf = (folder: string, ...names: string[]) =>
       outDir: here("dist", folder),
       emptyOutDir: true,
       target: "chrome130",
+      // They come from this computer, not over a network.
+      chunkSizeWarningLimit: 2_000,
       rolldownOptions: {
         input: names.map((name) => here("src/renderer", name)),
         output: { codeSplitting: { groups: whatPagesBeginWith } },
