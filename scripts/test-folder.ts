@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { endProcesses, processesNaming } from "@quillmere/desktop-host/test-processes.ts";
@@ -8,7 +8,9 @@ import { endProcesses, processesNaming } from "@quillmere/desktop-host/test-proc
  * the run is interrupted. Its name is short, since sockets lie in it.
  */
 export default function makeTestFolder(): void {
-  const folder = mkdtempSync(path.join(tmpdir(), "qt-"));
+  // A Mac's own one takes half of the 104 bytes that a socket's path may have.
+  const parent = process.platform === "darwin" ? realpathSync("/tmp") : tmpdir();
+  const folder = mkdtempSync(path.join(parent, "qt-"));
   process.env.TMPDIR = folder;
   process.once("exit", () => {
     // Whatever still runs would make its files anew.
