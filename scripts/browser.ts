@@ -15,7 +15,7 @@ export async function ensureBrowser(): Promise<void> {
   process.exit(1);
 }
 
-function installBrowser(): boolean {
+async function installBrowser(): Promise<boolean> {
   const mayInstall = !chosenBrowser(process.env) && canInstallPackages();
   return mayInstall && installPackages(["chromium"]);
 }

@@ -1,4 +1,5 @@
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 
 /** Only root on Debian and its kin can install packages without asking anybody. */
@@ -7,11 +8,16 @@ export function canInstallPackages(): boolean {
 }
 
 /** True when the packages are there afterwards. */
-export function installPackages(names: string[]): boolean {
+export async function installPackages(names: string[]): Promise<boolean> {
   console.log(`Installing ${names.join(", ")}.`);
+  return (
+    (await aptGet("update")) && (await aptGet("install", "-y", "--no-install-recommends", ...names))
+  );
+}
+
+async function aptGet(...args: string[]): Promise<boolean> {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  const run = (...args: string[]) =>
-    spawnSync("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", "inherit"], env })
-      .status === 0;
-  return run("update") && run("install", "-y", "--no-install-recommends", ...names);
+  const child = spawn("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", "inherit"], env });
+  const [status] = await once(child, "exit");
+  return status === 0;
 }
