@@ -102,8 +102,7 @@ function messageEnd(before: State, record: Json): Reading<State> {
   const id = String(record.id);
   const owner = recalled(before.messages, id);
   if (!owner?.isDone || record.role === "user") return { state: before, facts: [] };
-  const grown = before.growing.map(([, one]) => one).filter((one) => one.messageID === id);
-  const { state, facts } = readInTurn(before, grown, part);
+  const { state, facts } = readInTurn(before, growingIn(before, id), part);
   const edge = edgeOf(record, owner);
   if (state.told.includes(id) || !edge) return { state, facts };
   const at = timeOf(recordOf(record.time).completed, owner.at);
@@ -111,6 +110,10 @@ function messageEnd(before: State, record: Json): Reading<State> {
     state: { ...state, told: withTold(state.told, id) },
     facts: [...facts, { kind: "turn", session: state.session, id, at, edge }],
   };
+}
+
+function growingIn({ growing }: State, messageId: string): Json[] {
+  return growing.map(([, one]) => one).filter((one) => one.messageID === messageId);
 }
 
 /** The agent's turn ends with an answer that calls nothing. */
@@ -167,6 +170,18 @@ function says(
   };
 }
 
+/**
+ * What the agent said before it made a call: it is whole by then, but OpenCode notes its end only
+ * with that of the message, and a person may have to decide about the call before.
+ */
+function wordsBefore(before: State, call: Json): Reading<State> {
+  const said = growingIn(before, String(call.messageID)).map((one) => {
+    const { start, end = start } = recordOf(one.time);
+    return { ...one, time: { start, end } };
+  });
+  return readInTurn(before, said, part);
+}
+
 /** The call is told once it runs, its result once it is there. */
 function tool(before: State, record: Json): Reading<State> {
   const id = String(record.id);
@@ -174,25 +189,26 @@ function tool(before: State, record: Json): Reading<State> {
   const name = textOf(record.tool);
   const run = recordOf(record.state);
   if (!name || run.status === "pending") return { state: before, facts: [] };
+  const said = wordsBefore(before, record);
   const input = recordOf(run.input);
   const time = recordOf(run.time);
   const startedAt = timeOf(time.start, before.at);
   const role = "assistant";
-  const call = once(withCalls(before, String(record.messageID)), `${id}:call`, (state, key) =>
+  const call = once(withCalls(said.state, String(record.messageID)), `${id}:call`, (state, key) =>
     says(state, { id: key, at: startedAt, role, text: "" }, [
       { kind: "tool_use", toolUseId, name, input: inputOf(name, input) },
     ]),
   );
   const spawn = name === "task" ? [spawned(before.session, toolUseId, startedAt, run)] : [];
   if (run.status !== "completed" && run.status !== "error") {
-    return { state: call.state, facts: [...spawn, ...call.facts] };
+    return { state: call.state, facts: [...said.facts, ...spawn, ...call.facts] };
   }
   const result = once(call.state, `${id}:result`, (state, key) =>
     says(state, { id: key, at: timeOf(time.end, startedAt), role, text: "" }, [
       resultOf(run, name, toolUseId),
     ]),
   );
-  return { state: result.state, facts: [...spawn, ...call.facts, ...result.facts] };
+  return { state: result.state, facts: [...said.facts, ...spawn, ...call.facts, ...result.facts] };
 }
 
 function withCalls(state: State, messageId: string): State {
