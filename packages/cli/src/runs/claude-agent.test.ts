@@ -5,6 +5,7 @@ import { isRunning } from "@quillmere/computer/is-running.ts";
 import { expect, test, vi } from "vitest";
 import { PATIENCE } from "../test-person.ts";
 import { ClaudeAgent } from "./claude-agent.ts";
+import { UNHEARD } from "./test-agent-events.ts";
 
 const DEAF = `#!/bin/sh
 trap "" TERM
@@ -19,7 +20,6 @@ test.skipIf(process.platform === "win32")(
     const cwd = mkdtempSync(join(tmpdir(), "deaf-agent-"));
     const [program, started] = [join(cwd, "agent"), join(cwd, "started")];
     writeFileSync(program, DEAF, { mode: 0o700 });
-    const unheard = () => undefined;
     const agent = new ClaudeAgent(
       {
         program,
@@ -31,17 +31,7 @@ test.skipIf(process.platform === "win32")(
         docsFolder: cwd,
         recall: async () => undefined,
       },
-      {
-        onSession: unheard,
-        onMode: unheard,
-        onAsk: unheard,
-        onCancel: unheard,
-        onCall: unheard,
-        onTurnEnd: unheard,
-        onJobs: unheard,
-        onTrouble: unheard,
-        onAutoOff: unheard,
-      },
+      UNHEARD,
     );
     await vi.waitFor(() => expect(existsSync(started)).toBe(true), PATIENCE);
     const pid = Number(readFileSync(started, "utf8"));

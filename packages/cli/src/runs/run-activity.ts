@@ -1,26 +1,34 @@
 import { hostname } from "node:os";
 import { activityAfter } from "@quillmere/capture/activity.ts";
 import type { MessageFact } from "@quillmere/capture/harness/fact.ts";
+import { redacted } from "@quillmere/capture/redact.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
-import type { AgentActivityStatus } from "@quillmere/schema/activity.ts";
-import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
+import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
 import { machineAt } from "../runtime/run-place.ts";
+import { ActivityFeed } from "./activity-feed.ts";
+import type { AgentCall } from "./agent.ts";
 import { copiesOf, isOpenToAll } from "./run-copies.ts";
 import type { RunOrder } from "./run-order.ts";
 
 const BEAT_MS = 30_000;
 
-type Machine = ReturnType<typeof machineAt>;
+type Doing = Pick<AgentActivityStatus, "state" | "tool">;
 
-/** Tells what the agent does at the moment. What cannot be told now is not worth a second try. */
+/** Tells what the agent does at the moment, and what it writes while it writes it. */
 export class RunActivity {
   readonly #order: RunOrder;
   /** Where the agent works. */
   readonly #folder: string;
   readonly #env: Environment;
   readonly #now: () => number;
+  /** By workspace: one that is slow to answer holds up no other. */
+  #feeds = new Map<string, ActivityFeed>();
   #beatAt = 0;
+  #status: AgentActivityStatus | undefined;
+  #written: ActivityDraft | undefined;
+  #jobs: readonly BackgroundJob[] = [];
 
   constructor(order: RunOrder, folder: string, env: Environment, now: () => number) {
     this.#order = order;
@@ -29,8 +37,12 @@ export class RunActivity {
     this.#now = now;
   }
 
-  /** The agent has begun to use a tool. */
-  async showCall(call: SessionContentBlock): Promise<void> {
+  get isWriting(): boolean {
+    return this.#status?.state === "writing";
+  }
+
+  /** The agent, or a helper that it waits for, has begun to use a tool. */
+  showCall({ id, name, input, helperOf }: AgentCall): void {
     const { sessionId, harness } = this.#order.request;
     const message: MessageFact = {
       kind: "message",
@@ -39,36 +51,90 @@ export class RunActivity {
       at: new Date(this.#now()).toISOString(),
       role: "assistant",
       text: "",
-      blocks: [call],
+      blocks: [{ kind: "tool_use", toolUseId: id, name, input }],
     };
-    const status = activityAfter([message], harness, this.#folder);
-    if (status) await this.show(status);
+    const { state, tool } = activityAfter([message], harness, this.#folder) ?? {};
+    if (!state || !tool) return;
+    const helpers = helperOf && { subagent: true, parentToolUseId: helperOf.slice(0, 200) };
+    this.show({ state, tool: { ...tool, ...helpers } });
   }
 
-  async show({ state, tool }: Pick<AgentActivityStatus, "state" | "tool">): Promise<void> {
-    const { sessionId, harness } = this.#order.request;
-    const since = new Date(this.#now()).toISOString();
-    const status: AgentActivityStatus = { state, tool, since, source: "runtime", harness };
-    const tell = (machine: Machine) => machine.mutate("capture.activity", { sessionId, status });
-    await Promise.all([this.#tell([this.#order.place], tell), this.#tellCopies(tell)]);
+  /** The agent writes `text` after what it has written of this part of its answer. */
+  write(partId: string, text: string): void {
+    const before = this.#written?.partId === partId ? this.#written.text : "";
+    this.#written = { partId: partId.slice(0, 200), text: before + text };
+    if (!this.isWriting) this.#status = this.#statusOf({ state: "writing" });
+    if (this.#status) this.#tell(this.#status, writtenWords(this.#written));
+  }
+
+  /** The agent does something else now: what it wrote is finished. */
+  show(doing: Doing): void {
+    this.#status = this.#statusOf(doing);
+    this.#feeds = this.#findFeeds();
+    this.#tell(this.#status, null);
+  }
+
+  /** What goes on in the background while the agent works, or waits for it. */
+  showJobs(jobs: readonly BackgroundJob[]): void {
+    this.#jobs = jobs;
+    if (this.#status && !this.isWriting) this.show(this.#status);
   }
 
   /** The log that sent the run knows that it lives by its lease, the copies by this. */
   async beat(): Promise<void> {
     if (this.#now() - this.#beatAt < BEAT_MS) return;
     this.#beatAt = this.#now();
-    const report = { host: hostname(), alive: [this.#order.request.sessionId], gone: [] };
-    await this.#tellCopies((machine) => machine.mutate("capture.heartbeat", report));
-  }
-
-  async #tellCopies(tell: (machine: Machine) => Promise<unknown>): Promise<void> {
     const copies = copiesOf(this.#order, this.#env);
     if (copies.length === 0) return;
     const isOpen = await isOpenToAll(this.#order, this.#env).catch(() => false);
-    if (isOpen) await this.#tell(copies, tell);
+    if (!isOpen) return;
+    const report = { host: hostname(), alive: [this.#order.request.sessionId], gone: [] };
+    await Promise.allSettled(
+      copies.map(async (place) => machineAt(place, this.#env).mutate("capture.heartbeat", report)),
+    );
   }
 
-  async #tell(places: RunPlace[], tell: (machine: Machine) => Promise<unknown>): Promise<void> {
-    await Promise.allSettled(places.map(async (place) => tell(machineAt(place, this.#env))));
+  #statusOf({ state, tool }: Doing): AgentActivityStatus {
+    const { harness } = this.#order.request;
+    const isSame = state === this.#status?.state && tool === this.#status.tool;
+    const since = (isSame && this.#status?.since) || new Date(this.#now()).toISOString();
+    const helpers = this.#jobs.filter(({ kind }) => kind === "subagent").length;
+    return {
+      state,
+      tool,
+      since,
+      source: "runtime",
+      harness,
+      ...(state === "waiting" && this.#jobs.length > 0 && { background: this.#jobs.length }),
+      ...(helpers > 0 && { subagents: helpers }),
+    };
   }
+
+  #tell(status: AgentActivityStatus, draft: ActivityDraft | null): void {
+    for (const feed of this.#feeds.values()) feed.show({ status, draft });
+  }
+
+  #findFeeds(): Map<string, ActivityFeed> {
+    const { place } = this.#order;
+    const places = [place, ...copiesOf(this.#order, this.#env)];
+    return new Map(
+      places.map((one) => {
+        const known = this.#feeds.get(one.workspaceId);
+        return [one.workspaceId, known ?? this.#feedTo(one, one !== place)];
+      }),
+    );
+  }
+
+  #feedTo(place: RunPlace, isCopy: boolean): ActivityFeed {
+    const { sessionId } = this.#order.request;
+    return new ActivityFeed(async (news) => {
+      if (isCopy && !(await isOpenToAll(this.#order, this.#env))) return { resend: false };
+      return machineAt(place, this.#env).mutate("capture.activity", { sessionId, ...news });
+    });
+  }
+}
+
+/** Without the word at its end, which may not be whole: half a secret does not look like one. */
+function writtenWords({ partId, text }: ActivityDraft): ActivityDraft {
+  return { partId, text: redacted(text.replace(/[!-~]+$/, "")) };
 }

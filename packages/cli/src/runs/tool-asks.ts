@@ -15,6 +15,8 @@ export const ToolAsk = z.object({
     title: z.string().optional(),
     description: z.string().optional(),
     permission_suggestions: z.array(z.unknown()).optional(),
+    /** In Auto, where the safety check that would have decided is not there. */
+    auto_mode_unchecked: z.boolean().optional(),
   }),
 });
 /** The agent wants to use a tool and waits for an answer. */

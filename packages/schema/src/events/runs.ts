@@ -144,15 +144,16 @@ export type BackgroundJob = z.infer<typeof BackgroundJob>;
 export const BackgroundJobOutcome = z.enum(["completed", "failed", "stopped", "timed_out", "lost"]);
 export type BackgroundJobOutcome = z.infer<typeof BackgroundJobOutcome>;
 
+const SettledJob = z.object({ id: jobId, label: jobLabel, outcome: BackgroundJobOutcome });
+/** A job that is over. */
+export type SettledJob = z.infer<typeof SettledJob>;
+
 /** All that a run waits on now, in place of what it said before; and what just left the set. */
 export const RunBackgroundPayload = z.object({
   ...inRun,
   jobs: z.array(BackgroundJob).max(50),
   deadlineAt: IsoDateTime.optional(),
-  settled: z
-    .array(z.object({ id: jobId, label: jobLabel, outcome: BackgroundJobOutcome }))
-    .max(50)
-    .optional(),
+  settled: z.array(SettledJob).max(50).optional(),
 });
 export type RunBackgroundPayload = z.infer<typeof RunBackgroundPayload>;
 
