@@ -24,14 +24,16 @@ type Post = (news: Omit<ActivityPost, "sessionId">) => Promise<{ resend: boolean
  */
 export class ActivityFeed {
   readonly #post: Post;
+  readonly #paceMs: number;
   #doing: AgentDoing | undefined;
   #told: AgentDoing | undefined;
   /** The text that the workspace has. */
   #known: ActivityDraft | null = null;
   #telling: Promise<void> | undefined;
 
-  constructor(post: Post) {
+  constructor(post: Post, paceMs = PACE_MS) {
     this.#post = post;
+    this.#paceMs = paceMs;
   }
 
   show(doing: AgentDoing): void {
@@ -51,7 +53,7 @@ export class ActivityFeed {
       const answer = await this.#post(news).catch(() => undefined);
       this.#known = answer && !answer.resend ? draft : null;
       if (answer?.resend) this.#told = undefined;
-      await sleep(PACE_MS);
+      await sleep(this.#paceMs);
     }
   }
 }

@@ -156,6 +156,13 @@ export class SentSession {
     await this.#client.mutate("terminal.interrupt", { sessionId: this.sessionId });
   }
 
+  /** Stops work in the background; the run goes on. */
+  async stopJobs(jobs: string[]): Promise<void> {
+    const idempotencyKey = randomUUID();
+    const { sessionId } = this;
+    await this.#client.mutate("sessions.stop", { sessionId, jobs, idempotencyKey });
+  }
+
   async stop(): Promise<void> {
     await this.#client.mutate("sessions.stop", {
       sessionId: this.sessionId,

@@ -44,7 +44,9 @@ const agent = new ScriptedAgent({
   tell: (record) => console.log(JSON.stringify(record)),
 });
 
-createInterface(process.stdin).on("line", (line) => {
-  const told = Told.safeParse(parseJson(line)).data;
-  if (told) void agent.take(told);
-});
+createInterface(process.stdin)
+  .on("line", (line) => {
+    const told = Told.safeParse(parseJson(line)).data;
+    if (told) void agent.take(told);
+  })
+  .on("close", () => agent.leave());

@@ -4,6 +4,14 @@ import { readJsonFile } from "@quillmere/computer/files/json-file.ts";
 import { AgentQuestion } from "@quillmere/schema/events/runs.ts";
 import { z } from "zod";
 
+const BackgroundStep = z.strictObject({
+  background: z.string(),
+  about: z.string().optional(),
+  /** What the agent says when it has ended by itself. */
+  ended: z.string(),
+});
+export type BackgroundStep = z.infer<typeof BackgroundStep>;
+
 /**
  * `{words}` stands for what the person said, `{answer}` for their last answer, `{instructions}` for
  * what the agent was told when it was started.
@@ -23,6 +31,8 @@ const SimpleStep = z.union([
   }),
   /** Really runs in the folder that the agent works in. */
   z.strictObject({ shell: z.string() }),
+  /** The same, but the agent does not wait for its end. */
+  BackgroundStep,
   /** Really commits these files. */
   z.strictObject({ commit: z.string(), files: z.array(z.string()).min(1) }),
   z.strictObject({ ask: z.array(AgentQuestion).min(1).max(4) }),

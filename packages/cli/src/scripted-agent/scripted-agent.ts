@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { type Script, type SimpleStep, scriptFor } from "./script.ts";
+import { Background } from "./background.ts";
+import { type BackgroundStep, type Script, type SimpleStep, scriptFor } from "./script.ts";
 import type { SessionFile } from "./session-file.ts";
 import type { Answer, Told } from "./told.ts";
 import { type ToolResult, type ToolUse, toolUseOf, type Workplace } from "./tools.ts";
@@ -10,6 +11,8 @@ import { type ToolResult, type ToolUse, toolUseOf, type Workplace } from "./tool
 const MOST_ROUNDS = 500;
 /** Tools that want an answer every time. */
 const ASKS_ALWAYS = new Set(["AskUserQuestion", "ExitPlanMode"]);
+/** What it writes comes in so many pieces. */
+const PIECES = 8;
 const NOT_WANTED = "The user doesn't want to proceed with this tool use.";
 /** Stands above a message that Quillmere hands over. */
 const MARK = /^\[Quillmere message [^\n]*\]\n/;
@@ -36,6 +39,9 @@ export class ScriptedAgent {
   /** Words that came while it works. */
   readonly #heard: string[] = [];
   #heardCount = 0;
+  readonly #background: Background;
+  /** What it has to say about jobs that ended in the background. */
+  readonly #news: string[] = [];
   #mode: string;
   #turn: AbortController | undefined;
   #openCall: string | undefined;
@@ -44,6 +50,12 @@ export class ScriptedAgent {
   constructor(options: ScriptedAgentOptions) {
     this.#options = options;
     this.#mode = options.mode;
+    this.#background = new Background(options, options.tell);
+  }
+
+  /** Ends all that it started. */
+  leave(): void {
+    this.#background.stopAll();
   }
 
   async take(told: Told): Promise<void> {
@@ -55,6 +67,7 @@ export class ScriptedAgent {
         const { request_id, request } = told;
         if (request.subtype === "interrupt") this.#turn?.abort();
         if (request.subtype === "set_permission_mode") this.#mode = request.mode ?? this.#mode;
+        if (request.subtype === "stop_task") this.#background.stop(request.task_id ?? "");
         this.#options.tell({
           type: "control_response",
           response: { subtype: "success", request_id },
@@ -71,15 +84,14 @@ export class ScriptedAgent {
     }
   }
 
-  /** One turn after the other, as long as there are words to answer. */
+  /** One turn after the other, as long as there are words to answer or news of its own jobs. */
   async #work(): Promise<void> {
-    const { file, tell, scripts } = this.#options;
-    for (let words = this.#heard.shift(); words !== undefined; words = this.#heard.shift()) {
+    const { file, tell } = this.#options;
+    for (let next = this.#nextTurn(); next; next = this.#nextTurn()) {
+      const { told, said, script } = next;
       this.#turn = new AbortController();
       tell({ type: "system", subtype: "init", permissionMode: this.#mode });
-      file.write("user", { role: "user", content: words });
-      const said = words.replace(MARK, "");
-      const script = scriptFor(this.#mode === "plan" ? `plan ${said}` : said, scripts);
+      file.write("user", { role: "user", content: told });
       const isDone = await this.#play(script, said).then(
         () => true,
         (error) => {
@@ -91,6 +103,19 @@ export class ScriptedAgent {
       tell({ type: "result", subtype: isDone ? "success" : "error_during_execution" });
       this.#turn = undefined;
     }
+  }
+
+  #nextTurn(): { told: string; said: string; script: Script } | undefined {
+    const told = this.#heard.shift();
+    if (told !== undefined) {
+      const said = told.replace(MARK, "");
+      const asked = this.#mode === "plan" ? `plan ${said}` : said;
+      return { told, said, script: scriptFor(asked, this.#options.scripts) };
+    }
+    const say = this.#news.shift();
+    if (say === undefined) return undefined;
+    const notice = "<task-notification>A job has ended.</task-notification>";
+    return { told: notice, said: "", script: [{ say }] };
   }
 
   async #play(script: Script, words: string): Promise<void> {
@@ -118,9 +143,9 @@ export class ScriptedAgent {
         .replace("{words}", words)
         .replace("{answer}", this.#lastAnswer)
         .replace("{instructions}", () => this.#options.instructions);
-      this.#say({ type: "text", text }, isLast);
+      await this.#write(text, isLast);
     }
-    const use = toolUseOf(step, this.#options);
+    const use = "background" in step ? this.#leaving(step) : toolUseOf(step, this.#options);
     const answer = use && (await this.#call(use));
     if (answer?.behavior !== "deny") return true;
     if ("ask" in step) {
@@ -191,6 +216,35 @@ export class ScriptedAgent {
     const given = answer.updatedInput.answers;
     if (given) this.#lastAnswer = Object.values(given).join("; ");
     return answer;
+  }
+
+  /** Leaves a command to itself, and speaks of it once it has ended. */
+  #leaving({ background: command, about = command, ended }: BackgroundStep): ToolUse {
+    const onEnd = () => {
+      this.#news.push(ended);
+      if (!this.#turn) void this.#work();
+    };
+    const use = () => {
+      const id = this.#background.start(command, about, this.#openCall ?? "", onEnd);
+      return { content: `Command running in background with ID: ${id}.` };
+    };
+    const input = { command, description: about, run_in_background: true };
+    return { name: "Bash", input, freeIn: "all", use };
+  }
+
+  /** People can read along. */
+  async #write(text: string, isLast: boolean): Promise<void> {
+    const { tell, stepMs } = this.#options;
+    const tellPart = (event: object) =>
+      tell({ type: "stream_event", event, parent_tool_use_id: null });
+    tellPart({ type: "message_start", message: { id: `msg_${randomUUID()}` } });
+    const length = Math.ceil(text.length / PIECES);
+    for (let at = 0; at < text.length; at += length) {
+      const delta = { type: "text_delta", text: text.slice(at, at + length) };
+      tellPart({ type: "content_block_delta", index: 0, delta });
+      await sleep(stepMs / PIECES, undefined, { signal: this.#turn?.signal });
+    }
+    this.#say({ type: "text", text }, isLast);
   }
 
   #say(block: object, isLast = false): void {

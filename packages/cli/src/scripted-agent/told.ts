@@ -22,7 +22,11 @@ export const Told = z.discriminatedUnion("type", [
   z.object({
     type: z.literal("control_request"),
     request_id: z.string(),
-    request: z.object({ subtype: z.string(), mode: z.string().optional() }),
+    request: z.object({
+      subtype: z.string(),
+      mode: z.string().optional(),
+      task_id: z.string().optional(),
+    }),
   }),
 ]);
 export type Told = z.infer<typeof Told>;
