@@ -1,8 +1,10 @@
 import { type ComponentType, memo } from "react";
 import ReactMarkdown, { type Components, type Options } from "react-markdown";
 import remarkGfm from "remark-gfm";
+import { CatchSideRead } from "../screen/side-read.tsx";
 import { ELEMENTS } from "./elements.tsx";
 import styles from "./markdown.module.css";
+import { isTangled } from "./tangled.ts";
 
 type Plugins = NonNullable<Options["remarkPlugins"]>;
 
@@ -25,18 +27,25 @@ export interface MarkdownProps {
 
 /**
  * A message's Markdown at the size of a conversation. Markup in it shows as text, and a message that
- * is still being written renders as well as it can.
+ * is still being written renders as well as it can. A text that cannot be read as Markdown stands as written.
  */
 export const Markdown = memo(function Markdown(props: MarkdownProps) {
   const { text, className, keepsLines, plugins = GFM, components } = props;
+  const asWritten = <p className={styles.written}>{text}</p>;
   return (
     <div className={`${styles.markdown} ${className ?? ""}`} data-lines={keepsLines}>
-      <ReactMarkdown
-        remarkPlugins={plugins}
-        components={components ? { ...ELEMENTS, ...components } : ELEMENTS}
-      >
-        {text}
-      </ReactMarkdown>
+      {isTangled(text) ? (
+        asWritten
+      ) : (
+        <CatchSideRead read={text} failed={() => asWritten}>
+          <ReactMarkdown
+            remarkPlugins={plugins}
+            components={components ? { ...ELEMENTS, ...components } : ELEMENTS}
+          >
+            {text}
+          </ReactMarkdown>
+        </CatchSideRead>
+      )}
     </div>
   );
 });

@@ -6,6 +6,7 @@ import {
   type TokenizerAndRendererExtension,
   type Tokens,
 } from "marked";
+import { firstParagraph, isTangled } from "../../../markdown/tangled.ts";
 import { SESSION_TOKEN } from "./doc-schema.ts";
 import { editBetween, type TextEdit } from "./text-edit.ts";
 import { UNDERLINE } from "./underline.ts";
@@ -37,9 +38,19 @@ const underline: TokenizerAndRendererExtension = {
   },
 };
 
+/** It stays as written. */
+const tangled: TokenizerAndRendererExtension = {
+  name: "tangled",
+  level: "block",
+  tokenizer(text) {
+    const raw = firstParagraph(text);
+    return isTangled(raw) ? { type: "tangled", raw } : undefined;
+  },
+};
+
 const UNDERLINE_TOKEN = new RegExp(`^${UNDERLINE}`);
 const marked = new Marked({
-  extensions: [session, underline],
+  extensions: [session, underline, tangled],
   tokenizer: {
     list: readList,
     def: readDefinition,
