@@ -9,6 +9,7 @@ import type { HostOptions, Off, System } from "./host.ts";
 import { claimInstance } from "./instance.ts";
 import { Listeners } from "./listeners.ts";
 import { log } from "./log.ts";
+import { claimLinksNatively } from "./native/native-links.ts";
 import { systemProfileFolder } from "./profile-folder.ts";
 import type { DesktopWindows } from "./windows/windows.ts";
 
@@ -54,17 +55,19 @@ export class DesktopSystem implements System {
   }
 
   async claimScheme(command: string[]): Promise<void> {
-    if (this.facts.platform !== "linux") return;
+    const { platform } = this.facts;
     const { name, scheme, icon, env } = this.#options.app;
     const home = env.HOME || userInfo().homedir;
-    await claimLinkScheme({ name, scheme, icon, env, home, command });
+    const options = { name, scheme, icon, env, home, command, folder: this.profileFolder };
+    if (platform === "linux") await claimLinkScheme(options);
+    else await claimLinksNatively(options, platform);
   }
 
   start({ unseen }: { unseen: boolean }): Promise<void> {
     return this.#options.browser.start(this.profileFolder, unseen);
   }
 
-  /** macOS alone hands links over this way; elsewhere they come as arguments. */
+  /** Here they come as arguments, on a Mac too: a small app starts this one with them. */
   onOpenLink(): Off {
     return () => {};
   }

@@ -18,6 +18,7 @@ test("links of the scheme start the app, whatever its path holds", async () => {
     icon: new Uint8Array([1]),
     env: { PATH: `${home}:/usr/bin:/bin` },
     home,
+    folder: home,
   };
   await claimLinkScheme(options);
   const entry = await readFile(`${home}/.local/share/applications/quillmere.desktop`, "utf8");

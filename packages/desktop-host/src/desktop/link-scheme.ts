@@ -14,13 +14,15 @@ export interface LinkSchemeOptions {
   icon: Uint8Array;
   env: NodeJS.ProcessEnv;
   home: string;
+  /** The app's own, for what macOS and Windows need of it. */
+  folder: string;
 }
 
 const run = promisify(execFile);
 const LONGEST_RUN_MS = 10_000;
 
 /**
- * Tells the desktop of this account that links of the scheme open the app. Linux only. Once told,
+ * Tells the desktop of this account that links of the scheme open the app. Once told,
  * it is not asked again: that takes a dozen processes, and the person may have chosen otherwise.
  */
 export async function claimLinkScheme(options: LinkSchemeOptions): Promise<void> {

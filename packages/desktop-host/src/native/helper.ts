@@ -1,6 +1,7 @@
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import type { Readable, Writable } from "node:stream";
+import { asciiJson } from "./ascii-json.ts";
 import type { HelperNews, HelperOrders } from "./helper-messages.ts";
 
 export interface HelperOptions {
@@ -80,12 +81,6 @@ export class Helper {
   }
 }
 
-/** In ASCII: whatever the system takes for its encoding reads it right, also in pieces. */
 function lineOf(message: object): string {
-  const text = JSON.stringify(message).replace(/[^\0-\x7f]/g, escaped);
-  return `${text}\n`;
-}
-
-function escaped(unit: string): string {
-  return `\\u${unit.charCodeAt(0).toString(16).padStart(4, "0")}`;
+  return `${asciiJson(message)}\n`;
 }
