@@ -128,7 +128,7 @@ export const IPC = {
 export type Channel = (typeof IPC)[keyof typeof IPC];
 
 /** The menu's commands that a window carries out. */
-export const MENU_COMMANDS = [
+const MENU_COMMANDS = [
   "new-issue",
   "new-tab",
   "reopen-tab",

@@ -16,7 +16,7 @@ export interface EndedCall {
 type ChangedFile = PlacedFile & Pick<WorktreeFileChange, "old" | "previousPath" | "isSubmodule">;
 
 /** A file that the same agent wrote, and may have run. */
-export interface OwnScript {
+interface OwnScript {
   path: string;
   text: string;
 }

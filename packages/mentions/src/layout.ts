@@ -2,7 +2,7 @@ import { joinNames } from "@quillmere/schema/words.ts";
 import { findMentionToken, overlaps, type Span } from "./mention-token.ts";
 
 /** One mention as it is stored with a message. */
-export interface StoredMention {
+interface StoredMention {
   id: string;
   /** "agent"; every other kind is a person. */
   kind: string;

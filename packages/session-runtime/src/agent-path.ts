@@ -15,7 +15,7 @@ export interface Surroundings {
   folders: FolderProbe;
 }
 
-export interface FolderProbe {
+interface FolderProbe {
   exists(folder: string): boolean;
   /** The names in a folder; none when it cannot be read. */
   list(folder: string): string[];

@@ -1,7 +1,7 @@
 import type { AttachmentKind } from "./attachments.ts";
 
 /** "inline": the harness takes the content. "path": the agent opens the file with its own tools. */
-export type AttachmentWay = "inline" | "path" | "refused";
+type AttachmentWay = "inline" | "path" | "refused";
 export type HarnessAttachmentSupport = Readonly<Record<AttachmentKind, AttachmentWay>>;
 
 const BY_PATH: HarnessAttachmentSupport = { image: "path", pdf: "path", file: "path" };

@@ -18,7 +18,7 @@ import { commandsIn, possibleCalls } from "./turn-commands.ts";
 export type LinesByPath = ReadonlyMap<string, readonly string[]>;
 
 /** What tells a file from another one of its name, where only some lines are asked about. */
-export interface WrittenFile {
+interface WrittenFile {
   whole: readonly string[];
   blob?: string;
 }

@@ -81,10 +81,6 @@ export function openItem({ sql, caller }: Reader, itemId: string): OpenItem | un
     WHERE item_id = ${itemId} AND ref IS NOT NULL AND deleted = 0 AND ${visibleTo(caller)}`;
 }
 
-export function madeByCaller({ sql, caller }: Reader, itemId: string): boolean {
-  return itemState(sql, itemId)?.creatorId === caller.principalId;
-}
-
 export function itemState(sql: Sql, itemId: string): ItemState | undefined {
   const row = sql.get<{ state: string }>`SELECT state FROM items WHERE item_id = ${itemId}`;
   return row && JSON.parse(row.state);

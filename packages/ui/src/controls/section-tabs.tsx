@@ -2,7 +2,7 @@ import type { KeyboardEvent, ReactNode } from "react";
 import { PlainButton } from "./plain-button.tsx";
 import styles from "./section-tabs.module.css";
 
-export interface SectionTab<Value extends string> {
+interface SectionTab<Value extends string> {
   value: Value;
   label: ReactNode;
   count?: number;

@@ -8,10 +8,11 @@ import { PlainButton } from "../controls/plain-button.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { FIELD_TITLE, type PropertyField } from "../issues/issue-keys.ts";
-import { type IssuePlaces, NobodyMark } from "../issues/property-choices.tsx";
+import type { IssuePlaces } from "../issues/property-choices.tsx";
 import { trackerName } from "../issues/tracker-name.ts";
 import { projectHref, teamHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
+import { NobodyCircle } from "../marks/person-circle.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { NoProjectSquare, ProjectSquare, TeamMark } from "../marks/project-square.tsx";
 import type { Spot } from "../menus/popover.tsx";
@@ -60,7 +61,7 @@ export function IssueProperties(props: IssuePropertiesProps) {
           assignee ? (
             <PrincipalAvatar kind={assignee.kind} name={assignee.name} principalId={assignee.id} />
           ) : (
-            <NobodyMark />
+            <NobodyCircle />
           )
         }
       >

@@ -11,12 +11,12 @@ import { CheckBox } from "../controls/tick.tsx";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
 import { issueHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
+import { NobodyCircle } from "../marks/person-circle.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { ProjectSquare } from "../marks/project-square.tsx";
 import type { IssueRun } from "../session-state/issue-run.ts";
 import { isActiveIssue } from "./issue-filters.ts";
 import styles from "./issue-list-row.module.css";
-import { NobodyMark } from "./property-choices.tsx";
 import { RunPill } from "./run-pill.tsx";
 
 const MAX_LABELS = 2;
@@ -161,7 +161,7 @@ function Facts(props: IssueListRowProps) {
             <Spoken>{assignee.name}</Spoken>
           </>
         ) : (
-          <NobodyMark title="Unassigned" />
+          <NobodyCircle title="Unassigned" />
         )}
       </span>
       <time className={styles.age} title={updatedAt ? absoluteTime(updatedAt) : undefined}>

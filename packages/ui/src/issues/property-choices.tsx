@@ -9,12 +9,12 @@ import type { Project } from "@quillmere/schema/procedures/projects.ts";
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
+import { NobodyCircle } from "../marks/person-circle.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { NoProjectSquare, ProjectSquare, TeamMark } from "../marks/project-square.tsx";
 import type { Choice } from "../menus/choices.tsx";
 import { CATEGORY_OF_STATUS } from "./issue-change.ts";
 import type { PropertyField } from "./issue-keys.ts";
-import styles from "./property-menu.module.css";
 
 /** Whom and where an issue can be given to. */
 export interface IssuePlaces {
@@ -43,7 +43,7 @@ export function propertyChoices(field: PropertyField, places: IssuePlaces): Choi
       }));
     case "assignee":
       return [
-        { key: "", label: "Unassigned", icon: <NobodyMark /> },
+        { key: "", label: "Unassigned", icon: <NobodyCircle /> },
         ...assignablePeople(places.people).map(({ id, kind, displayName }) => ({
           key: id,
           label: displayName ?? id.slice(0, 8),
@@ -82,8 +82,3 @@ function assignablePeople(people: readonly Principal[]): Principal[] {
     .filter(({ kind, member }) => kind === "human" && member !== false)
     .toSorted((one, other) => nameOf(one).localeCompare(nameOf(other)));
 }
-
-/** Stands where nobody is assigned. */
-export const NobodyMark = ({ title }: { title?: string }) => (
-  <i className={styles.nobody} title={title} />
-);

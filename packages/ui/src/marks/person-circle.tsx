@@ -6,7 +6,7 @@ import styles from "./person.module.css";
 const NAMELESS = { ground: BRAND_COLORS.team, ink: BRAND_COLORS.onDarkFocus };
 
 /** Also 16 px: "xs" inside a text. */
-export type PersonSize = AvatarSize | "xs";
+type PersonSize = AvatarSize | "xs";
 
 export interface PersonCircleProps {
   name: string | null | undefined;
@@ -33,4 +33,6 @@ export function PersonCircle({ name, size = "sm", titled = true, className }: Pe
 }
 
 /** Stands where a person could: nobody has it yet. */
-export const NobodyCircle = () => <span className={styles.nobody} aria-hidden />;
+export const NobodyCircle = ({ title }: { title?: string }) => (
+  <span className={styles.nobody} title={title} aria-hidden={title === undefined} />
+);

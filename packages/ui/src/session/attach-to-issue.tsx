@@ -60,7 +60,7 @@ export function AddToIssue({ targets, onAttach }: AttachToIssueProps) {
   );
 }
 
-export interface IssuePickerProps {
+interface IssuePickerProps {
   targets: readonly AttachTarget[];
   onPick: (entityId: string) => void;
 }

@@ -26,7 +26,7 @@ export function ClaimLine({ claim, resolve, onJump, variant = "mark" }: ClaimLin
   );
 }
 
-export interface ClaimGroupProps extends ClaimSources {
+interface ClaimGroupProps extends ClaimSources {
   title: string;
   claims: readonly DistilledClaim[];
   tone?: "warn";

@@ -17,7 +17,7 @@ export interface DigestFiles {
 
 export type DigestIssue = Pick<WorkLink, "ref" | "title" | "entityId" | "url">;
 
-export interface DigestPull {
+interface DigestPull {
   number: number;
   url: string;
   citation: string;

@@ -3,7 +3,7 @@ import { PlainButton } from "../controls/plain-button.tsx";
 import { UiLink } from "../links/link.tsx";
 import styles from "./settings.module.css";
 
-export interface SettingsPlace<Key extends string = string> {
+interface SettingsPlace<Key extends string = string> {
   key: Key;
   label: string;
   /** Where it leads when the navigation is made of links. */

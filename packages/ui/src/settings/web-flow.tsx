@@ -2,7 +2,7 @@ import type { ComponentType, MouseEvent } from "react";
 import type { ButtonLinkProps } from "../controls/button-link.tsx";
 
 /** Where each of these flows starts, and where it comes back to. */
-export const INTEGRATIONS_PAGE = "/settings/integrations";
+const INTEGRATIONS_PAGE = "/settings/integrations";
 
 /** Opens a page of the web app in the browser. */
 export type OpenWebFlow = (path: string) => void;

@@ -11,7 +11,7 @@ import { StepMark } from "../marks/step-mark.tsx";
 import { SettingsSectionBlock } from "../settings/settings-rows.tsx";
 import styles from "./setup-checklist.module.css";
 
-export interface SetupAction {
+interface SetupAction {
   label: string;
   onClick: () => void;
 }

@@ -4,7 +4,7 @@ import type {
 } from "@quillmere/schema/bridge/repositories.ts";
 import { joinNames } from "@quillmere/schema/words.ts";
 
-export const PERSONAL: WorkspaceOption = { orgId: "personal", name: "Personal" };
+const PERSONAL: WorkspaceOption = { orgId: "personal", name: "Personal" };
 
 /** The workspaces that a repository saves to. None is chosen while Local is one place. */
 export function membersOf(row: RepositoryWorkspaceRow, isOnePlace: boolean): readonly string[] {

@@ -90,7 +90,7 @@ export interface PermissionItem {
   answer?: { optionId: string; label: string; actorPrincipalId: string | null };
 }
 
-export type NoticeFact =
+type NoticeFact =
   | "interrupted"
   | "ended"
   | "run_requested"

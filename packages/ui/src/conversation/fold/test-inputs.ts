@@ -2,7 +2,7 @@ import type { ConversationInput, MessageInput, RunEventType } from "./input.ts";
 
 /** Inputs for tests. The n-th thing that happened has the n-th id and minute. */
 export const idAt = (place: number) => `01${String(place).padStart(24, "0")}`;
-export const timeAt = (place: number) => new Date(Date.UTC(2026, 0, 1, 0, place)).toISOString();
+const timeAt = (place: number) => new Date(Date.UTC(2026, 0, 1, 0, place)).toISOString();
 
 const base = (place: number) => ({ id: idAt(place), at: timeAt(place) });
 

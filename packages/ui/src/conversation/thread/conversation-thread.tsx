@@ -55,10 +55,7 @@ export interface ThreadSpeakers {
 }
 
 /** What can be done with single rows. */
-export type ThreadActions = Pick<
-  RowContext,
-  "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom"
->;
+type ThreadActions = Pick<RowContext, "onAnswerQuestion" | "onAnswerPermission" | "onForkFrom">;
 
 export interface ConversationThreadProps {
   ref: Ref<ThreadControls>;

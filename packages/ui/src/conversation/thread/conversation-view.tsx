@@ -45,7 +45,7 @@ import { itemOfEvent, useFlash } from "./use-event-focus.ts";
 const TABS = SESSION_PAGE_VIEWS.map((value) => ({ value, label: VIEW_LABELS[value] }));
 
 /** What the host says of the page around the thread. */
-export interface SessionPageFacts {
+interface SessionPageFacts {
   runState: RunState;
   pillLabel: string;
   starter?: SessionPerson | null;
