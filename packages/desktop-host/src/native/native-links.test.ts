@@ -57,8 +57,10 @@ test("the registry of Windows starts a script for links, which makes one argumen
   );
   const execute = vi.fn();
   const host = { Arguments: () => 'quillmere://new?prompt=a" "--smoke' };
-  const shell = () => ({ ShellExecute: execute });
-  new Function("WScript", "ActiveXObject", readFileSync(script, "utf8"))(host, shell);
+  class Shell {
+    ShellExecute = execute;
+  }
+  new Function("WScript", "ActiveXObject", readFileSync(script, "utf8"))(host, Shell);
   expect(execute.mock.calls[0]?.slice(0, 2)).toEqual([
     "C:\\node.exe",
     '"C:\\Größe 1\\main.js" "quillmere://new?prompt=a%22 %22--smoke"',
