@@ -68,6 +68,13 @@ export const TeamPolicy = z.strictObject({
 });
 export type TeamPolicy = z.infer<typeof TeamPolicy>;
 
+/** What is in force where no admin decided anything. */
+export const OPEN_TEAM_POLICY: Readonly<TeamPolicy> = Object.freeze({
+  repos: {},
+  crossTeamMessaging: false,
+  allowedHarnesses: null,
+});
+
 /** The changes that an admin asks for; repositories in any spelling. */
 export const TeamPolicyUpdate = z.strictObject({
   repos: z

@@ -2,11 +2,9 @@ import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import type { Sql } from "@quillmere/backend/store/sql.ts";
 import type { RelayTeam } from "@quillmere/daemon/team/relay/relay-team.ts";
 import type { RelayDeviceRecord } from "@quillmere/schema/relay/devices.ts";
-import type { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { OPEN_TEAM_POLICY, type TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 import { RelayDevices } from "./relay-devices.ts";
-
-const OPEN_POLICY: TeamPolicy = { repos: {}, crossTeamMessaging: false, allowedHarnesses: null };
 
 export interface RelayTeamsOptions {
   directory: Directory;
@@ -48,7 +46,7 @@ export class RelayTeams {
       principalId: principalOf(person),
       name: person.name,
     }));
-    const policy = this.policies.get(team.orgId) ?? OPEN_POLICY;
+    const policy = this.policies.get(team.orgId) ?? OPEN_TEAM_POLICY;
     const version = this.#versionOf(team, JSON.stringify([devices, people, policy]));
     return {
       roster: { v: 1, team: team.tenantId, version, devices: oneOfEach(devices.flat()) },

@@ -57,7 +57,7 @@ const openSession: Command = async (surroundings) => {
   const found = sessions.find((one) => one.sessionId === sessionId && one.owner === owner);
   if (!found) throw new Error("That session is not shared in this repository any more.");
   const { by, title, agent, createdAt, endedAt } = found;
-  const events = await readSharedSession(root, owner, sessionId, env);
+  const { events } = await readSharedSession(root, owner, sessionId, env);
   const tail = wholeTail(events);
   countFeature("teammateSessionsOpened", { env });
   const summary = { by, title, agent, repo, createdAt, endedAt, root, cwd: folderOf(events) };

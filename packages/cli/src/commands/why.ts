@@ -86,7 +86,8 @@ async function messagesOf(
   root: string,
   { env }: Surroundings,
 ): Promise<TailMessage[]> {
-  if (owner) return wholeTail(await readSharedSession(root, owner, sessionId, env)).messages;
+  if (owner)
+    return wholeTail((await readSharedSession(root, owner, sessionId, env)).events).messages;
   const client = localCalls(env).client(workspace);
   const messages: TailMessage[] = [];
   for (let before: string | null | undefined; before !== null; ) {

@@ -45,7 +45,7 @@ test("a marked memory reaches teammates once its person shares it, and goes when
 
   const repository = { root: ana.root, env: ana.env };
   const store = calls.machine();
-  const marked = () => memoriesToShare(repository, { store, now: Date.now });
+  const marked = () => memoriesToShare(repository, { store, team: undefined, now: Date.now });
   expect(await marked()).toEqual([]);
   await calls
     .client()
@@ -59,7 +59,7 @@ test("a marked memory reaches teammates once its person shares it, and goes when
   expect(await found()).toEqual([]);
 
   await fetchShared(repository);
-  await shareMemories(repository, await marked(), { store, by: "Ana" });
+  await shareMemories(repository, await marked(), { store, team: undefined, by: "Ana" });
   const [hit, ...others] = await found();
   expect(others).toEqual([]);
   expect(hit).toMatchObject({ by: "Ana", session: sessionId, cites: [eventId], type: "Fact" });
@@ -67,6 +67,6 @@ test("a marked memory reaches teammates once its person shares it, and goes when
   expect(hit?.statement).not.toContain("hunter2");
 
   await calls.client().mutate("tools.invoke", { name: "forget", input: { eventId } });
-  await takeBackMemories(repository, { store, now: Date.now, isOff: false });
+  await takeBackMemories(repository, { store, team: undefined, now: Date.now, isOff: false });
   expect(await found()).toEqual([]);
 });

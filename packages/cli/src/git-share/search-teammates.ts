@@ -2,8 +2,9 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
+import { isForPerson } from "@quillmere/daemon/git-share/key-teams.ts";
 import { openingKey } from "@quillmere/daemon/git-share/read-teammates.ts";
-import { repositoryName } from "@quillmere/daemon/git-share/repository-key.ts";
+import { repositoryName } from "@quillmere/daemon/git-share/repository-name.ts";
 import { readIndex } from "@quillmere/daemon/git-share/shared-memories.ts";
 import { fetchShared, sharedTrees } from "@quillmere/daemon/git-share/shared-tree.ts";
 import type { TeammateMemoryHit } from "@quillmere/schema/bridge/teammates.ts";
@@ -52,7 +53,7 @@ async function memoriesIn(
   const name = await repositoryName(repository);
   const hits: TeammateMemoryHit[] = [];
   for (const tree of await sharedTrees(repository, "memory")) {
-    if (tree.owner === own) continue;
+    if (tree.owner === own || !(await isForPerson(tree, repository))) continue;
     try {
       const index = await readIndex(repository, tree, openingKey(tree, env));
       if (index.repository !== name) continue;

@@ -4,6 +4,7 @@ import { nameToShare } from "@quillmere/daemon/git-share/publish-sessions.ts";
 import { sharingHurdle } from "@quillmere/daemon/git-share/shareable-sessions.ts";
 import { memoriesToShare, shareMemories } from "@quillmere/daemon/git-share/shared-memories.ts";
 import { fetchShared } from "@quillmere/daemon/git-share/shared-tree.ts";
+import { teamOfRepository } from "@quillmere/daemon/git-share/shared-workspaces.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { isAgreed } from "../agreement.ts";
 import { readArguments } from "../arguments.ts";
@@ -23,8 +24,9 @@ export const shareMarked: Command = async (surroundings) => {
     );
   }
   const repository = { root, env };
+  const team = teamOfRepository(root, env);
   const store = (await openLocal(env)).machine(localRouteOfRoot(root, env).orgId);
-  const memories = await memoriesToShare(repository, { store, now });
+  const memories = await memoriesToShare(repository, { store, team, now });
   if (memories.length === 0) {
     answer(surroundings, { shared: 0 }, [
       "No memory of this repository's sessions is marked shareable. Mark some in Knowledge, under Memory.",
@@ -35,6 +37,6 @@ export const shareMarked: Command = async (surroundings) => {
   const question = `Share ${plural(memories.length, "memory", "memories")} with everybody who has this repository's team key?`;
   if (!(await isAgreed(question, isTerminal))) return;
   await fetchShared(repository);
-  await shareMemories(repository, memories, { store, by: await nameToShare(repository) });
+  await shareMemories(repository, memories, { store, team, by: await nameToShare(repository) });
   answer(surroundings, { shared: memories.length }, ["Shared."]);
 };

@@ -30,6 +30,7 @@ const REASONS: Readonly<Record<SharingHurdle, string>> = {
   off: "Sharing is off here. Turn it on with quillmere team sharing on.",
   personal:
     "This repository saves to Personal, which is never shared. Put it in one of your teams first.",
+  unheard: "Nothing new goes out yet: your team's policy has not been read from the service.",
   forbidden: "An admin of your team turned sharing off for this repository.",
 };
 

@@ -2,6 +2,7 @@ import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { applyAgentPath } from "@quillmere/computer/login-shell.ts";
 import { readSharedSession } from "@quillmere/daemon/git-share/read-teammates.ts";
+import { sharedWorkspaces } from "@quillmere/daemon/git-share/shared-workspaces.ts";
 import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { ForkedSession } from "@quillmere/schema/why.ts";
 import { findAgents } from "../agents/agents.ts";
@@ -65,8 +66,10 @@ async function takeIn(
   { env, cwd }: Place,
 ): Promise<string | null> {
   const root = await repositoryHere({ env, cwd });
-  const events = await readSharedSession(root, owner, sessionId, env);
-  const workspace = localRouteOfRoot(root, env).orgId;
+  const { events, team } = await readSharedSession(root, owner, sessionId, env);
+  // What one team shared stays in its workspace, wherever the repository saves to.
+  const own = sharedWorkspaces(env).find((shared) => team !== undefined && shared.team === team);
+  const workspace = own ? own.workspace : localRouteOfRoot(root, env).orgId;
   for (let start = 0; start < events.length; start += SLICE) {
     const slice = events.slice(start, start + SLICE);
     await local.machine(workspace).mutate("log.append", { events: slice, from: "git" });

@@ -1,7 +1,8 @@
 import { basename } from "node:path";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { IssueShareItem, IssueSharePublish } from "@quillmere/schema/issue-share.ts";
-import { teamOfRepository } from "./shareable-sessions.ts";
+import { teamTag } from "./key-teams.ts";
+import type { OwnTrees } from "./own-trees.ts";
 import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
 import {
   itemFiles,
@@ -12,11 +13,12 @@ import {
 } from "./shared-tree.ts";
 import type { TeamKey } from "./team-key.ts";
 
-export interface IssuesToPublish {
+export interface IssuesToPublish extends OwnTrees {
   /** The person's device. */
   owner: string;
   key: TeamKey;
-  previous: SharedTree | undefined;
+  /** Who may see them. */
+  team: string | undefined;
   /** By `repositoryName`. */
   repo: string;
   issues: IssueSharePublish;
@@ -27,7 +29,7 @@ export interface IssuesToPublish {
 /** Publishes what is new. What is not among the issues any more is taken out. */
 export async function publishIssues(
   repository: SharedRepository,
-  { owner, key, previous, repo, issues, isHeld }: IssuesToPublish,
+  { owner, key, team, previous, others, repo, issues, isHeld }: IssuesToPublish,
 ): Promise<void> {
   // Sealed with another key, everything is shared anew.
   const isSameKey = previous?.keyId === key.name;
@@ -40,7 +42,7 @@ export async function publishIssues(
     repository: repo,
     home: issues.home,
     principals: issues.principals,
-    ...teamClaim(repository),
+    ...teamClaim(team, repository),
     events: [...Object.values(issues.projects).flat(), ...issues.remaps],
     issues: summaries,
     ...(isHeld && {
@@ -61,7 +63,8 @@ export async function publishIssues(
   const isKept = (id: string) => ids.has(id) && !items.has(id);
   const files = before && previous ? await itemFiles(repository, previous) : [];
   const kept = files.filter(({ path }) => isKept(basename(path)));
-  await publishTree(repository, { kind: "issues", owner, key, previous, index, kept, items });
+  const list = { kind: "issues", owner, key, team: teamTag(team), index, kept, items } as const;
+  await publishTree(repository, { ...list, previous, others });
 }
 
 /** Nothing while its key is not on this computer. */
@@ -83,8 +86,10 @@ function versionOf({ events }: IssueShareItem): string {
 }
 
 /** Teammates know the person by who they are in the team, on whatever computer. */
-function teamClaim({ root, env }: SharedRepository): Pick<SharedIssuesIndex, "team"> {
+function teamClaim(
+  orgId: string | undefined,
+  { env }: SharedRepository,
+): Pick<SharedIssuesIndex, "team"> {
   const userId = signedInUser(env);
-  const orgId = teamOfRepository(root, env);
   return userId && orgId ? { team: { orgId, userId } } : {};
 }

@@ -2,7 +2,7 @@ import { hash } from "node:crypto";
 import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
+import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -11,10 +11,20 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
+import { noteTeamOfKey, teamTag } from "./key-teams.ts";
+import { emptyLostLists } from "./lost-lists.ts";
+import { ownTrees } from "./own-trees.ts";
 import { repositoryKeyName } from "./repository-config.ts";
-import { repositoryName } from "./repository-key.ts";
+import { repositoryName } from "./repository-name.ts";
 import { type SealingKey, sealingKey } from "./sealing-key.ts";
-import { type ShareableSession, shareableSessions, sharingHurdle } from "./shareable-sessions.ts";
+import { summaryOf, type Versions, versionOf, versionsOf } from "./session-versions.ts";
+import {
+  openSessions,
+  type ShareableSession,
+  shareableSessions,
+  sharingRules,
+  teamHurdle,
+} from "./shareable-sessions.ts";
 import { takeBackMemories } from "./shared-memories.ts";
 import {
   type SharedSession,
@@ -28,9 +38,9 @@ import {
   publishTree,
   type SharedRepository,
   type SharedTree,
-  treeOf,
 } from "./shared-tree.ts";
-import { agreedKey } from "./sharing-answers.ts";
+import { sharedWorkspaces } from "./shared-workspaces.ts";
+import { agreedKey, sharingAnswer } from "./sharing-answers.ts";
 import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
 
 /** A session is shared once nothing has happened in it for this long. */
@@ -44,21 +54,35 @@ export interface PublisherOptions {
   signal: AbortSignal;
 }
 
-/** What a repository's git holds of this person. */
+/** What a repository's git holds of this person for one team. */
 interface Published {
   /** The sharing rules and the keys at that time: while they are the same, only versions can differ. */
   terms: string;
   versions: Versions;
 }
 
-/** By session id: a text that changes whenever the session does. */
-type Versions = ReadonlyMap<string, string>;
+/** A repository with one of the workspaces that are shared. */
+interface Place {
+  repository: SharedRepository;
+  remote: string;
+  /** Who may see it. */
+  team: string | undefined;
+  store: StoreCalls;
+  /** What the workspace lets everybody in it read. */
+  rows: readonly SessionRow[];
+  /** The repository saves there now. */
+  isCurrent: boolean;
+  /** Looks what the remote has, once in a round. */
+  fetch(): Promise<void>;
+}
 
-/** Publishes the person's sessions to the repositories that they share, sealed with the team's key. */
+/** Publishes the person's sessions to the repositories that they share, for each team with its own key. */
 export class SessionPublisher {
   readonly #options: PublisherOptions;
-  /** By root. */
+  /** By root and team. */
   readonly #published = new Map<string, Published>();
+  /** By root: the teams beside whose lists no other was left. */
+  readonly #cleared = new Map<string, string>();
 
   constructor(options: PublisherOptions) {
     this.#options = options;
@@ -66,10 +90,11 @@ export class SessionPublisher {
 
   async publish(): Promise<void> {
     const { env, log, signal } = this.#options;
+    const listed = new Map<string | null, Promise<SessionRow[]>>();
     for (const root of readEnabledRoots(env)) {
       if (signal.aborted) return;
       try {
-        await this.#publishRepository(root);
+        await this.#publishRepository(root, listed);
       } catch (error) {
         countFailure("gitPublish", { env });
         log(`Sharing in ${root}: ${messageOf(error)}`);
@@ -77,38 +102,74 @@ export class SessionPublisher {
     }
   }
 
-  /** Also takes back what may not be there any more. */
-  async #publishRepository(root: string): Promise<void> {
+  /** `listed` has the sessions of each workspace, read once in a round. */
+  async #publishRepository(
+    root: string,
+    listed: Map<string | null, Promise<SessionRow[]>>,
+  ): Promise<void> {
     const { env, stores } = this.#options;
-    const owner = readDeviceConfig(env)?.identity.principalId;
+    const repository = { root, env };
     const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
-    if (!owner || !remote) return;
-    const hurdle = sharingHurdle(root, remote, env);
-    if (hurdle === "unanswered") return;
-    const store = stores(localRouteOfRoot(root, env).orgId);
+    if (!readDeviceConfig(env) || !remote || sharingAnswer(root, env) === undefined) return;
+    let fetched: Promise<void> | undefined;
+    const fetch = () => {
+      fetched ??= fetchShared(repository);
+      return fetched;
+    };
+    const shared = sharedWorkspaces(env);
+    const savesTo = localRepositoryWorkspaces(root, env);
+    for (const { workspace, team } of shared) {
+      const store = stores(workspace);
+      const reading = listed.get(workspace) ?? openSessions(store);
+      listed.set(workspace, reading);
+      const isCurrent = savesTo.includes(workspace);
+      const place = { repository, remote, team, store, isCurrent, fetch };
+      await this.#publishTo({ ...place, rows: await reading });
+    }
+    const teams = JSON.stringify(shared);
+    if (this.#cleared.get(root) === teams) return;
+    for (const kind of ["sessions", "memory"] as const) {
+      await emptyLostLists(repository, { kind, teams: shared.map(({ team }) => team), fetch });
+    }
+    this.#cleared.set(root, teams);
+  }
+
+  /** Also takes back what may not be there any more. */
+  async #publishTo(place: Place): Promise<void> {
+    const { repository, remote, team, store, rows, isCurrent, fetch } = place;
+    const { root, env } = repository;
     const { now } = this.#options;
-    await takeBackMemories({ root, env }, { store, now, isOff: hurdle !== undefined });
-    const sessions = hurdle ? [] : await shareableSessions(root, store, this.#options);
+    const hurdle = teamHurdle(root, remote, team, env);
+    const isOff = hurdle !== undefined && hurdle !== "unheard";
+    await takeBackMemories(repository, { store, team, now, isOff });
+    const rules = sharingRules(root, team, this.#options);
+    const sessions = isOff ? [] : shareableSessions(rows, rules);
     const keys = [repositoryKeyName(root), agreedKey(root, env), heldKeyNames(env)];
     const terms = JSON.stringify([hurdle, keys]);
-    const known = this.#published.get(root);
+    const name = `${root} ${team}`;
+    const known = this.#published.get(name);
     if (known?.terms === terms && this.#isUpToDate(sessions, known.versions)) return;
-    const repository = { root, env };
-    if (hurdle && (await this.#isSharedElsewhere(repository, remote))) {
-      this.#published.set(root, { terms, versions: new Map() });
+    const { previous } = await ownTrees(repository, "sessions", team);
+    const isNothing = !previous && this.#wanted(sessions, new Map()).size === 0;
+    if (isOff ? await this.#isSharedElsewhere(repository, remote, team) : isNothing && !isCurrent) {
+      this.#published.set(name, { terms, versions: new Map() });
       return;
     }
-    if (!hurdle || (await treeOf(repository, "sessions", owner))) await fetchShared(repository);
-    const versions = await this.#share(repository, sessions, store, owner);
-    if (versions) this.#published.set(root, { terms, versions });
+    if (!isOff || previous) await fetch();
+    const versions = await this.#share(place, sessions, hurdle === "unheard");
+    if (versions) this.#published.set(name, { terms, versions });
   }
 
   /** Another checkout of the same repository publishes to the same place. */
-  async #isSharedElsewhere(repository: SharedRepository, remote: string): Promise<boolean> {
+  async #isSharedElsewhere(
+    repository: SharedRepository,
+    remote: string,
+    team: string | undefined,
+  ): Promise<boolean> {
     const { root, env } = repository;
     const name = await repositoryName(repository);
     for (const other of readEnabledRoots(env)) {
-      if (other === root || sharingHurdle(other, remote, env)) continue;
+      if (other === root || teamHurdle(other, remote, team, env)) continue;
       if ((await repositoryName({ root: other, env })) === name) return true;
     }
     return false;
@@ -136,23 +197,25 @@ export class SessionPublisher {
     return wanted;
   }
 
-  /** Answers nothing while the repository's key is not on this computer. */
+  /** Answers nothing while the team's key is not on this computer. */
   async #share(
-    repository: SharedRepository,
+    { repository, team, store }: Place,
     candidates: readonly ShareableSession[],
-    store: StoreCalls,
-    owner: string,
+    isUnheard: boolean,
   ): Promise<Versions | undefined> {
     const { env, now } = this.#options;
-    const previous = await treeOf(repository, "sessions", owner);
+    const owner = readDeviceConfig(env)?.identity.principalId ?? "";
+    const { previous, others } = await ownTrees(repository, "sessions", team);
     const sharedBefore = await sessionsIn(repository, previous);
     const wanted = this.#wanted(candidates, versionsOf([...sharedBefore.values()]));
-    if (!previous && wanted.size === 0) return wanted;
-    const sealing = await sealingKey(repository);
-    // Nothing new goes out before the person has the key and agreed to it. What they stopped sharing is
-    // taken out all the same.
-    const isHeld = sealing.kind === "unagreed" || sealing.kind === "missing";
-    const key = this.#keyFor(repository, sealing);
+    if (!previous && (wanted.size === 0 || isUnheard)) return wanted;
+    const sealing = await sealingKey(repository, team);
+    // Nothing new goes out before the person has the key and agreed to it, and the team's word is known.
+    // What they stopped sharing is taken out all the same.
+    const isHeld = isUnheard || sealing.kind === "unagreed" || sealing.kind === "missing";
+    const key = isUnheard
+      ? readTeamKey(previous?.keyId ?? "", env)
+      : await this.#keyFor(repository, team, sealing);
     if (!key) return undefined;
     // Sealed with another key, everything is shared anew.
     const isSameKey = previous?.keyId === key.name;
@@ -178,24 +241,38 @@ export class SessionPublisher {
       const by = await nameToShare(repository);
       const name = await repositoryName(repository);
       const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
-      await publishTree(repository, { kind: "sessions", owner, key, previous, index, kept, items });
+      const list = {
+        kind: "sessions",
+        owner,
+        key,
+        team: teamTag(team),
+        index,
+        kept,
+        items,
+      } as const;
+      await publishTree(repository, { ...list, previous, others });
       countFeature("gitPublishesOk", { env });
     }
     // What is held back counts as published: it is looked at again once the terms are others.
     return isHeld ? wanted : versionsOf(sessions);
   }
 
-  /** The first one who shares in a repository makes its key. */
-  #keyFor({ root, env }: SharedRepository, sealing: SealingKey): TeamKey | undefined {
+  /** The first one who shares with a team in a repository makes its key. */
+  async #keyFor(
+    repository: SharedRepository,
+    team: string | undefined,
+    sealing: SealingKey,
+  ): Promise<TeamKey | undefined> {
+    const { root, env } = repository;
     if (sealing.kind === "usable") return sealing.key;
     if (sealing.kind !== "none")
       return sealing.before ? readTeamKey(sealing.before, env) : undefined;
     const word = basename(root)
       .replace(/[^A-Za-z0-9._-]+/g, "-")
       .slice(0, 50);
-    const key = newTeamKey(
-      `${word}-${hash("sha256", `${root}${this.#options.now()}`).slice(0, 6)}`,
-    );
+    const mark = hash("sha256", `${root}${team ?? ""}${this.#options.now()}`).slice(0, 6);
+    const key = newTeamKey(`${word}-${mark}`);
+    if (team) await noteTeamOfKey(key.name, team, repository);
     saveTeamKey(key, env);
     return key;
   }
@@ -216,39 +293,6 @@ async function sessionsIn(
   const index = tree && (await openedIndex(repository, tree));
   const sessions = SharedSessionsIndex.safeParse(index).data?.sessions ?? [];
   return new Map(sessions.map((session) => [session.sessionId, session]));
-}
-
-function versionsOf(sessions: readonly SharedSessionSummary[]): Versions {
-  return new Map(sessions.map(({ sessionId, version }) => [sessionId, version]));
-}
-
-function versionOf({ lastEventAt, displayTitle, attributes }: SessionRow): string {
-  return hash("sha256", JSON.stringify([lastEventAt, displayTitle, attributes.endedAt])).slice(
-    0,
-    16,
-  );
-}
-
-function summaryOf(
-  row: SessionRow,
-  events: readonly EventEnvelope[],
-  now: number,
-): SharedSessionSummary {
-  const { sessionId, displayTitle, attributes, startedAt } = row;
-  const commits = events.flatMap(({ type, payload, occurredAt: committedAt }) => {
-    const { sha }: Record<string, unknown> = Object(payload);
-    return type === "git.commit.session_linked" ? [{ sha: String(sha), committedAt }] : [];
-  });
-  return {
-    sessionId,
-    title: displayTitle,
-    agent: attributes.agent ?? null,
-    createdAt: startedAt,
-    endedAt: attributes.endedAt ?? null,
-    published: new Date(now).toISOString(),
-    version: versionOf(row),
-    commits,
-  };
 }
 
 async function eventsOf(sessionId: string, store: StoreCalls): Promise<EventEnvelope[]> {

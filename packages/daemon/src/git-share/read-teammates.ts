@@ -5,6 +5,8 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
+import { teamsOf } from "../team/team-people.ts";
+import { isForPerson, teamTag } from "./key-teams.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
@@ -17,7 +19,6 @@ import {
   type SharedRepository,
   type SharedTree,
   sharedTrees,
-  treeOf,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
@@ -51,36 +52,39 @@ export async function teammatesIn(
   if (fetch)
     await fetchShared(repository).catch((error: unknown) => problems.push(sentenceOf(error)));
   const own = readDeviceConfig(env)?.identity.principalId;
-  const sessions: SharedSessionOf[] = [];
+  /** Two teams of the person may have the same session. */
+  const sessions = new Map<string, SharedSessionOf>();
   for (const tree of await sharedTrees(repository, "sessions")) {
-    if (tree.owner === own) continue;
+    if (tree.owner === own || !(await isForPerson(tree, repository))) continue;
     const { owner } = tree;
     try {
       const index = await readIndex(repository, tree);
-      for (const one of index.sessions) sessions.push({ ...one, owner, by: index.by });
+      for (const one of index.sessions) {
+        sessions.set(`${owner} ${one.sessionId}`, { ...one, owner, by: index.by });
+      }
     } catch (error) {
       problems.push(messageOf(error));
     }
   }
   const [error] = problems;
-  return { root, repo, sessions, ...(error && { error }) };
+  return { root, repo, sessions: [...sessions.values()], ...(error && { error }) };
 }
 
-/** The events of one shared session, as its owner's log holds them. */
+export interface OpenedSession {
+  /** As its owner's log holds them. */
+  events: LoggedEvent[];
+  /** The team that it was shared with, where the person is on several. */
+  team: string | undefined;
+}
+
+/** One shared session. */
 export async function readSharedSession(
   root: string,
   owner: string,
   sessionId: string,
   env: Environment,
-): Promise<LoggedEvent[]> {
-  const repository = { root, env };
-  const tree = await treeOf(repository, "sessions", owner);
-  if (!tree) throw new Error("That session is not shared in this repository any more.");
-  const key = openingKey(tree, env);
-  const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch((cause) => {
-    if (cause instanceof SealedTooLargeError) throw cause;
-    throw new Error(UNOPENED, { cause });
-  });
+): Promise<OpenedSession> {
+  const { item, team } = await readItem({ root, env }, owner, sessionId);
   const session = SharedSession.safeParse(item).data;
   if (!session) throw new Error(UNOPENED);
   // Loaded only here: whoever merely lists what teammates share needs no record of an event.
@@ -88,7 +92,30 @@ export async function readSharedSession(
   /** A newer Quillmere may share events that this one has no record for. */
   const isKnown = (event: EventEnvelope): event is LoggedEvent =>
     payloadSchemaOf(event.type)?.safeParse(event.payload).success === true;
-  return session.events.filter((event) => isOf(event, sessionId)).filter(isKnown);
+  const events = session.events.filter((event) => isOf(event, sessionId)).filter(isKnown);
+  return { events, team };
+}
+
+/** From whichever of its owner's lists has it for the person. */
+async function readItem(
+  repository: SharedRepository,
+  owner: string,
+  sessionId: string,
+): Promise<{ item: unknown; team: string | undefined }> {
+  const teams = teamsOf(repository.env);
+  let problem = new Error("That session is not shared in this repository any more.");
+  for (const tree of await sharedTrees(repository, "sessions", owner)) {
+    if (tree.owner !== owner || !(await isForPerson(tree, repository))) continue;
+    const key = openingKey(tree, repository.env);
+    try {
+      const item = await readSealed(repository, tree, `items/${sessionId}`, key);
+      return { item, team: teams.find((team) => tree.team === teamTag(team)) };
+    } catch (cause) {
+      if (cause instanceof SealedTooLargeError) throw cause;
+      problem = new Error(UNOPENED, { cause });
+    }
+  }
+  throw problem;
 }
 
 /** Whoever takes the session in must not be told about another one, such as their own. */

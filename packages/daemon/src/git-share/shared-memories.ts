@@ -7,7 +7,9 @@ import type { ShareableMemory } from "@quillmere/schema/procedures/machine/notes
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
-import { repositoryName } from "./repository-key.ts";
+import { teamTag } from "./key-teams.ts";
+import { ownTrees } from "./own-trees.ts";
+import { repositoryName } from "./repository-name.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
@@ -17,7 +19,6 @@ import {
   readSealed,
   type SharedRepository,
   type SharedTree,
-  treeOf,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 
@@ -49,19 +50,21 @@ type MachineCalls = ProcedureCalls<MachineContract>;
 
 interface Sharing {
   store: MachineCalls;
+  /** Whose workspace the store is. */
+  team: string | undefined;
   now(): number;
 }
 
 /** What would be shared here: the marked memories of this repository's sessions, without secrets. */
 export async function memoriesToShare(
   repository: SharedRepository,
-  { store, now }: Sharing,
+  { store, team, now }: Sharing,
 ): Promise<SharedMemory[]> {
   const { root, env } = repository;
   const marked = await store.query("notes.shareable");
   if (marked.length === 0) return [];
   const name = await repositoryName(repository);
-  const { isFromHere, allows } = sharingRules(root, { env, now });
+  const { isFromHere, allows } = sharingRules(root, team, { env, now });
   const nameOf = (remote: string | null) => repositoryIdentity(remote)?.fullName.toLowerCase();
   return (
     marked
@@ -74,20 +77,20 @@ export async function memoriesToShare(
   );
 }
 
-/** Shares these memories, and no others, with the people who hold the repository's key. */
+/** Shares these memories, and no others, with the people who hold the team's key. */
 export async function shareMemories(
   repository: SharedRepository,
   memories: readonly SharedMemory[],
-  { store, by }: { store: MachineCalls; by: string | null },
+  { store, team, by }: { store: MachineCalls; team: string | undefined; by: string | null },
 ): Promise<void> {
   const owner = readDeviceConfig(repository.env)?.identity.principalId;
-  const sealing = await sealingKey(repository);
+  const sealing = await sealingKey(repository, team);
   if (!owner || sealing.kind !== "usable") {
     throw new Error(
       "This repository has no team key that you use. Run quillmere memory key list to see why.",
     );
   }
-  await publish(repository, memories, { owner, key: sealing.key, by, store });
+  await publish(repository, memories, { owner, key: sealing.key, by, store, team });
 }
 
 /**
@@ -98,8 +101,7 @@ export async function takeBackMemories(
   repository: SharedRepository,
   { isOff, ...sharing }: Sharing & { isOff: boolean },
 ): Promise<void> {
-  const owner = readDeviceConfig(repository.env)?.identity.principalId ?? "";
-  const tree = await treeOf(repository, "memory", owner);
+  const { previous: tree } = await ownTrees(repository, "memory", sharing.team);
   const key = tree?.keyId ? readTeamKey(tree.keyId, repository.env) : undefined;
   if (!tree || !key) return;
   const index = await readIndex(repository, tree, key);
@@ -108,7 +110,8 @@ export async function takeBackMemories(
   const wanted = new Set(standing.map(({ cid }) => cid));
   const kept = index.memories.filter(({ cid }) => wanted.has(cid));
   if (kept.length === index.memories.length) return;
-  await publish(repository, kept, { owner, key, by: index.by, store: sharing.store });
+  const { store, team } = sharing;
+  await publish(repository, kept, { owner: tree.owner, key, by: index.by, store, team });
 }
 
 interface Publishing {
@@ -116,14 +119,15 @@ interface Publishing {
   key: TeamKey;
   by: string | null;
   store: MachineCalls;
+  team: string | undefined;
 }
 
 async function publish(
   repository: SharedRepository,
   memories: readonly SharedMemory[],
-  { owner, key, by, store }: Publishing,
+  { owner, key, by, store, team }: Publishing,
 ): Promise<void> {
-  const previous = await treeOf(repository, "memory", owner);
+  const { previous, others } = await ownTrees(repository, "memory", team);
   const opened = previous && (await openedIndex(repository, previous));
   const before = SharedMemoriesIndex.safeParse(opened).data?.memories ?? [];
   const name = await repositoryName(repository);
@@ -131,8 +135,8 @@ async function publish(
   const shared = memories.map((memory) => known.get(memory.cid) ?? memory);
   const index: SharedMemoriesIndex = { v: 1, by, repository: name, memories: shared };
   const nothing = { kept: [], items: new Map() };
-  const tree = { kind: "memory" as const, owner, key, previous, index, ...nothing };
-  const commit = await publishTree(repository, tree);
+  const list = { kind: "memory", owner, key, team: teamTag(team), index, ...nothing } as const;
+  const commit = await publishTree(repository, { ...list, previous, others });
   const now = new Set(memories.map(({ cid }) => cid));
   const told = ({ id: memoryId, kind: memoryKind, cid: contentId }: SharedMemory) => {
     return { memoryId, memoryKind, repo: name, contentId, commit };

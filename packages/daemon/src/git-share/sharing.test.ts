@@ -99,7 +99,7 @@ test("a teammate with the key reads what a person shares, until they take it bac
   const [shared] = (await readByBen()).sessions;
   expect(shared).toMatchObject({ title: "Tides on the day page", agent: "claude-code" });
   const { owner = "", sessionId = "" } = shared ?? {};
-  const events = await readSharedSession(ben.repository, owner, sessionId, ben.env);
+  const { events } = await readSharedSession(ben.repository, owner, sessionId, ben.env);
   const own = await stores(null).query("log.read", { sessionId });
   expect(events.map(({ id }) => id)).toEqual(own.events.map(({ id }) => id));
 
@@ -165,7 +165,7 @@ test("a shared session cannot speak of another one, such as the reader's own", a
   const items = new Map([[sessionId, { v: 1, events }]]);
   const publication = { owner, key, index: {}, items, previous: undefined, kept: [] };
   await publishTree({ root, env }, { kind: "sessions", ...publication });
-  expect(await readSharedSession(root, owner, sessionId, env)).toMatchObject([
+  expect((await readSharedSession(root, owner, sessionId, env)).events).toMatchObject([
     { sourceId: `${sessionId} ${sessionId}` },
   ]);
 });
@@ -248,10 +248,12 @@ test("a repository that an admin took out is not shared through git", async () =
   const hurdle = () => sharingHurdle(ana.repository, remote, ana.env);
   expect(hurdle()).toBe("unanswered");
   saveSharingAnswer(ana.repository, true, ana.env, () => ana.now);
+  expect(hurdle()).toBe("unheard");
+  const policy = { repos: {}, crossTeamMessaging: false, allowedHarnesses: null };
+  saveTeamPolicy(orgId, policy, ana.env);
   expect(hurdle()).toBeUndefined();
   const repos = { "github.com/acme/harbor": { storageLevel: 0, shareable: false } };
-  const policy = { repos, crossTeamMessaging: false, allowedHarnesses: null };
-  saveTeamPolicy(orgId, policy, ana.env);
+  saveTeamPolicy(orgId, { ...policy, repos }, ana.env);
   expect(hurdle()).toBe("forbidden");
 });
 

@@ -1,12 +1,14 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRouteOfRoot, soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { isTreeOfTeam } from "./key-teams.ts";
+import { type OwnTrees, ownTrees } from "./own-trees.ts";
 import { publishIssues } from "./publish-issues.ts";
-import { repositoryName } from "./repository-key.ts";
+import { repositoryName } from "./repository-name.ts";
 import { sealingKey } from "./sealing-key.ts";
-import { sharingHurdle } from "./shareable-sessions.ts";
+import { teamHurdle } from "./shareable-sessions.ts";
 import { fetchShared, type SharedRepository, type SharedTree, sharedTrees } from "./shared-tree.ts";
+import { sharedWorkspaces } from "./shared-workspaces.ts";
 import { forgetLeft, type IssueStore, type Taken, takeIssuesOf } from "./take-issues.ts";
 import { heldKeyNames, readTeamKey } from "./team-key.ts";
 
@@ -16,6 +18,19 @@ export interface IssueSync extends Taken {
   problems: string[];
   /** Why nothing could be shared, where sharing is on. */
   blocked?: string;
+}
+
+/** A repository with the workspace of one team. */
+interface Place {
+  repository: SharedRepository;
+  remote: string;
+  /** By `repositoryName`. */
+  repo: string;
+  owner: string;
+  team: string;
+  store: IssueStore;
+  /** Names the store. */
+  workspace: string;
 }
 
 /**
@@ -31,12 +46,27 @@ export async function syncIssues(
   const owner = readDeviceConfig(env)?.identity.principalId;
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
   if (!owner || !remote || heldKeyNames(env).length === 0) return undefined;
+  const shared = sharedWorkspaces(env).filter(({ team }) => team !== undefined);
+  if (shared.length === 0) return undefined;
 
-  const { orgId } = localRouteOfRoot(root, env);
-  if (orgId === null && !soleLocalTeam(env)) return undefined;
-  const store = await openStore(orgId);
   const repo = await repositoryName(repository);
   const sync: IssueSync = { repo, problems: [], inserted: 0, shown: [], retired: [] };
+  try {
+    await fetchShared(repository);
+  } catch (error) {
+    return { ...sync, problems: [messageOf(error)] };
+  }
+  for (const { workspace, team = "" } of shared) {
+    const store = await openStore(workspace);
+    const place = { repository, remote, repo, owner, team, store };
+    await syncWithTeam({ ...place, workspace: workspace ?? "personal" }, sync);
+  }
+  return sync;
+}
+
+/** Adds to `sync` what it did. */
+async function syncWithTeam(place: Place, sync: IssueSync): Promise<void> {
+  const { repository, repo, owner, team, store, workspace } = place;
   const attempt = async <Result>(work: Promise<Result>): Promise<Result | undefined> => {
     try {
       return await work;
@@ -45,42 +75,41 @@ export async function syncIssues(
       return undefined;
     }
   };
-  await attempt(fetchShared(repository));
-  if (sync.problems.length > 0) return sync;
-
-  const trees = await sharedTrees(repository, "issues");
-  const own = trees.find((tree) => tree.owner === owner);
-  const teammates = trees.filter((tree) => tree !== own);
-  const place = { repo, store, workspace: orgId ?? "personal" };
+  const teammates: SharedTree[] = [];
+  for (const tree of await sharedTrees(repository, "issues")) {
+    if (tree.owner !== owner && (await isTreeOfTeam(tree, team, repository))) teammates.push(tree);
+  }
+  const taking = { repo, store, workspace };
   for (const tree of teammates) {
-    const taken = await attempt(takeIssuesOf(repository, { ...place, tree }));
+    const taken = await attempt(takeIssuesOf(repository, { ...taking, tree }));
     sync.inserted += taken?.inserted ?? 0;
     sync.shown.push(...(taken?.shown ?? []));
     sync.retired.push(...(taken?.retired ?? []));
   }
-  const left = await attempt(forgetLeft(repository, { ...place, trees: teammates }));
+  const left = await attempt(forgetLeft(repository, { ...taking, trees: teammates }));
   sync.retired.push(...(left ?? []));
 
-  const terms = await termsOf(repository, own, remote);
+  const own = await ownTrees(repository, "issues", team);
+  const terms = await termsOf(place, own);
   if (terms.missingKey) {
     sync.blocked = `Issues are not shared in ${repo}: its team key ${terms.missingKey} is not on this computer. Ask a teammate for it and add it.`;
   }
   const { key, isOff, isHeld } = terms;
-  if (!key) return sync;
+  if (!key) return;
   const issues = await store.query("issueShare.publish", { repo });
   const nothing = { ...issues, items: [], projects: {}, remaps: [], principals: [] };
-  const publication = { owner, key, previous: own, repo, isHeld, issues: isOff ? nothing : issues };
+  const publication = { owner, key, team, ...own, repo, isHeld, issues: isOff ? nothing : issues };
   await attempt(publishIssues(repository, publication));
-  return sync;
 }
 
 /** On which terms the person shares. Without a key nothing goes out, and there is nothing to take back. */
-async function termsOf(repository: SharedRepository, own: SharedTree | undefined, remote: string) {
+async function termsOf({ repository, remote, team }: Place, { previous }: OwnTrees) {
   const { root, env } = repository;
-  const isOff = sharingHurdle(root, remote, env) !== undefined;
-  const sealing = await sealingKey(repository);
-  if (!isOff && sealing.kind === "usable") return { key: sealing.key, isOff, isHeld: false };
-  const before = own?.keyId === undefined ? undefined : readTeamKey(own.keyId, env);
+  const hurdle = teamHurdle(root, remote, team, env);
+  const isOff = hurdle !== undefined && hurdle !== "unheard";
+  const sealing = await sealingKey(repository, team);
+  if (!hurdle && sealing.kind === "usable") return { key: sealing.key, isOff, isHeld: false };
+  const before = previous?.keyId === undefined ? undefined : readTeamKey(previous.keyId, env);
   const missingKey = !isOff && sealing.kind === "missing" ? sealing.name : undefined;
   return { key: before, isOff, isHeld: true, missingKey };
 }

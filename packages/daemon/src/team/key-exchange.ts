@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
+import { isTreeOfTeam, noteTeamOfKey, teamOfKey, teamTag } from "../git-share/key-teams.ts";
+import { listsOpenedBy } from "../git-share/opened-lists.ts";
 import { repositoryKeyName } from "../git-share/repository-config.ts";
-import { listsOpenedBy, repositoryName } from "../git-share/repository-key.ts";
+import { repositoryName } from "../git-share/repository-name.ts";
 import { type SharedRepository, sharedTrees } from "../git-share/shared-tree.ts";
 import { isKeyName, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
 import type { SharedRepositories } from "./hosting/shared-repositories.ts";
@@ -13,6 +15,8 @@ type MessageOf<Type extends RelayMessage["type"]> = Extract<RelayMessage, { type
 
 export interface KeyExchangeOptions {
   env: Environment;
+  /** The team. */
+  orgId: string;
   shared: SharedRepositories;
   devices(): TeamDevice[];
   send(device: string, message: RelayMessage): Promise<boolean>;
@@ -33,15 +37,18 @@ export class KeyExchange {
 
   /** Asks for the keys that are missing here. */
   async ask(): Promise<void> {
-    const { devices, send, env } = this.#options;
+    const { devices, send, env, orgId } = this.#options;
     if (devices().length === 0) return;
-    const used: string[] = [];
+    const missing = new Set<string>();
     for (const repository of this.#repositories()) {
-      const trees = await sharedTrees(repository, "sessions");
-      used.push(...trees.flatMap(({ keyId }) => (keyId && isKeyName(keyId) ? [keyId] : [])));
+      for (const tree of await sharedTrees(repository, "sessions")) {
+        const { keyId } = tree;
+        if (!keyId || !isKeyName(keyId) || readTeamKey(keyId, env)) continue;
+        const isByHand = keyId === repositoryKeyName(repository.root);
+        if (!isByHand && (await isTreeOfTeam(tree, orgId, repository))) missing.add(keyId);
+      }
     }
-    for (const keyId of new Set(used)) {
-      if (readTeamKey(keyId, env)) continue;
+    for (const keyId of missing) {
       const request = { type: "share.key.request", requestId: randomUUID(), keyId } as const;
       await Promise.all(devices().map(({ id }) => send(id, { ...request, at: this.#at() })));
     }
@@ -55,14 +62,16 @@ export class KeyExchange {
     { id }: TeamDevice,
     { requestId, keyId }: MessageOf<"share.key.request">,
   ): Promise<void> {
-    const { env, send, shared } = this.#options;
+    const { env, send, shared, orgId } = this.#options;
     const held = readTeamKey(keyId, env);
     if (!held) return;
     for (const repository of this.#repositories()) {
-      if (!(await shared.includes(repository.root))) continue;
+      if (keyId === repositoryKeyName(repository.root)) continue;
+      if (!(await shared.allows(repository.root))) continue;
+      if ((await teamOfKey(keyId, repository)) !== orgId) continue;
       const name = await repositoryName(repository);
       const lists = await listsOpenedBy(held, repository);
-      if (!lists.some((list) => list.repository === name)) continue;
+      if (!lists.some(({ index }) => index.repository === name)) continue;
       const key = held.secret.toString("base64url");
       await send(id, { type: "share.key.grant", requestId, keyId, key, at: this.#at() });
       return;
@@ -71,23 +80,23 @@ export class KeyExchange {
 
   /** Keeps a key that is missing here and really opens what teammates shared. */
   async take({ name }: TeamDevice, grant: MessageOf<"share.key.grant">): Promise<void> {
-    const { env, log } = this.#options;
+    const { env, log, orgId } = this.#options;
     const key = { name: grant.keyId, secret: Buffer.from(grant.key, "base64url") };
     if (readTeamKey(key.name, env)) return;
     for (const repository of this.#repositories()) {
-      if ((await listsOpenedBy(key, repository)).length === 0) continue;
+      const lists = await listsOpenedBy(key, repository);
+      if (!lists.some(({ tree }) => !tree.team || tree.team === teamTag(orgId))) continue;
+      await noteTeamOfKey(key.name, orgId, repository);
       saveTeamKey(key, env);
       log(`The team key ${key.name} came from ${name ?? "a teammate"}.`);
       return;
     }
   }
 
-  /** Those of the team. Whoever shares nothing of their own still reads what the others share. */
+  /** Also those that save elsewhere now: the team holds what was shared with it before. */
   #repositories(): SharedRepository[] {
-    const { env, shared } = this.#options;
-    return readEnabledRoots(env)
-      .filter((root) => shared.isOfTeam(root) && !repositoryKeyName(root))
-      .map((root) => ({ root, env }));
+    const { env } = this.#options;
+    return readEnabledRoots(env).map((root) => ({ root, env }));
   }
 
   #at(): string {

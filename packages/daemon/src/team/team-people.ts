@@ -15,7 +15,7 @@ export interface TeamOfPerson {
 }
 
 /** The person's Local teams that this computer knows, first the one that it shares with. */
-export function teamsOf(env: Environment, userId: string): string[] {
+export function teamsOf(env: Environment, userId?: string): string[] {
   const shared = localTeamOf(env, userId);
   const here = teamsHere(env).map(({ orgId }) => orgId);
   return [...new Set([...(shared ? [shared.orgId] : []), ...here])];

@@ -4,7 +4,8 @@ import { policyRepoKey, REPO_POLICY_DEFAULTS, TeamPolicy } from "@quillmere/sche
 import { z } from "zod";
 import { TeamList } from "./team-list.ts";
 
-const Decided = z.object({ orgId: z.string(), policy: TeamPolicy });
+/** The policy is null once the person is on the team no more. */
+const Decided = z.object({ orgId: z.string(), policy: TeamPolicy.nullable() });
 
 const policies = new TeamList("policies", Decided);
 
@@ -13,12 +14,22 @@ const policies = new TeamList("policies", Decided);
  * stands between it and its git host.
  */
 export function readTeamPolicy(orgId: string, env: Environment): TeamPolicy | undefined {
-  return policies.read(env).find((one) => one.orgId === orgId)?.policy;
+  return decided(orgId, env) ?? undefined;
 }
 
-export function saveTeamPolicy(orgId: string, policy: TeamPolicy, env: Environment): void {
-  if (JSON.stringify(readTeamPolicy(orgId, env)) === JSON.stringify(policy)) return;
+/** Whether the service said so. Nothing new goes out to such a team, and its work is not read. */
+export function hasLeftTeam(orgId: string, env: Environment): boolean {
+  return decided(orgId, env) === null;
+}
+
+/** Null: the person is on the team no more. */
+export function saveTeamPolicy(orgId: string, policy: TeamPolicy | null, env: Environment): void {
+  if (JSON.stringify(decided(orgId, env)) === JSON.stringify(policy)) return;
   policies.change(env, (all) => [...all.filter((one) => one.orgId !== orgId), { orgId, policy }]);
+}
+
+function decided(orgId: string, env: Environment): TeamPolicy | null | undefined {
+  return policies.read(env).find((one) => one.orgId === orgId)?.policy;
 }
 
 /** Without a remote a repository cannot be named, and has what all have. */

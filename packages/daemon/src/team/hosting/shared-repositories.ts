@@ -45,15 +45,15 @@ export class SharedRepositories {
     return this.#isGiven(root) ? "shared" : "kept";
   }
 
-  /** Whether the team may know of a repository's work. */
-  async includes(root: string): Promise<boolean> {
+  /** Whether the person shares a repository, and the team's admins let them. */
+  async allows(root: string): Promise<boolean> {
     const policy = this.#options.policy();
-    if (!policy || !this.#isGiven(root)) return false;
+    if (!policy || sharingAnswer(root, this.#options.env) !== true) return false;
     return allowsRepository(policy, await this.#remoteOf(root));
   }
 
   /** Whether its work belongs to the team. In doubt it does not. */
-  isOfTeam(root: string): boolean {
+  #isOfTeam(root: string): boolean {
     const { env, orgId } = this.#options;
     try {
       return !localPerTeamMode(env) || localRepositoryWorkspaces(root, env).includes(orgId);
@@ -69,7 +69,7 @@ export class SharedRepositories {
 
   /** The person said yes, and the repository belongs to this team. */
   #isGiven(root: string): boolean {
-    return sharingAnswer(root, this.#options.env) === true && this.isOfTeam(root);
+    return sharingAnswer(root, this.#options.env) === true && this.#isOfTeam(root);
   }
 
   #rootOf(sessionId: string): string | undefined {

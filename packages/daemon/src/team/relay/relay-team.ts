@@ -6,10 +6,11 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import { parseJson } from "@quillmere/computer/files/json-file.ts";
 import { RelayEndpoint } from "@quillmere/schema/events/devices.ts";
 import { RelayRoster, RelayTeamPeople } from "@quillmere/schema/relay/devices.ts";
-import { TeamPolicy } from "@quillmere/schema/team-policy.ts";
+import { OPEN_TEAM_POLICY, TeamPolicy } from "@quillmere/schema/team-policy.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { z } from "zod";
 import { ActionError } from "../../actions/action.ts";
+import { readTeamPolicy, saveTeamPolicy } from "../team-policies.ts";
 import { UNREACHABLE } from "../words.ts";
 
 /** Under the service's address. The workspace header names the team. */
@@ -31,7 +32,10 @@ export interface RelayTeamSource {
   orgId: string;
 }
 
-/** Fails with an `ActionError`: "off" for what stays so, "unavailable" for what passes. */
+/**
+ * Fails with an `ActionError`: "off" for what stays so, "unavailable" for what passes. Notes what a refusal
+ * means for the team's policy.
+ */
 export async function fetchRelayTeam(
   { env, apiUrl, orgId }: RelayTeamSource,
   signal: AbortSignal,
@@ -47,8 +51,11 @@ export async function fetchRelayTeam(
   }
   await response.body?.cancel();
   if (response.status === 404) {
+    // Nobody decides anything where there is no relay. Git carries what people share all the same.
+    if (!readTeamPolicy(orgId, env)) saveTeamPolicy(orgId, OPEN_TEAM_POLICY, env);
     throw new ActionError("off", "This service has no relay, so live sessions cannot be shared.");
   }
+  if (response.status === 403) saveTeamPolicy(orgId, null, env);
   if (response.status === 401 || response.status === 403) {
     throw new ActionError("off", "You are not on this team any more.");
   }

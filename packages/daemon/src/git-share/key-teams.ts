@@ -1,0 +1,113 @@
+import { hash } from "node:crypto";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import { z } from "zod";
+import { TeamList } from "../team/team-list.ts";
+import { teamsOf } from "../team/team-people.ts";
+import { hasLeftTeam } from "../team/team-policies.ts";
+import { listsOpenedBy } from "./opened-lists.ts";
+import { repositoryName } from "./repository-name.ts";
+import type { SharedRepository, SharedTree } from "./shared-tree.ts";
+import { teamOfRepository } from "./shared-workspaces.ts";
+import { keySavedAt, readTeamKey, type TeamKey } from "./team-key.ts";
+
+const KeyOfTeam = z.object({
+  key: z.string(),
+  /** By `repositoryName`. */
+  repository: z.string(),
+  /** Null: people outside the repository's team may have it, so nothing new is sealed with it. */
+  orgId: z.string().nullable(),
+});
+
+const records = new TeamList("keys", KeyOfTeam);
+
+/** How a list in git says whose it is: only the team's people know the id behind it. */
+export function teamTag(orgId = ""): string {
+  return hash("sha256", `quillmere team ${orgId}`).slice(0, 16);
+}
+
+/** Notes whose people have a key. The first note stays: nobody can take a key back. */
+export async function noteTeamOfKey(
+  key: string,
+  orgId: string | null,
+  repository: SharedRepository,
+): Promise<void> {
+  const note = { key, repository: await repositoryName(repository), orgId };
+  const isSame = (one: typeof note) => one.key === key && one.repository === note.repository;
+  if (records.read(repository.env).some(isSame)) return;
+  records.change(repository.env, (all) => (all.some(isSame) ? all : [...all, note]));
+}
+
+/** The one team whose people have a key in a repository. */
+export async function teamOfKey(
+  name: string,
+  repository: SharedRepository,
+): Promise<string | undefined> {
+  const { root, env } = repository;
+  const here = await repositoryName(repository);
+  const noted = records.read(env).find((one) => one.key === name && one.repository === here);
+  if (noted) return noted.orgId ?? undefined;
+  const likely = teamOfRepository(root, env);
+  const key = readTeamKey(name, env);
+  if (likely === undefined || !key) return likely;
+  const orgId = await teamOfOldKey(key, likely, repository);
+  await noteTeamOfKey(name, orgId, repository);
+  return orgId ?? undefined;
+}
+
+/**
+ * Keys that came by hand or from an earlier version say nothing of a team. They belong to the one that
+ * lists name with them, else to the repository's first.
+ */
+async function teamOfOldKey(
+  key: TeamKey,
+  likely: string,
+  repository: SharedRepository,
+): Promise<string | null> {
+  const { root, env } = repository;
+  const lists = await listsOpenedBy(key, repository);
+  const tags = lists.flatMap(({ tree }) => tree.team ?? []);
+  if (tags.length > 0) {
+    return teamsOf(env).find((orgId) => tags.includes(teamTag(orgId))) ?? null;
+  }
+  const { teams, repositories } = readLocalWorkspaces(env);
+  const joinedAt = repositories[root]?.added?.[likely];
+  // The repository had another team when the key came: that one's people have it.
+  const isOthers = teams.length > 1 && joinedAt && keySavedAt(key.name, env) < Date.parse(joinedAt);
+  return isOthers ? null : likely;
+}
+
+/**
+ * Whether a list is for the team's people, and sealed with their own key. People who share without a team
+ * use the key that somebody gave them.
+ */
+export async function isTreeOfTeam(
+  { keyId, team: tag }: SharedTree,
+  team: string | undefined,
+  repository: SharedRepository,
+): Promise<boolean> {
+  if (keyId === undefined) return false;
+  const isOpen = tag === undefined || tag === teamTag() || team === undefined;
+  // Of a key that is not here, the list itself says all that is known.
+  if (tag !== undefined && !readTeamKey(keyId, repository.env)) return tag === teamTag(team);
+  return (isOpen || tag === teamTag(team)) && (await teamOfKey(keyId, repository)) === team;
+}
+
+/**
+ * Whether a list is for the person to read: for one of their teams, or sealed with a key that somebody
+ * gave them by hand.
+ */
+export async function isForPerson(
+  { keyId, team: tag }: SharedTree,
+  repository: SharedRepository,
+): Promise<boolean> {
+  const { env } = repository;
+  const isOpen = tag === undefined || tag === teamTag();
+  const tags = teamsOf(env)
+    .filter((orgId) => !hasLeftTeam(orgId, env))
+    .map((orgId) => teamTag(orgId));
+  const isOwn = isOpen || tags.includes(tag);
+  if (keyId === undefined || !readTeamKey(keyId, env)) return isOwn;
+  const orgId = await teamOfKey(keyId, repository);
+  if (orgId === undefined) return true;
+  return tags.includes(teamTag(orgId)) && (isOpen || tag === teamTag(orgId));
+}

@@ -1,0 +1,46 @@
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { teamOfKey, teamTag } from "./key-teams.ts";
+import {
+  type SharedKind,
+  type SharedRepository,
+  type SharedTree,
+  sharedTrees,
+} from "./shared-tree.ts";
+import { teamOfRepository } from "./shared-workspaces.ts";
+
+/** What the person publishes of a kind: for one team, and for everybody else. */
+export interface OwnTrees {
+  previous: SharedTree | undefined;
+  others: SharedTree[];
+}
+
+export async function ownTrees(
+  repository: SharedRepository,
+  kind: SharedKind,
+  team: string | undefined,
+): Promise<OwnTrees> {
+  const trees = await allOwnTrees(repository, kind);
+  const previous = await treeFor(team, trees, repository);
+  return { previous, others: trees.filter((tree) => tree !== previous) };
+}
+
+export async function allOwnTrees(
+  repository: SharedRepository,
+  kind: SharedKind,
+): Promise<SharedTree[]> {
+  const owner = readDeviceConfig(repository.env)?.identity.principalId ?? "";
+  return (await sharedTrees(repository, kind, owner)).filter((tree) => tree.owner === owner);
+}
+
+/** A list without a word of its team belongs to the one that has its key, else to the repository's. */
+async function treeFor(
+  team: string | undefined,
+  trees: readonly SharedTree[],
+  repository: SharedRepository,
+): Promise<SharedTree | undefined> {
+  const tagged = trees.find((tree) => tree.team === teamTag(team));
+  if (tagged) return tagged;
+  const old = trees.find((tree) => tree.team === undefined);
+  const known = old?.keyId && (await teamOfKey(old.keyId, repository));
+  return (known || teamOfRepository(repository.root, repository.env)) === team ? old : undefined;
+}
