@@ -4,6 +4,7 @@ import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { commitAsPerson, git, gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import { teamOfKey } from "@quillmere/daemon/git-share/key-teams.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import {
   CONFIG_FILE,
@@ -12,6 +13,7 @@ import {
 } from "@quillmere/daemon/git-share/repository-config.ts";
 import { teamKeyOf } from "@quillmere/daemon/git-share/repository-key.ts";
 import { keyToLeave } from "@quillmere/daemon/git-share/sealing-key.ts";
+import { teamOfRepository } from "@quillmere/daemon/git-share/shared-workspaces.ts";
 import { agreeToKey } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import {
   heldKeyNames,
@@ -125,6 +127,11 @@ export const useKey: Command = async (surroundings) => {
   const root = await repositoryHere(surroundings);
   if (!readTeamKey(name, env)) {
     throw new Error(`No team key called ${name} is on this computer. It could not be used.`);
+  }
+  if ((await teamOfKey(name, { root, env })) !== teamOfRepository(root, env)) {
+    throw new Error(
+      `The team key ${name} could not be used: people of another team have it. Make a new one with quillmere memory key new.`,
+    );
   }
   await agreeToLeave(await keyToLeave({ root, env }, name), name, surroundings);
   agreeToKey(root, name, env);

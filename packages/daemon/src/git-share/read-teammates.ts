@@ -102,20 +102,24 @@ async function readItem(
   owner: string,
   sessionId: string,
 ): Promise<{ item: unknown; team: string | undefined }> {
-  const teams = teamsOf(repository.env);
-  let problem = new Error("That session is not shared in this repository any more.");
+  const { env } = repository;
+  let problem: unknown = new Error("That session is not shared in this repository any more.");
   for (const tree of await sharedTrees(repository, "sessions", owner)) {
     if (tree.owner !== owner || !(await isForPerson(tree, repository))) continue;
-    const key = openingKey(tree, repository.env);
     try {
-      const item = await readSealed(repository, tree, `items/${sessionId}`, key);
-      return { item, team: teams.find((team) => tree.team === teamTag(team)) };
-    } catch (cause) {
-      if (cause instanceof SealedTooLargeError) throw cause;
-      problem = new Error(UNOPENED, { cause });
+      const key = openingKey(tree, env);
+      const item = await readSealed(repository, tree, `items/${sessionId}`, key).catch(unopened);
+      return { item, team: teamsOf(env).find((orgId) => tree.team === teamTag(orgId)) };
+    } catch (error) {
+      problem = error;
     }
   }
   throw problem;
+}
+
+function unopened(cause: unknown): never {
+  if (cause instanceof SealedTooLargeError) throw cause;
+  throw new Error(UNOPENED, { cause });
 }
 
 /** Whoever takes the session in must not be told about another one, such as their own. */

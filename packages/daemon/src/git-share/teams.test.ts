@@ -1,7 +1,10 @@
 import { expect, onTestFinished, test } from "vitest";
-import { MadeTeams } from "./test-teams.ts";
+import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
 
-const [PLATFORM, SECOND] = ["org_platform", "org_second"];
+const TEAMS = ["org_platform", "org_second"] as const;
+const [PLATFORM, SECOND] = TEAMS;
+const SEED = 8;
+const STEPS = 10;
 
 function newTeams(): MadeTeams {
   const made = new MadeTeams();
@@ -32,3 +35,75 @@ test("each team sees what its own workspace holds, wherever the repository saves
   expect(await cleo.reads()).toEqual(["For Second", "For both"]);
   expect(ana.computer.lines).toEqual([]);
 });
+
+interface MadeSession {
+  by: MadeTeammate;
+  id: string;
+  title: string;
+  /** The workspaces that have it. */
+  savedTo: (string | null)[];
+  /** The teams that got it: its person was on them, then or later. */
+  heldBy: Set<string>;
+}
+
+test("whatever people join, leave, tick and hide, each opens what their teams hold", async () => {
+  const random = chance(SEED);
+  const upTo = (count: number) => Math.floor(random() * count);
+  const made = newTeams();
+  const people = ["Ana", "Ben", "Cleo"].map((name) => made.newPerson(name));
+  const [ana] = people;
+  // She stays on both teams, and has every key.
+  for (const orgId of TEAMS) ana?.join(orgId);
+  const steps: string[] = [`Seed ${SEED}`];
+  let sessions: MadeSession[] = [];
+
+  const change = async (person: MadeTeammate, orgId: string) => {
+    const kind = upTo(5);
+    if (kind < 2 && person !== ana) {
+      const isOn = person.teams.has(orgId);
+      steps.push(`${person.name} ${isOn ? "leaves" : "joins"} ${orgId}`);
+      return isOn ? person.leave(orgId) : person.join(orgId);
+    }
+    if (kind < 4) {
+      const places = [...person.teams.keys(), null].filter(() => upTo(3) > 0);
+      steps.push(`${person.name} ticks ${places}`);
+      return places.length > 0 && person.saveTo(...places);
+    }
+    const hidden = sessions.find(({ by }) => by === person);
+    steps.push(`${person.name} hides ${hidden?.title}`);
+    sessions = sessions.filter((one) => one !== hidden);
+    return hidden && person.hide(hidden.id);
+  };
+
+  for (let step = 0; step < STEPS; step += 1) {
+    const person = people[upTo(3)];
+    if (!person) continue;
+    await change(person, TEAMS[upTo(2)] ?? "");
+    const title = `Session ${step}`;
+    const { id, workspaces } = await person.work(title);
+    steps.push(`${person.name} works in ${title}`);
+    sessions.push({ by: person, id, title, savedTo: workspaces, heldBy: new Set() });
+    for (const { by, savedTo, heldBy } of sessions) {
+      for (const orgId of by.teams.keys()) if (savedTo.includes(orgId)) heldBy.add(orgId);
+    }
+    await made.settle();
+    for (const reader of people) {
+      const isHeld = ({ by, heldBy }: MadeSession) =>
+        by !== reader && [...heldBy].some((orgId) => reader.teams.has(orgId));
+      const titles = sessions.filter(isHeld).map((one) => one.title);
+      const story = `${reader.name}: ${steps.join("; ")}`;
+      expect(await reader.reads(), story).toEqual(titles.toSorted());
+      expect(await reader.strangersOpened(), story).toEqual([]);
+    }
+    expect(people.flatMap(({ computer }) => computer.lines)).toEqual([]);
+  }
+}, 120_000);
+
+/** Numbers from 0 to 1, the same for the same seed. */
+function chance(seed: number): () => number {
+  let state = seed * 7919;
+  return () => {
+    state = (state * 48271) % 2147483647;
+    return state / 2147483647;
+  };
+}
