@@ -157,7 +157,7 @@ export class MadeTeammate {
     positions.close();
     const of = { session, harness, root: session };
     const created = { title, agent: harness, cwd: root };
-    const draft = draftOf(of, "quillmere.session.created", "created", now, created);
+    const draft = draftOf(of, "quillmere.session.created", { key: "created", ms: now }, created);
     for (const log of await new CaptureRoutes({ env, local: this.stores }).logsOf(root)) {
       await log.append([eventFor(draft, log.workspace)]);
     }
