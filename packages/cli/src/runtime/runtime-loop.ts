@@ -7,7 +7,6 @@ import {
 } from "@quillmere/auth-client/credential.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
-import type { Environment } from "@quillmere/computer/environment.ts";
 import { agentPathKeeper } from "@quillmere/computer/login-shell.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
@@ -26,7 +25,7 @@ import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
 import { declineRun } from "./decline-run.ts";
 import { checkoutOf, machineFacts } from "./machine.ts";
-import { clientAt, machineAt, runPlaces } from "./run-place.ts";
+import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
 
@@ -264,19 +263,12 @@ export class RuntimeLoop {
       approved: approval !== undefined,
       skips,
       prompt,
-      askedBy: await nameIn(place, env),
+      askedBy: readCredentials(credentialsPath(env))?.displayName,
       title: prompt.trim().split("\n")[0]?.slice(0, 120) ?? "",
       modeMeans: `${line.charAt(0).toLowerCase()}${line.slice(1)}`,
       place,
     };
   }
-}
-
-async function nameIn(place: RunPlace, env: Environment): Promise<string | undefined> {
-  const me = await clientAt(place, env)
-    .query("terminal.me")
-    .catch(() => undefined);
-  return me?.name ?? undefined;
 }
 
 function isLocal(places: readonly RunPlace[]): boolean {

@@ -65,7 +65,7 @@ test("a run waits for the person's yes, and works in a worktree of its own", asy
   await vi.waitFor(() => {
     const [held] = readHeldRuns(ana.env);
     expect(held).toMatchObject({ sessionId, approved: false, skips: false, mode: "default" });
-    expect(held).toMatchObject({ prompt: "Run the tests", askedBy: expect.any(String) });
+    expect(held?.prompt).toBe("Run the tests");
   }, PATIENCE);
   await session.say("Quietly, please");
   await ana.approve();

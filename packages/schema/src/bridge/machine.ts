@@ -77,7 +77,7 @@ export const WaitingRun = z.object({
   title: z.string(),
   /** All that the agent is told first. */
   prompt: z.string().optional(),
-  /** The name of who asks for the run. */
+  /** The account that asks for the run; without one it is the person at this computer. */
   askedBy: z.string().optional(),
   /** What the mode means, as a clause after "and ". */
   modeMeans: z.string(),
