@@ -14,6 +14,7 @@ import { openAsks } from "../read-models/asks.ts";
 import { conclusionOf } from "../read-models/conclusions.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import { touchedFiles } from "../read-models/touched-files.ts";
+import { hasRole } from "../rights/session-roles.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { LiveWork } from "./collisions.ts";
 
@@ -97,11 +98,12 @@ function statusOf({ live, needsInput, status }: SessionRow): AttentionRow["statu
   return status?.state === "done" ? "finished" : "idle";
 }
 
-function permissionOf({ sql }: MainContext, sessionId: string): AttentionPermission | null {
-  const [ask] = openAsks(sql, sessionId);
-  const event = ask && eventAt(sql, ask.arrival);
+function permissionOf(context: MainContext, sessionId: string): AttentionPermission | null {
+  const [ask] = openAsks(context.sql, sessionId);
+  const event = ask && eventAt(context.sql, ask.arrival);
   if (event?.type !== "quillmere.session.permission_requested") return null;
   const { requestId, tool, title, detail, options, questions, plan } = event.payload;
+  const mayAnswer = hasRole(context, "steerer", sessionId);
   const facts = JSON.stringify([tool, title, detail, questions, plan]);
   return {
     requestId,
@@ -111,8 +113,8 @@ function permissionOf({ sql }: MainContext, sessionId: string): AttentionPermiss
     fingerprint: createHash("sha256").update(facts).digest("hex"),
     askedAt: event.occurredAt,
     // No buttons for a plan: it is approved on the session's page, where it can be read in full.
-    options: plan ? [] : options,
-    ...(questions && { questions }),
+    options: plan || !mayAnswer ? [] : options,
+    ...(questions && mayAnswer && { questions }),
   };
 }
 

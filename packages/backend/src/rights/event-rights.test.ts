@@ -216,6 +216,15 @@ test("no machine tells of what is somebody else's, in whichever session", async 
   expect((await tell(ana, sessionId)).inserted).toBeGreaterThan(50);
 });
 
+test("answers are offered to those who may give them", async () => {
+  const offeredTo = async (who: Admission) => {
+    const { sections } = await home.backend.call("attention.queue", { scope: "team" }, who);
+    const rows = sections.flatMap(({ groups }) => groups.flatMap((group) => group.rows));
+    return rows.map(({ permission }) => permission?.options.length);
+  };
+  expect([await offeredTo(cleo), await offeredTo(ben)]).toEqual([[0], [1]]);
+});
+
 test("no procedure lets a reader command an agent or change a memory", async () => {
   const { backend } = home;
   const input = { eventId: memoryId, statement: "It never turns", supersedes: memoryId };

@@ -15,7 +15,7 @@ import {
 } from "./ownership.ts";
 import { type Asker, hasRole, type SessionRole, withoutRole } from "./session-roles.ts";
 
-/** In the workspace where a thing belongs to no session. */
+/** What somebody may be in a session; else every member of the workspace, or its admins. */
 type Role = SessionRole | "member" | "admin";
 
 interface Right<Payload> {
