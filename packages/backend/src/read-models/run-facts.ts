@@ -1,3 +1,4 @@
+import type { RunPlacement } from "@quillmere/schema/events/runs.ts";
 import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { FoldedSession, RunFacts } from "./folded-session.ts";
@@ -69,13 +70,17 @@ export function folderOf(state: FoldedSession): string | undefined {
  * beside the person's.
  */
 export function foldersOf(sql: Sql, state: FoldedSession): string[] {
+  const placement = lastPlacement(sql, state);
+  const local = placement?.kind === "local" ? placement : undefined;
+  const folders = [local?.cwd, local?.worktree?.checkout, state.created?.cwd];
+  return [...new Set(folders.filter((folder) => folder !== undefined))];
+}
+
+/** Where the run that started last works, or worked. */
+export function lastPlacement(sql: Sql, state: FoldedSession): RunPlacement | undefined {
   const run = latestRun(state)?.started;
   const start = run && eventWithId(sql, run.id);
-  const placement =
-    start?.type === "quillmere.session.run_started" ? start.payload.placement : undefined;
-  const checkout = placement?.kind === "local" ? placement.worktree?.checkout : undefined;
-  const folders = [run?.cwd, checkout, state.created?.cwd].filter((folder) => folder !== undefined);
-  return [...new Set(folders)];
+  return start?.type === "quillmere.session.run_started" ? start.payload.placement : undefined;
 }
 
 /** The run that started last. */

@@ -60,13 +60,17 @@ function now<Type extends EventType>(type: Type, payload: ActPayload<Type>): New
   return captured(home.dana, type, payload, time.slice(11, 19));
 }
 
-function runStarted(sessionId: string, runId: string): NewEvent {
+function runStarted(
+  sessionId: string,
+  runId: string,
+  worktree?: { branch: string; checkout: string },
+): NewEvent {
   return now("quillmere.session.run_started", {
     sessionId,
     runId,
     tier: "local",
     provider: "local-supervisor",
-    placement: { kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd: "/app" },
+    placement: { kind: "local", host: "mini", pid: 7, supervisorId: "s", cwd: "/app", worktree },
     harness: "codex",
     leaseTtlMs: 20_000,
   });
@@ -406,6 +410,35 @@ test("a fork is no more open than its source, and its source's people have no pa
   await expect(backend.call("sessions.fork", elsewhere, dana)).rejects.toThrow(
     "That message is not in this session.",
   );
+});
+
+test.each([
+  { into: undefined, settings: { harness: "codex", model: "gpt-6", permissionMode: "read-only" } },
+  { into: "gemini", settings: { harness: "gemini" } },
+])("a fork into $into runs as its source did, and goes on from its branch", async (fork) => {
+  const { backend, dana } = home;
+  const settings = { model: "gpt-6", effort: "high", permissionMode: "read-only" } as const;
+  const wanted = { ...draft, ...settings, idempotencyKey: `forked into ${fork.into}` };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const worktree = { branch: "quillmere/97b94260", checkout: "/app" };
+  await append([runStarted(sessionId, randomUUID(), worktree)], "runtime");
+  await append([said(dana, sessionId, "Write the docs", "09:01")]);
+  const agent = fork.into;
+  const first = await backend.call("sessions.fork", { sessionId, agent }, dana);
+  const second = await backend.call("sessions.fork", { sessionId: first.intoSessionId }, dana);
+
+  const poll = (after?: string | null) =>
+    backend.call("runtimes.poll", { runtimeId: RUNTIME, accepting: true, runs: [], after }, dana);
+  const { cursor } = await poll();
+  for (const { intoSessionId } of [first, second]) {
+    const message = { sessionId: intoSessionId, text: "Go on" };
+    await backend.call("terminal.postMessage", message, dana);
+  }
+  const { requests } = await poll(cursor);
+  const repository = { fullName: "acme/app", ref: worktree.branch };
+  const expected = expect.objectContaining({ ...fork.settings, repository });
+  expect(requests.map(({ payload }) => payload)).toEqual([expected, expected]);
+  if (agent) expect(requests[0]?.payload).not.toHaveProperty("permissionMode");
 });
 
 test.each([

@@ -3,10 +3,11 @@ import { repositoryIdentity, repositoryKey } from "@quillmere/schema/repository.
 import { HARNESSES } from "@quillmere/session-runtime/harnesses.ts";
 import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { machineOf, machinesOf } from "../read-models/machines.ts";
-import { latestRun } from "../read-models/run-facts.ts";
+import { lastPlacement, latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
+import { sessionState } from "../read-models/session-rows.ts";
 import type { Asker } from "../rights/session-roles.ts";
-import { eventAt } from "../store/event-log.ts";
+import { eventAt, newestOfType } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
 type RunSettings = Pick<
@@ -25,9 +26,13 @@ export interface WakeUp {
  * How the caller would let a session go on that Quillmere started: on its own machine, when that is
  * theirs and takes runs. A teammate's shared one goes on in a fork: its settings are theirs.
  */
-export function wakeUp({ sql, caller }: Asker, state: FoldedSession): WakeUp | undefined {
+export function wakeUp(
+  { sql, caller }: Asker,
+  sessionId: string,
+  state: FoldedSession,
+): WakeUp | undefined {
   if (!isNative(state) || state.created?.throughGit) return undefined;
-  const settings = lastSettings(sql, state) ?? firstSettings(sql, state);
+  const settings = lastSettings(sql, state) ?? firstSettings(sql, sessionId, state);
   const runtime = settings && machineOf(sql, caller.principalId, settings.runtimeId);
   const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
   if (!settings || !runtime?.accepting || !after) return undefined;
@@ -42,14 +47,39 @@ function lastSettings(sql: Sql, { standing }: FoldedSession): RunSettings | unde
   return { runtimeId, harness, model, effort, repository, permissionMode };
 }
 
-/** A fork never ran: a machine of its starter that has the repository takes it up. */
-function firstSettings(sql: Sql, state: FoldedSession): RunSettings | undefined {
+/**
+ * A fork never ran: a machine of its starter that has the repository takes it up, best the one where its
+ * source ran last. It runs as that did, on the same branch; another agent knows other models and modes.
+ */
+function firstSettings(sql: Sql, sessionId: string, state: FoldedSession): RunSettings | undefined {
   const fullName = repositoryIdentity(repositoryOf(state))?.fullName;
   const harness = HARNESSES.find(({ agentStamp }) => agentStamp === state.created?.agent)?.id;
   if (!state.created || !fullName || !harness) return undefined;
-  const runtime = machinesOf(sql, state.created.starterId).find(
+  const machines = machinesOf(sql, state.created.starterId).filter(
     ({ accepting, repositories }) =>
       accepting && repositories.some((name) => repositoryKey(name) === repositoryKey(fullName)),
   );
-  return runtime && { runtimeId: runtime.runtimeId, harness, repository: { fullName } };
+  const source = sourceOf(sql, sessionId);
+  const before = source && lastSettings(sql, source);
+  const same = machines.find(({ runtimeId }) => runtimeId === before?.runtimeId);
+  const { runtimeId } = same ?? machines[0] ?? {};
+  if (!runtimeId) return undefined;
+  const ref = same && source && (branchOf(sql, source) ?? before?.repository.ref);
+  const settings = before?.harness === harness ? before : undefined;
+  return { ...settings, runtimeId, harness, repository: { fullName, ref } };
+}
+
+/** The session that a fork began with; of a fork of a fork that never ran, the one that did. */
+function sourceOf(sql: Sql, sessionId: string): FoldedSession | undefined {
+  const fork = newestOfType(sql, sessionId, "quillmere.session.forked");
+  if (fork?.type !== "quillmere.session.forked") return undefined;
+  const { fromSessionId } = fork.payload;
+  const source = sessionState(sql, fromSessionId);
+  return source?.request ? source : (sourceOf(sql, fromSessionId) ?? source);
+}
+
+/** The branch of its own that a session worked on last. */
+function branchOf(sql: Sql, state: FoldedSession): string | undefined {
+  const placement = lastPlacement(sql, state);
+  return placement?.kind === "local" ? placement.worktree?.branch : undefined;
 }

@@ -29,7 +29,7 @@ export function postMessage(
   const isForAgent = target === "agent";
   // A run that was asked for takes the message when it starts.
   const isExpected = requestWaits(state);
-  const wake = isForAgent && !live && !isExpected ? wakeUp(context, state) : undefined;
+  const wake = isForAgent && !live && !isExpected ? wakeUp(context, sessionId, state) : undefined;
   if (isForAgent && !wake && !isExpected) needReach(state, live);
   const messageId = randomUUID();
   const mentions = mentionsIn(text, mentionablePeople(context));

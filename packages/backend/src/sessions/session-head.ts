@@ -14,7 +14,7 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
   const state = openSession(context, sessionId);
   const { created, title, name } = state;
   const { reach } = reachOf(state, sessionIsLive(context.sql, sessionId, context.now));
-  const wakeOn = reach === "none" ? wakeUp(context, state)?.machineName : undefined;
+  const wakeOn = reach === "none" ? wakeUp(context, sessionId, state)?.machineName : undefined;
   const [cwd, ...otherFolders] = foldersOf(context.sql, state);
   return {
     sessionId,

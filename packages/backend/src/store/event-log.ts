@@ -1,7 +1,7 @@
 import { hash } from "node:crypto";
 import { constants, zstdCompressSync, zstdDecompressSync } from "node:zlib";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
-import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
+import type { EventType, LoggedEvent } from "@quillmere/schema/events/types.ts";
 import type { Sql } from "./sql.ts";
 
 /**
@@ -135,6 +135,17 @@ export function lastArrivalIn(sql: Sql, sessionId: string): number {
 export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
   const row = sql.get<EventRow>`
     SELECT * FROM events JOIN event_contexts USING (context) WHERE id = ${id}`;
+  return row && storedEvent(row);
+}
+
+export function newestOfType(
+  sql: Sql,
+  sessionId: string,
+  type: EventType,
+): StoredEvent | undefined {
+  const row = sql.get<EventRow>`
+    SELECT * FROM events JOIN event_contexts USING (context)
+    WHERE session_id = ${sessionId} AND type = ${type} ORDER BY arrival DESC LIMIT 1`;
   return row && storedEvent(row);
 }
 

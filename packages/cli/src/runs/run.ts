@@ -12,7 +12,7 @@ import {
 import { SessionDocAttached } from "@quillmere/schema/events/docs.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import { MessagePostedPayload } from "@quillmere/schema/events/messages.ts";
-import { PermissionResolvedPayload } from "@quillmere/schema/events/runs.ts";
+import { PermissionResolvedPayload, type RunNoticeTone } from "@quillmere/schema/events/runs.ts";
 import { StopRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
@@ -172,6 +172,7 @@ export class Run {
     await this.#log.noteStart(worktree);
     this.#isLogged = true;
     this.#saveEnding();
+    if (worktree.lacks) void this.#notice("info", worktree.lacks);
     while (!hasEnded) {
       if (!isOrdered(order, env)) return this.end({ reason: "host_shutdown" });
       await this.#poll().catch(() => {}); // the next one hears what this one missed
@@ -314,12 +315,16 @@ export class Run {
   async #noteTrouble(words: string): Promise<void> {
     if (this.#isTroubled) return;
     this.#isTroubled = true;
-    const { sessionId, harness } = this.#options.order.request;
+    const { harness } = this.#options.order.request;
     const name = harnessById(harness)?.label ?? harness;
     const reason = redacted(failureWords(words)).slice(0, MOST_REASON);
-    const text = `${name} gets no answer from its model and keeps trying: ${reason}`;
-    const notice = { sessionId, runId: this.#log.runId, tone: "warn", text } as const;
-    await this.#log.append("quillmere.session.run_notice", notice, randomUUID());
+    await this.#notice("warn", `${name} gets no answer from its model and keeps trying: ${reason}`);
+  }
+
+  #notice(tone: RunNoticeTone, text: string): Promise<void> {
+    const { sessionId } = this.#options.order.request;
+    const notice = { sessionId, runId: this.#log.runId, tone, text };
+    return this.#log.append("quillmere.session.run_notice", notice, randomUUID());
   }
 
   /** What was asked for may not be available: then the run says what it does in its place. */

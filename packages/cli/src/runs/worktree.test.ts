@@ -21,3 +21,28 @@ test("a run gets its checkout also while another one is just being made", async 
   expect(existsSync(join(folder, ".git"))).toBe(true);
   computer.remove();
 });
+
+test("a fork begins at its source's branch where there is one, and says what it lacks of it", async () => {
+  const computer = new MadeHome();
+  computer.git("commit", "--quiet", "--allow-empty", "--message", "Begin");
+  const repository = { fullName: "sam/harbor-log" };
+  const source = { sessionId: "5a0b1c2d", repository };
+  const before = await worktreeFor(computer.repository, source, computer.env);
+  writeFileSync(join(before.folder, "tides.ts"), "export {};\n");
+  computer.git("-C", before.folder, "add", ".");
+  computer.git("-C", before.folder, "commit", "--quiet", "--message", "Tell the tides");
+  writeFileSync(join(before.folder, "moon.ts"), "export {};\n");
+
+  const fork = async (sessionId: string, ref: string) => {
+    const resume = { after: "1", messageEventId: "2" };
+    const request = { sessionId, repository: { ...repository, ref }, resume };
+    const { folder, lacks } = await worktreeFor(computer.repository, request, computer.env);
+    return { hasTides: existsSync(join(folder, "tides.ts")), lacks };
+  };
+  expect(await fork("6b0b1c2d", before.branch)).toEqual({
+    hasTides: true,
+    lacks: `1 uncommitted file of the earlier session stayed in ${before.folder}: moon.ts.`,
+  });
+  expect(await fork("7c0b1c2d", "gone")).toEqual({ hasTides: false, lacks: undefined });
+  computer.remove();
+});

@@ -5,6 +5,7 @@ import { type Environment, quillmereFolder } from "@quillmere/computer/environme
 import { git, gitText } from "@quillmere/computer/git/git.ts";
 import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import type { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
+import { leftBehind } from "./left-behind.ts";
 
 const ADD_MS = 120_000;
 const MOST_TRIES = 4;
@@ -13,6 +14,8 @@ const RETRY_MS = 250;
 export interface RunWorktree {
   folder: string;
   branch: string;
+  /** What it lacks of the work that it goes on from, as a sentence. */
+  lacks?: string;
 }
 
 /**
@@ -21,10 +24,11 @@ export interface RunWorktree {
  */
 export async function worktreeFor(
   checkout: string,
-  { sessionId, repository }: Pick<RunRequestedPayload, "sessionId" | "repository">,
+  request: Pick<RunRequestedPayload, "sessionId" | "repository" | "resume">,
   env: Environment,
 ): Promise<RunWorktree> {
-  const short = sessionId.slice(0, 8);
+  const { repository, resume } = request;
+  const short = request.sessionId.slice(0, 8);
   const branch = `quillmere/${short}`;
   const folder = join(quillmereFolder(env), "worktrees", `${basename(checkout)}-${short}`);
   if (existsSync(join(folder, ".git"))) return { folder, branch };
@@ -33,12 +37,12 @@ export async function worktreeFor(
   for (let tries = 1; ; tries += 1) {
     const known = ["rev-parse", "--verify", "--quiet", `refs/heads/${branch}`];
     const isKnown = await gitText(options, ...known);
-    const how = isKnown
-      ? [folder, branch]
-      : ["-b", branch, folder, await startingPoint(repository.ref, options)];
+    const start = isKnown ? undefined : await startingPoint(request, options);
+    const how = start ? ["-b", branch, folder, start] : [folder, branch];
     try {
       await git(options, "worktree", "add", "--quiet", ...how);
-      return { folder, branch };
+      const goesOnFrom = start && resume && repository.ref;
+      return { folder, branch, lacks: goesOnFrom && (await leftBehind(goesOnFrom, options)) };
     } catch (error) {
       // Git fails when it meets a worktree that another run is just making.
       if (tries === MOST_TRIES) throw error;
@@ -47,18 +51,33 @@ export async function worktreeFor(
   }
 }
 
-/** The commit that the work begins at: the asked branch's, else the default branch's. */
-async function startingPoint(ref: string | undefined, options: GitOptions): Promise<string> {
+/**
+ * The commit that the work begins at: the asked branch's, else the default branch's. A session that goes on
+ * does so without the branch of before, where that is gone.
+ */
+async function startingPoint(
+  { repository: { ref }, resume }: Pick<RunRequestedPayload, "repository" | "resume">,
+  options: GitOptions,
+): Promise<string> {
+  const asked = ref && (await commitOf(ref, options));
+  if (asked) return asked;
+  if (ref && !resume) throw new Error(`the branch ${ref} is not on this computer.`);
   const remoteHead = ["symbolic-ref", "--quiet", "--short", "refs/remotes/origin/HEAD"];
-  const name = ref ?? (await gitText(options, ...remoteHead))?.slice("origin/".length);
-  // What the person has not pushed yet belongs to it too.
-  for (const known of name ? [name, `origin/${name}`] : ["HEAD"]) {
+  const usual = (await gitText(options, ...remoteHead))?.slice("origin/".length);
+  const commit = await commitOf(usual ?? "HEAD", options);
+  if (commit) return commit;
+  throw new Error(
+    usual
+      ? `the branch ${usual} is not on this computer.`
+      : "the repository has no commit yet to begin at.",
+  );
+}
+
+/** What the person has not pushed yet belongs to a branch too. */
+async function commitOf(name: string, options: GitOptions): Promise<string | undefined> {
+  for (const known of [name, `origin/${name}`]) {
     const commit = await gitText(options, "rev-parse", "--verify", "--quiet", `${known}^{commit}`);
     if (commit) return commit;
   }
-  throw new Error(
-    name
-      ? `the branch ${name} is not on this computer.`
-      : "the repository has no commit yet to begin at.",
-  );
+  return undefined;
 }
