@@ -33,6 +33,14 @@ test("a fork goes on in the agent that was picked, from the message it was asked
   expect(screen.getByRole("button", { name: "Fork into Codex" })).toBeTruthy();
 });
 
+test.each([
+  { agent: "claude-code", tools: "Claude Code’s system prompt and tools. Good" },
+  { agent: "chatgpt", tools: "Quillmere’s system prompt and tools, not the original tool's. Good" },
+])("a fork of $agent says whose tools it goes on with", ({ agent, tools }) => {
+  render(<Page agent={agent} />);
+  expect(screen.getByRole("dialog").textContent).toContain(tools);
+});
+
 test("a refused fork keeps the dialog with the reason, which is gone when it opens again", async () => {
   const fork = vi.fn(async () => Promise.reject(new Error("Codex is not installed.")));
   render(<Page fork={fork} />);

@@ -1,3 +1,4 @@
+import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import { GitFork } from "lucide-react";
 import { useId, useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../controls/button.tsx";
@@ -30,6 +31,8 @@ export type ForkSession = (atEventId?: string, agent?: string) => Promise<unknow
 export interface ForkDialogProps {
   /** None: the whole session. */
   atEventId?: string;
+  /** The stamp of the session's agent, which goes on with the fork unless another one is named. */
+  agent?: string | null;
   /** The session ran outside Quillmere. */
   captured: boolean;
   open: boolean;
@@ -40,13 +43,14 @@ export interface ForkDialogProps {
 
 /** Asks how a session goes on in one of the person's own. */
 export function ForkDialog(props: ForkDialogProps) {
-  const { atEventId, captured, open, onOpenChange, fork, agents = [] } = props;
+  const { atEventId, agent, captured, open, onOpenChange, fork, agents = [] } = props;
   const [chosenId, setChosen] = useState(OWN.id);
   if (!open) return null;
   const chosen = agents.find(({ id }) => id === chosenId) ?? OWN;
   return (
     <OpenFork
       atEventId={atEventId}
+      agent={agent}
       captured={captured}
       fork={fork}
       chosen={chosen}
@@ -57,7 +61,7 @@ export function ForkDialog(props: ForkDialogProps) {
   );
 }
 
-interface OpenForkProps extends Pick<ForkDialogProps, "atEventId" | "captured" | "fork"> {
+interface OpenForkProps extends Pick<ForkDialogProps, "atEventId" | "agent" | "captured" | "fork"> {
   chosen: ForkAgent;
   choices: readonly ForkAgent[];
   onChoose: (id: string) => void;
@@ -65,7 +69,7 @@ interface OpenForkProps extends Pick<ForkDialogProps, "atEventId" | "captured" |
 }
 
 function OpenFork(props: OpenForkProps) {
-  const { atEventId, captured, fork, chosen, choices, onChoose, onClose } = props;
+  const { atEventId, fork, chosen, choices, onChoose, onClose } = props;
   const { isBusy, error, send } = useSend();
   const choiceId = useId();
   const isOwn = chosen === OWN;
@@ -94,7 +98,7 @@ function OpenFork(props: OpenForkProps) {
         </>
       }
     >
-      <p>{forkWords(chosen, captured, atEventId)}</p>
+      <p>{forkWords(chosen, props)}</p>
       {choices.length > 0 && (
         <div className={styles.into}>
           <label htmlFor={choiceId}>Continue in</label>
@@ -116,11 +120,15 @@ function OpenFork(props: OpenForkProps) {
   );
 }
 
-function forkWords({ id, label }: ForkAgent, captured: boolean, atEventId?: string): string {
+function forkWords(
+  { id, label }: ForkAgent,
+  { atEventId, agent, captured }: OpenForkProps,
+): string {
   const span = atEventId ? "up to the chosen point" : "so far";
   if (id === OWN.id) {
-    const others = captured ? ", not the original tool's" : "";
-    return `The fork becomes a new session you can run and steer, with the conversation ${span} replayed in. Context is reconstructed from the transcript: the continuation uses Quillmere’s system prompt and tools${others}. Good for taking the thread forward, not a byte-exact resume.`;
+    const next = harnessForAgent(agent)?.label ?? OWN.label;
+    const others = captured && next === OWN.label ? ", not the original tool's" : "";
+    return `The fork becomes a new session you can run and steer, with the conversation ${span} replayed in. Context is reconstructed from the transcript: the continuation uses ${next}’s system prompt and tools${others}. Good for taking the thread forward, not a byte-exact resume.`;
   }
   return `The fork starts in ${label}’s own CLI on this computer, on your own ${label} login. It begins with context rebuilt from the transcript ${span}: the task, the decisions, the files touched and the latest plan. That is reconstructed, not a byte-exact resume. The original session is unchanged.`;
 }

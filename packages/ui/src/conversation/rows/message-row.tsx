@@ -136,11 +136,12 @@ function SentFrom({ sentBy }: { sentBy: AgentSentBy }) {
   );
 }
 
-function Typed({ event, message, humanName }: MessageRowProps) {
+function Typed({ event, message, authorName, humanName }: MessageRowProps) {
   return (
     <MessageBubble
       to="terminal"
-      sender={humanName || "Human"}
+      // A fork also tells what somebody else typed in its source.
+      sender={authorName || humanName || "Human"}
       time={<TimeStamp at={event.occurredAt} />}
     >
       <ClampedText text={message.text ?? ""} />

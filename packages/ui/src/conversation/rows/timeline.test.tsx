@@ -41,6 +41,13 @@ test.each<[string, object, string]>([
   expect(told(type, payload)).toBe(text);
 });
 
+test("what a teammate typed in the source of a fork stays theirs", () => {
+  const typed = { role: "user", text: "Round once." };
+  const names = { authorName: "Priya", humanName: "Ada" };
+  expect(told("message_posted", typed, names)).toBe("PriyaRound once.");
+  expect(told("message_posted", typed, { humanName: "Ada" })).toBe("AdaRound once.");
+});
+
 test("what git saw is counted with what it could not list", () => {
   const text = told("files_changed", files);
   expect(text).toMatch(/^3 files changed during this turn\+4 −2/);

@@ -271,6 +271,7 @@ export function ConversationView(props: ConversationViewProps) {
           {onFork && (
             <ForkDialog
               atEventId={fork.atEventId}
+              agent={agent}
               captured={steering?.captured ?? false}
               open={fork.isOpen}
               onOpenChange={(isOpen) => setFork({ ...fork, isOpen })}
