@@ -90,6 +90,10 @@ export function assembleApp(launch: Launch) {
     ask: (question) => dialogs.ask(question),
     showAsked: () => dialogs.bringForward(),
     countLiveRuns: () => liveRunsHere(runtime.startedSessionIds(), controller),
+    // Whoever quits in the menu bar of macOS has closed every window with that.
+    onStay: () => {
+      if (system.facts.platform === "darwin" && !windows.main) windows.showMain();
+    },
     stop: () => Promise.allSettled([runtime.stop(), watching.stopAll(), joins.leaveAll()]),
     waitForUpdate: (ms) => updater.beforeQuit(ms),
     armExitWatchdog: launch.armExitWatchdog,

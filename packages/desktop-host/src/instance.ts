@@ -18,8 +18,8 @@ export interface InstanceOptions {
   now(): number;
 }
 
-/** The system's limit, without the zero byte at the end. */
-const LONGEST_SOCKET_PATH = 107;
+/** The systems' limits in bytes, without the zero byte at the end. */
+const LONGEST_SOCKET_PATH = { linux: 107, others: 103 };
 /** What the running app says to a later launch. */
 const TAKEN = "taken\n";
 const ENDING = "ending\n";
@@ -62,7 +62,8 @@ async function claim(options: InstanceOptions): Promise<boolean> {
 
 function socketAddress({ profileFolder, platform, env }: InstanceOptions): string {
   const inProfile = path.join(profileFolder, "instance.sock");
-  const fits = Buffer.byteLength(inProfile) <= LONGEST_SOCKET_PATH;
+  const mostBytes = LONGEST_SOCKET_PATH[platform === "linux" ? "linux" : "others"];
+  const fits = Buffer.byteLength(inProfile) <= mostBytes;
   if (fits && platform !== "win32") return inProfile;
   const name = lateModules.crypto
     .createHash("sha256")

@@ -30,6 +30,7 @@ function setUp(options: Partial<QuitOptions> = {}) {
     ask: (options) => host.dialogs.ask(options),
     showAsked: () => host.dialogs.bringForward(),
     countLiveRuns: async () => 0,
+    onStay: () => {},
     stop: async () => {},
     waitForUpdate: async () => {},
     armExitWatchdog: (ms) => armed.push(ms),
@@ -68,7 +69,8 @@ describe("with a clock of its own", () => {
   });
 
   test("live runs bring one question, whose Cancel leaves everything as it is", async () => {
-    const { host, window } = setUp({ countLiveRuns: async () => 3 });
+    const onStay = vi.fn();
+    const { host, window } = setUp({ countLiveRuns: async () => 3, onStay });
     const answer = Promise.withResolvers<{ button: string }>();
     host.answerNext(answer.promise);
     host.system.quit();
@@ -81,6 +83,7 @@ describe("with a clock of its own", () => {
       "dialog: bringForward",
     ]);
     expect([window.state.visible, host.system.exitStatus]).toEqual([true, undefined]);
+    expect(onStay).toHaveBeenCalledOnce();
 
     host.answerNext({ button: "Quit" });
     host.system.quit();

@@ -17,6 +17,8 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
   ask: Dialogs["ask"];
   showAsked: Dialogs["bringForward"];
   countLiveRuns: () => Promise<number>;
+  /** The person was asked, and keeps the app. */
+  onStay: () => void;
   /** Ends the process for good, should its exit hang. */
   armExitWatchdog: (ms: number) => void;
 }
@@ -53,6 +55,7 @@ export class Quit {
     const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
     this.#isAsking = false;
     if (isCertain) await this.finish("quit", QUIT_STAGING_WAIT_MS);
+    else this.#options.onStay();
     return isCertain;
   }
 

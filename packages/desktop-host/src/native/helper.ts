@@ -74,7 +74,9 @@ export class Helper {
     };
     helper.on("error", (error) => end(error.message));
     helper.on("exit", () => end(`${program} has ended.`));
-    createInterface({ input: helper.stdout }).on("line", (line) => hear(JSON.parse(line)));
+    createInterface({ input: helper.stdout }).on("line", (line) => {
+      if (line.startsWith("{")) hear(JSON.parse(line)); // else a warning of the system's program
+    });
     if (opening) helper.stdin.write(lineOf(opening));
     for (const line of this.#shown.values()) helper.stdin.write(line);
     return helper;
