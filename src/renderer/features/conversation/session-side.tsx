@@ -29,7 +29,7 @@ interface SessionSideOptions {
   onAttached: () => Promise<void>;
 }
 
-interface SessionSide {
+export interface SessionSide {
   sharing?: ReactNode;
   rail: Pick<
     SessionDetailsRailProps,
