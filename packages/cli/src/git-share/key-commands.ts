@@ -4,7 +4,7 @@ import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { commitAsPerson, git, gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
-import { teamOfKey } from "@quillmere/daemon/git-share/key-teams.ts";
+import { noteGivenKey, teamOfKey } from "@quillmere/daemon/git-share/key-teams.ts";
 import { teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import {
   CONFIG_FILE,
@@ -102,6 +102,7 @@ export const addKey: Command = async (surroundings) => {
   }
   const key = parseKeyText(await readInput());
   saveTeamKey(key, env);
+  noteGivenKey(key.name, env);
   const here = await findGitCheckoutRoot(cwd);
   const shared = await openedBy(key.name, here ? [here] : readEnabledRoots(env), env);
   answer(surroundings, { id: key.name, shared }, [`Added the team key ${key.name}.`, ...shared]);

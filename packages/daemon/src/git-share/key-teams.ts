@@ -1,5 +1,6 @@
 import { hash } from "node:crypto";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { TeamList } from "../team/team-list.ts";
 import { teamsOf } from "../team/team-people.ts";
@@ -19,6 +20,7 @@ const KeyOfTeam = z.object({
 });
 
 const records = new TeamList("keys", KeyOfTeam);
+const givenKeys = new TeamList("given-keys", z.object({ key: z.string() }));
 
 /** How a list in git says whose it is: only the team's people know the id behind it. */
 export function teamTag(orgId = ""): string {
@@ -35,6 +37,11 @@ export async function noteTeamOfKey(
   const isSame = (one: typeof note) => one.key === key && one.repository === note.repository;
   if (records.read(repository.env).some(isSame)) return;
   records.change(repository.env, (all) => (all.some(isSame) ? all : [...all, note]));
+}
+
+/** Somebody gave the person a key by hand: all that it opens is theirs to read. */
+export function noteGivenKey(key: string, env: Environment): void {
+  givenKeys.change(env, (all) => [...all.filter((one) => one.key !== key), { key }]);
 }
 
 /** The one team whose people have a key in a repository. */
@@ -65,15 +72,20 @@ async function teamOfOldKey(
 ): Promise<string | null> {
   const { root, env } = repository;
   const lists = await listsOpenedBy(key, repository);
-  const tags = lists.flatMap(({ tree }) => tree.team ?? []);
+  const tags = lists.flatMap(({ tree }) => tree.team ?? []).filter((tag) => tag !== teamTag());
   if (tags.length > 0) {
     return teamsOf(env).find((orgId) => tags.includes(teamTag(orgId))) ?? null;
   }
   const { teams, repositories } = readLocalWorkspaces(env);
-  const joinedAt = repositories[root]?.added?.[likely];
+  const savedAt = keySavedAt(key.name, env);
+  const hadTeam = (orgId: string) => {
+    const joinedAt = repositories[root]?.added?.[orgId];
+    return joinedAt === undefined || Date.parse(joinedAt) <= savedAt;
+  };
+  if (teams.length < 2 || hadTeam(likely)) return likely;
   // The repository had another team when the key came: that one's people have it.
-  const isOthers = teams.length > 1 && joinedAt && keySavedAt(key.name, env) < Date.parse(joinedAt);
-  return isOthers ? null : likely;
+  const earlier = teams.filter(({ orgId }) => hadTeam(orgId));
+  return earlier.length === 1 ? (earlier[0]?.orgId ?? null) : null;
 }
 
 /**
@@ -92,22 +104,18 @@ export async function isTreeOfTeam(
   return (isOpen || tag === teamTag(team)) && (await teamOfKey(keyId, repository)) === team;
 }
 
-/**
- * Whether a list is for the person to read: for one of their teams, or sealed with a key that somebody
- * gave them by hand.
- */
+/** Whether a list is for the person to read. What no team claims is for everybody who has its key. */
 export async function isForPerson(
   { keyId, team: tag }: SharedTree,
   repository: SharedRepository,
 ): Promise<boolean> {
   const { env } = repository;
-  const isOpen = tag === undefined || tag === teamTag();
-  const tags = teamsOf(env)
-    .filter((orgId) => !hasLeftTeam(orgId, env))
-    .map((orgId) => teamTag(orgId));
-  const isOwn = isOpen || tags.includes(tag);
-  if (keyId === undefined || !readTeamKey(keyId, env)) return isOwn;
-  const orgId = await teamOfKey(keyId, repository);
-  if (orgId === undefined) return true;
-  return tags.includes(teamTag(orgId)) && (isOpen || tag === teamTag(orgId));
+  if (tag === undefined || tag === teamTag()) {
+    const orgId = keyId && (await teamOfKey(keyId, repository));
+    return !orgId || !hasLeftTeam(orgId, env);
+  }
+  const teams = teamsOf(env);
+  const own = teams.find((orgId) => tag === teamTag(orgId));
+  if (own) return !hasLeftTeam(own, env);
+  return teams.length === 0 || givenKeys.read(env).some(({ key }) => key === keyId);
 }

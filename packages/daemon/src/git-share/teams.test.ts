@@ -1,4 +1,7 @@
+import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { publishTree } from "./shared-tree.ts";
+import { newTeamKey, saveTeamKey } from "./team-key.ts";
 import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
 
 const TEAMS = ["org_platform", "org_second"] as const;
@@ -34,6 +37,30 @@ test("each team sees what its own workspace holds, wherever the repository saves
   expect(await ben.reads()).toEqual(["For Platform", "For both"]);
   expect(await cleo.reads()).toEqual(["For Second", "For both"]);
   expect(ana.computer.lines).toEqual([]);
+});
+
+test("what was shared before keys belonged to teams stays with the people who have its key", async () => {
+  const made = newTeams();
+  const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
+  const { env, repository: root } = ana.computer;
+  const key = newTeamKey("harbor");
+  for (const { computer } of [ana, ben]) saveTeamKey(key, computer.env);
+  for (const person of [ana, ben]) person.join(PLATFORM);
+  ana.join(SECOND);
+  ana.saveTo(PLATFORM);
+  await ana.work("For Platform");
+  ana.computer.now = Date.now() + 60_000;
+  ana.saveTo(SECOND);
+  await ana.work("For Second");
+  // All that the earlier version left: one list, with the work of the first team.
+  const owner = readDeviceConfig(env)?.identity.principalId ?? "";
+  const index = { v: 1, by: "Ana", repository: "", sessions: [] };
+  const nothing = { previous: undefined, kept: [], items: new Map() };
+  await publishTree({ root, env }, { kind: "sessions", owner, key, index, ...nothing });
+
+  await ana.publish();
+  expect(await ben.reads()).toEqual(["For Platform"]);
+  expect(await ben.strangersOpened()).toEqual([]);
 });
 
 interface MadeSession {

@@ -9,6 +9,7 @@ import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import {
   ensureLocalTeamWorkspace,
+  memberKey,
   mutateLocalWorkspaces,
   primaryWorkspace,
   readLocalWorkspaces,
@@ -142,7 +143,15 @@ export class MadeTeammate {
     const { env, repository } = this.computer;
     const since = new Date(this.#now()).toISOString();
     mutateLocalWorkspaces(env, ({ repositories }) => {
-      repositories[repository] = { orgId: primaryWorkspace(workspaces), workspaces, since };
+      const known = repositories[repository];
+      const isNew = (one: string | null) => known && !known.workspaces.includes(one);
+      const joined = workspaces.filter(isNew).map((one) => [memberKey(one), since]);
+      repositories[repository] = {
+        orgId: primaryWorkspace(workspaces),
+        workspaces,
+        added: { ...known?.added, ...Object.fromEntries(joined) },
+        since,
+      };
       return { write: true, result: undefined };
     });
   }
