@@ -7,6 +7,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -51,6 +52,20 @@ test("the app that a start builds runs, and finds its pages and its command-line
   try {
     const output = execFileSync(process.execPath, [start, "--smoke"], { env, encoding: "utf8" });
     expect(output).toMatch(/^smoke: ok \(.*cli=script quillmere /m);
+  } finally {
+    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  }
+});
+
+test("the app runs from a folder with umlauts, also where the locale has none", () => {
+  const home = mkdtempSync(path.join(tmpdir(), "qm-start-"));
+  const folder = path.join(home, "Übung");
+  symlinkSync(path.dirname(import.meta.dirname), folder, "junction");
+  const asNamed = ["--preserve-symlinks", "--preserve-symlinks-main"];
+  const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home, LANG: "C" };
+  try {
+    const args = [...asNamed, path.join(folder, "dist/main/main.js"), "--smoke"];
+    expect(execFileSync(process.execPath, args, { env, encoding: "utf8" })).toMatch(/^smoke: ok/m);
   } finally {
     rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
   }

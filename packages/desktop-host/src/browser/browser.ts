@@ -157,8 +157,11 @@ function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOp
 function browserEnvironment({ env }: BrowserOptions): NodeJS.ProcessEnv {
   const userBus = path.join(env.XDG_RUNTIME_DIR || "/nonexistent", "bus");
   const bus = existsSync(userBus) ? `unix:path=${userBus}` : "disabled:";
+  const locale = env.LC_ALL || env.LC_CTYPE || env.LANG || "";
   return {
     ...env,
+    // In any other locale the browser finds no folder with letters beyond ASCII in its name.
+    ...(/utf-?8/i.test(locale) ? {} : { LC_ALL: "C.UTF-8" }),
     // With a display but no address the browser would start a bus that stays behind.
     DBUS_SESSION_BUS_ADDRESS: env.DBUS_SESSION_BUS_ADDRESS || bus,
   };
