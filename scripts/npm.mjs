@@ -52,17 +52,18 @@ function tellSilence() {
   );
 }
 
-/** A signal ends this process only after npm: the next start would else find it still at work. */
+/**
+ * A signal ends npm at once, and this process after it. npm itself would first take back what it has
+ * done, and hold up the next start, which begins anew anyway.
+ */
 function endWith(child) {
-  const listeners = SIGNALS.map((signal) => {
-    const listener = () => {
-      child.kill(signal);
-      child.once("close", () => process.exit(1));
-    };
-    process.on(signal, listener);
-    return () => process.off(signal, listener);
-  });
+  const end = () => {
+    child.once("close", () => process.exit(1));
+    // On Windows it hears of Ctrl+C itself, and only its shell would be killed.
+    if (process.platform !== "win32") child.kill("SIGKILL");
+  };
+  for (const signal of SIGNALS) process.on(signal, end);
   return () => {
-    for (const undo of listeners) undo();
+    for (const signal of SIGNALS) process.off(signal, end);
   };
 }
