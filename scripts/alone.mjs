@@ -5,9 +5,11 @@ import { fileURLToPath } from "node:url";
 
 /** Whoever holds the lock says so this often. */
 const SIGN_MS = 1_000;
-/** A busy machine may hold up a sign. */
-const LONGEST_SILENCE_MS = 30_000;
+/** A busy machine may hold up a sign, and a program may go on for a while without this process. */
+const LONGEST_SILENCE_MS = 60_000;
 const lock = fileURLToPath(new URL("../dist/preparing", import.meta.url));
+/** This process, and what it has started for the work. */
+const workers = [process.pid];
 
 /**
  * Runs work that two starts at one moment would spoil for each other: the second waits. The work
@@ -24,7 +26,7 @@ export async function alone(work) {
     do await pause(200);
     while (!takeLock());
   }
-  const signs = setInterval(() => writeFileSync(lock, String(process.pid)), SIGN_MS);
+  const signs = setInterval(sign, SIGN_MS);
   try {
     return await work();
   } finally {
@@ -33,9 +35,25 @@ export async function alone(work) {
   }
 }
 
+/**
+ * A program works for this process, and would go on if somebody killed only that one: others wait for
+ * its end, too.
+ *
+ * @param {import("node:child_process").ChildProcess} program
+ */
+export function workWith({ pid }) {
+  if (pid === undefined) return;
+  workers.push(pid);
+  sign();
+}
+
+function sign() {
+  writeFileSync(lock, workers.join(" "));
+}
+
 function takeLock() {
   try {
-    writeFileSync(lock, String(process.pid), { flag: "wx" });
+    writeFileSync(lock, workers.join(" "), { flag: "wx" });
     return true;
   } catch (error) {
     if (error.code !== "EEXIST") throw error;
@@ -49,7 +67,15 @@ function takeLock() {
 function isHeld() {
   try {
     if (Date.now() - statSync(lock).mtimeMs > LONGEST_SILENCE_MS) return false;
-    process.kill(Number(readFileSync(lock, "utf8")), 0);
+    return readFileSync(lock, "utf8").split(" ").map(Number).some(isRunning);
+  } catch {
+    return false; // it has just been given back
+  }
+}
+
+function isRunning(pid) {
+  try {
+    process.kill(pid, 0);
     return true;
   } catch (error) {
     return error.code === "EPERM";

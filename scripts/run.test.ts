@@ -55,8 +55,8 @@ test("a killed start holds nobody up, though its number is another program's by 
   const lock = path.join(root, "dist/preparing");
   mkdirSync(path.dirname(lock));
   writeFileSync(lock, String(process.pid));
-  const aMinuteAgo = Date.now() / 1000 - 60;
-  utimesSync(lock, aMinuteAgo, aMinuteAgo);
+  const longAgo = Date.now() / 1000 - 120;
+  utimesSync(lock, longAgo, longAgo);
   expect(callsOf(manifest.scripts.start, root)).toEqual(["ci"]);
 });
 
