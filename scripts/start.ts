@@ -1,8 +1,8 @@
 import path from "node:path";
+import { NODE_FLAGS } from "@quillmere/desktop-host/node-flags.ts";
 import { ensureBrowser } from "./browser.ts";
 import { buildApp } from "./build.ts";
 import { goOnAs } from "./go-on-as.mjs";
-import { NODE_FLAGS } from "./node-flags.ts";
 
 await ensureBrowser();
 await buildApp();

@@ -179,6 +179,17 @@ test("a second launch brings the window back, or opens its link", async () => {
   await eventually(() => expect(main().sent).toContainEqual(opened));
 });
 
+test.each([
+  { what: "a working copy", starts: ["/usr/bin/node", "--disable-sigusr1", "/app/main.ts"] },
+  { what: "a package", packaged: true, starts: ["/usr/bin/node", "/app/main.ts"] },
+  // The folder of its files is another one at each start.
+  { what: "an AppImage", packaged: true, APPIMAGE: "/a/Q.AppImage", starts: ["/a/Q.AppImage"] },
+  { what: "a terminal of another AppImage", APPIMAGE: "/b", starts: ["/usr/bin/node"] },
+])("links start $what as $starts", async ({ packaged, APPIMAGE, starts }) => {
+  const { host } = await start({ packaged, env: APPIMAGE ? { APPIMAGE } : {} });
+  await eventually(() => expect(host.system.scheme).toEqual(expect.arrayContaining(starts)));
+});
+
 test("a launch while the app quits is left to run itself", async () => {
   const { host, signals } = await start();
   expect(host.system.launchAgain()).toBe(true);

@@ -5,12 +5,12 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
 import { findBrowser } from "@quillmere/desktop-host/find-browser.ts";
+import { NODE_FLAGS } from "@quillmere/desktop-host/node-flags.ts";
 import {
   endProcesses,
   processesOf,
   processesWith,
 } from "@quillmere/desktop-host/test-processes.ts";
-import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
 
 const root = path.join(import.meta.dirname, "../../..");
 /** What an app without a screen says right before it starts its browser. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { NODE_FLAGS } from "../../../scripts/node-flags.ts";
+import { NODE_FLAGS } from "@quillmere/desktop-host/node-flags.ts";
 import { at } from "../desktop.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page or in its own process. */
