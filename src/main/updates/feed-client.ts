@@ -20,10 +20,10 @@ export interface FeedClientOptions {
   version: string;
   /** The build that fits this machine: "linux-x64-appimage". */
   buildName: string;
-  /** Where downloads wait. */
-  folder: string;
-  /** Puts a checked file in the place of the running app, as this process ends. */
-  install: (file: string, options: { restart: boolean }) => void;
+  /** Where a checked build waits for the app's end. */
+  file: string;
+  /** Puts that file in the place of the running app, as this process ends. */
+  install: (options: { restart: boolean }) => void;
   onExit: (listener: () => void) => void;
   /** Answers false when the person stays. */
   quit: () => Promise<boolean>;
@@ -34,8 +34,7 @@ const LONGEST_DOWNLOAD_MS = 3 * 3_600_000;
 /** Updates from a feed of our own: a file is used only when its signature and its checksum are right. */
 export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClient {
   readonly #options: FeedClientOptions;
-  /** A checked file that waits for the app's end. */
-  #ready: string | undefined;
+  #isReady = false;
   #restarts = false;
   /** From the question to the end of the download. */
   #isBusy = false;
@@ -44,7 +43,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
     super();
     this.#options = options;
     options.onExit(() => {
-      if (this.#ready) options.install(this.#ready, { restart: this.#restarts });
+      if (this.#isReady) options.install({ restart: this.#restarts });
     });
   }
 
@@ -58,7 +57,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   installNow(): void {
-    if (!this.#ready) return;
+    if (!this.#isReady) return;
     this.#restarts = true;
     void this.#options.quit().then((ends) => {
       this.#restarts = ends;
@@ -78,6 +77,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
         this.emit("available", { version: release.version });
         return release;
       }
+      this.#discard(); // it may be the one that runs now
       this.emit("none");
     } catch (error) {
       this.#fail(error);
@@ -86,23 +86,28 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   async #fetch({ version, url, sha512 }: Release): Promise<void> {
-    const { folder, buildName } = this.#options;
-    const file = path.join(folder, `${version}-${buildName}`);
+    const { file } = this.#options;
     try {
       if (!existsSync(file) || (await sha512Of(file)) !== sha512) {
-        this.#ready = undefined;
-        rmSync(folder, { recursive: true, force: true });
-        mkdirSync(folder, { recursive: true, mode: 0o700 });
+        this.#discard();
+        mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 });
         await this.#download(url, `${file}.part`);
         if ((await sha512Of(`${file}.part`)) !== sha512)
           throw new Error("sha512 checksum mismatch");
         renameSync(`${file}.part`, file);
       }
-      this.#ready = file;
+      this.#isReady = true;
       this.emit("downloaded", { version });
     } catch (error) {
+      this.#discard();
       this.#fail(error);
     }
+  }
+
+  #discard(): void {
+    const { file } = this.#options;
+    this.#isReady = false;
+    for (const name of [file, `${file}.part`]) rmSync(name, { force: true });
   }
 
   async #download(url: string, file: string): Promise<void> {
@@ -113,7 +118,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
     await pipeline(
       answer.body,
       (chunks) => counted(chunks, total, tell),
-      createWriteStream(file, { mode: 0o600 }),
+      createWriteStream(file, { mode: 0o600, flags: "wx" }),
     );
   }
 

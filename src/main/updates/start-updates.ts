@@ -1,9 +1,8 @@
-import path from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { readFeedSettings } from "./feed.ts";
 import { FeedClient, type FeedClientOptions } from "./feed-client.ts";
-import { installBuild } from "./install-build.ts";
+import { installBuild, waitingBuild } from "./install-build.ts";
 import { updatePolicy } from "./update-policy.ts";
 import { Updater, type UpdaterOptions } from "./updater.ts";
 
@@ -27,8 +26,9 @@ export function startAutoUpdate({
   ...told
 }: StartUpdatesOptions): Updater {
   const { facts, profileFolder } = system;
-  const feed = mayUpdate ? readFeedSettings(facts.resourcesFolder) : undefined;
-  const initial = updatePolicy(feed !== undefined, facts, env);
+  const feed = readFeedSettings(facts.resourcesFolder);
+  const initial = updatePolicy({ mayUpdate, hasFeed: feed !== undefined }, facts, env);
+  const file = waitingBuild(profileFolder, env);
   const packageKind = env.APPIMAGE ? "appimage" : "deb";
   const client =
     feed && initial.status === "idle"
@@ -36,8 +36,8 @@ export function startAutoUpdate({
           feed,
           version: facts.version,
           buildName: `${facts.platform}-${facts.arch}-${packageKind}`,
-          folder: path.join(profileFolder, "updates"),
-          install: (file, options) => installBuild(file, env, options),
+          file,
+          install: (options) => installBuild(file, env, options),
           onExit,
           quit,
         })

@@ -129,7 +129,8 @@ test("a Mac's stalled build is handed over twice more, a newer one afresh", asyn
 
 interface Policy {
   what: string;
-  canUpdate?: boolean;
+  mayUpdate?: boolean;
+  hasFeed?: boolean;
   env?: Record<string, string>;
   packageType?: string;
   platform?: "darwin" | "linux";
@@ -137,7 +138,7 @@ interface Policy {
 }
 
 const POLICIES: Policy[] = [
-  { what: "a working copy", canUpdate: false, reason: "Updates are off in development builds." },
+  { what: "a working copy", mayUpdate: false, reason: "Updates are off in development builds." },
   {
     what: "a person who turned them off",
     env: { APPIMAGE: "/a", QUILLMERE_DISABLE_UPDATES: "1" },
@@ -146,16 +147,23 @@ const POLICIES: Policy[] = [
   { what: "an AppImage", env: { APPIMAGE: "/a", QUILLMERE_DISABLE_UPDATES: "true" } },
   { what: "a Debian package", packageType: "deb\n" },
   { what: "another package", packageType: "rpm", reason: /your package manager/ },
+  {
+    what: "another package without a feed",
+    packageType: "rpm",
+    hasFeed: false,
+    reason: "This Linux build updates through your package manager.",
+  },
+  { what: "a build without a feed", packageType: "deb", hasFeed: false, reason: /development/ },
   { what: "an unknown package", reason: /your package manager/ },
   { what: "a Mac", platform: "darwin" },
 ];
 
 test.each(POLICIES)(
   "updates with $what: $reason",
-  ({ canUpdate = true, env = {}, packageType, platform = "linux", reason }) => {
+  ({ mayUpdate = true, hasFeed = true, env = {}, packageType, platform = "linux", reason }) => {
     const resourcesFolder = mkdtempSync(join(tmpdir(), "qm-policy-"));
     if (packageType) writeFileSync(`${resourcesFolder}/package-type`, packageType);
-    const policy = updatePolicy(canUpdate, { platform, resourcesFolder }, env);
+    const policy = updatePolicy({ mayUpdate, hasFeed }, { platform, resourcesFolder }, env);
     const expected = typeof reason === "object" ? expect.stringMatching(reason) : reason;
     expect(policy).toEqual(reason ? { status: "disabled", reason: expected } : { status: "idle" });
     rmSync(resourcesFolder, { recursive: true, maxRetries: 10 });
