@@ -2,8 +2,8 @@ import { toolActivity } from "@quillmere/changes/tool-activity.ts";
 import { categoryOf } from "@quillmere/changes/tool-category.ts";
 import type { ActivityTool, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import type { Fact, MessageFact } from "./harness/fact.ts";
-import { redacted } from "./redact.ts";
 
 const LABEL_MAX = 160;
 

@@ -4,10 +4,10 @@ import { basename } from "node:path";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
-import { redacted } from "./redact.ts";
 import { type TreeDiff, treeDiff } from "./tree-diff.ts";
 
 /** The tree without files, by the length of a repository's object ids. */

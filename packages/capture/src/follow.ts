@@ -1,3 +1,4 @@
+import { redacted } from "@quillmere/schema/redact.ts";
 import { type Admission, type AdmissionOptions, admit } from "./admission.ts";
 import { breathe } from "./breath.ts";
 import type { CaptureLog } from "./capture-log.ts";
@@ -5,7 +6,6 @@ import type { Draft } from "./draft.ts";
 import type { Fact, SessionFact, SpawnFact } from "./harness/fact.ts";
 import { withPlan } from "./plan-file.ts";
 import type { Positions } from "./positions.ts";
-import { redacted } from "./redact.ts";
 import type { Fold, Opened, Source, SourcePiece } from "./source.ts";
 import { emptyWriter, type WriterState, withSession, write } from "./writer.ts";
 

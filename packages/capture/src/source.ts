@@ -1,7 +1,7 @@
+import { redactedDeep } from "@quillmere/schema/redact.ts";
 import type { FoundFile } from "./find.ts";
 import type { Fact, Harness, Reader, SessionFile } from "./harness/fact.ts";
 import { isRecord, type Json, parsed } from "./harness/json.ts";
-import { redactedDeep } from "./redact.ts";
 import { readText } from "./regular-file.ts";
 import { type FoundRecord, goesOn, type Position, positionAt, readPieces } from "./tail.ts";
 

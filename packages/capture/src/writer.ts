@@ -3,11 +3,11 @@ import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { SessionLineage } from "@quillmere/schema/events/session.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
+import { redacted, redactedDeep, redactedLines } from "@quillmere/schema/redact.ts";
 import { cleanSessionTitle, forkTitle, sessionTitleOr } from "@quillmere/schema/session-title.ts";
 import { type Draft, draftOf } from "./draft.ts";
 import type { Fact, MessageFact } from "./harness/fact.ts";
 import { limitedBlock, limitedText } from "./limits.ts";
-import { redacted, redactedDeep, redactedLines } from "./redact.ts";
 
 const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";

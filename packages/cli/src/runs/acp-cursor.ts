@@ -1,5 +1,5 @@
-import { redacted } from "@quillmere/capture/redact.ts";
 import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { z } from "zod";
 import { type AskAnswer, DECIDE } from "./agent.ts";
 import type { AgentRequest } from "./agent-request.ts";

@@ -1,11 +1,11 @@
 import { hostname } from "node:os";
 import { activityAfter } from "@quillmere/capture/activity.ts";
 import type { MessageFact } from "@quillmere/capture/harness/fact.ts";
-import { redacted } from "@quillmere/capture/redact.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { ActivityDraft, AgentActivityStatus } from "@quillmere/schema/activity.ts";
 import type { BackgroundJob } from "@quillmere/schema/events/runs.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { machineAt } from "../runtime/run-place.ts";
 import { ActivityFeed } from "./activity-feed.ts";
 import type { AgentCall } from "./agent.ts";

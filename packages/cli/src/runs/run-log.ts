@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
-import { redacted } from "@quillmere/capture/redact.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
 import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/events/runs.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
 import { firstMode, isOrdered, type RunOrder } from "./run-order.ts";

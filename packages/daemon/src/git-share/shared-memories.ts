@@ -1,9 +1,9 @@
 import { hash } from "node:crypto";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
-import { redacted } from "@quillmere/capture/redact.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { ShareableMemory } from "@quillmere/schema/procedures/machine/notes.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
