@@ -27,7 +27,8 @@ function folderOfPackage(folder: string): string {
 
 function packageVersion(folder: string): string {
   try {
-    const { version } = JSON.parse(readFileSync(path.join(folder, "package.json"), "utf8"));
+    const text = readFileSync(path.join(folder, "package.json"), "utf8");
+    const { version }: Record<string, unknown> = JSON.parse(text);
     return typeof version === "string" ? version : "0.0.0";
   } catch {
     return "0.0.0";

@@ -25,34 +25,28 @@ export function sessionNotes(notes: SessionNotes): ReactNode {
   if (!(hurdle || waitsForYes || goal || mode || stopped || invited)) return undefined;
   return (
     <>
-      {hurdle && (
-        <p role="status" className={styles.failed}>
-          {hurdle}
-        </p>
-      )}
+      {hurdle && <Status tone="failed">{hurdle}</Status>}
       {waitsForYes && (
-        <p role="status" className={styles.note}>
+        <Status tone="note">
           This run waits for your approval on this machine.{" "}
           <QuietButton size="small" onClick={onReview}>
             Review it
           </QuietButton>
-        </p>
+        </Status>
       )}
       {goal && <p>{goal}</p>}
       {mode && <p className={mode.fallback && styles.strong}>{mode.fallback ?? modeNote(mode)}</p>}
-      {stopped && (
-        <p role="status" className={styles.failed}>
-          {stopped}
-        </p>
-      )}
-      {invited && (
-        <p role="status" className={styles.note}>
-          {invited}
-        </p>
-      )}
+      {stopped && <Status tone="failed">{stopped}</Status>}
+      {invited && <Status tone="note">{invited}</Status>}
     </>
   );
 }
+
+const Status = ({ tone, children }: { tone: "failed" | "note"; children: ReactNode }) => (
+  <p role="status" className={styles[tone]}>
+    {children}
+  </p>
+);
 
 /** A mode that its harness does not describe has the same words twice. */
 function modeNote({ label, line }: { label: string; line: string }): string {
