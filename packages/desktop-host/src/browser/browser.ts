@@ -134,7 +134,9 @@ function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOp
     "--disable-background-timer-throttling",
     "--no-first-run",
     "--no-default-browser-check",
-    "--password-store=basic", // else the keyring may ask for a password
+    // Else the keyring of Linux or macOS may ask for a password.
+    "--password-store=basic",
+    "--use-mock-keychain",
     "--disable-sync",
     "--disable-background-networking",
     "--disable-component-update",
