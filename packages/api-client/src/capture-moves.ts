@@ -6,6 +6,7 @@ import { changeSharedFile } from "@quillmere/computer/files/shared-file.ts";
 import { assertNotRealHome } from "@quillmere/computer/real-home.ts";
 import { z } from "zod";
 import { backendFacts, currentBackend } from "./backend-choice.ts";
+import { readWorkspacesFile } from "./hosted-workspaces.ts";
 
 const CaptureMoves = z.looseObject({
   v: z.literal(1),
@@ -26,6 +27,24 @@ function readCaptureMoves(env: Environment): CaptureMoves {
 
 function emptyFile(): CaptureMoves {
   return { v: 1, moves: [] };
+}
+
+const LeftHosted = z.object({
+  at: z.string(),
+  from: z.literal("hosted"),
+  to: z.literal("local"),
+});
+
+/**
+ * Until when a repository's sessions may have gone to the hosted service; nothing for one that always
+ * saved here.
+ */
+export function hostedUntil(root: string, env: Environment): string | undefined {
+  const ofComputer = readCaptureMoves(env).moves.flatMap(
+    (move) => LeftHosted.safeParse(move).data?.at ?? [],
+  );
+  const ofRepository = readWorkspacesFile(env).backends?.[root]?.hostedUntil;
+  return [...ofComputer, ...(ofRepository ? [ofRepository] : [])].toSorted().at(-1);
 }
 
 /** The one way to write the file: `change` answers its next content. */

@@ -48,6 +48,8 @@ const RepositoryBackendRecord = z.looseObject({
    * the computer saves to Local.
    */
   earlier: z.boolean().optional().catch(undefined),
+  /** When a repository that saves to Local now left the hosted service. */
+  hostedUntil: z.string().optional().catch(undefined),
 });
 export type RepositoryBackendRecord = z.infer<typeof RepositoryBackendRecord>;
 

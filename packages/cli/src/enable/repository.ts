@@ -35,11 +35,13 @@ export async function enableRepository(
       // What was not sent until now leaves this computer only when the person asks for it.
       const isTaken = isSaved && (move || savesTo === "hosted");
       const leavesEarlier = backend === "hosted" && !isTaken;
+      const hasLeftHosted = isSaved && savesTo === "hosted" && backend === "local";
       const record = {
         kind: backend,
         chosenAt: at,
         how: via === "desktop" ? "desktop" : "flag",
         ...(leavesEarlier && { earlier: false }),
+        ...(hasLeftHosted && { hostedUntil: at }),
       };
       return { ...file, backends: { ...file.backends, [root]: record } };
     },

@@ -10,6 +10,7 @@ import { gitText } from "@quillmere/computer/git/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import { carryPrivacy } from "../hosted/earlier-privacy.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { noteTeamOfKey, teamTag } from "./key-teams.ts";
 import { emptyLostLists } from "./lost-lists.ts";
@@ -123,8 +124,8 @@ export class SessionPublisher {
       const reading = listed.get(workspace) ?? openSessions(store);
       listed.set(workspace, reading);
       const isCurrent = savesTo.includes(workspace);
-      const place = { repository, remote, team, store, isCurrent, fetch };
-      await this.#publishTo({ ...place, rows: await reading });
+      const rows = await carryPrivacy(await reading, { root, workspace, store, env });
+      await this.#publishTo({ repository, remote, team, store, rows, isCurrent, fetch });
     }
     const teams = JSON.stringify(shared);
     if (this.#cleared.get(root) === teams) return;
