@@ -1,4 +1,3 @@
-import { lineCountState } from "@quillmere/changes/file-summaries.ts";
 import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
 import { useMemo } from "react";
 import { treeOf } from "./files-changed-model.ts";
@@ -29,11 +28,10 @@ export function Tree({ files, shown, rowOf, onPick, ...place }: TreeProps) {
         const file = byShown.get(path);
         if (file) onPick(file);
       }}
-      fileOf={({ path }) => {
+      fileOf={({ path, added, removed, lines = "known" }) => {
         const file = byShown.get(path);
         if (!file) return undefined;
-        const { added, removed } = file;
-        const counts = <LineCounts added={added} removed={removed} state={lineCountState(file)} />;
+        const counts = <LineCounts added={added} removed={removed} state={lines} />;
         return { end: counts, ...rowOf(file) };
       }}
     />
