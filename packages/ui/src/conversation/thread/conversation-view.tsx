@@ -1,10 +1,9 @@
 import type { SessionFolders } from "@quillmere/changes/session-paths.ts";
 import type { ActivityView } from "@quillmere/schema/activity.ts";
-import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import { type ReactNode, useCallback, useMemo, useState } from "react";
 import { SectionTabs } from "../../controls/section-tabs.tsx";
 import { DiffPanel } from "../../diff/diff-panel.tsx";
 import { FullDiffOpener } from "../../diff/full-diff.tsx";
-import { useShellCommand } from "../../keyboard/shell-command.ts";
 import type { FileTarget } from "../../session/changes/open-files.ts";
 import { SessionFoldersContext, SessionRootContext } from "../../session/context.tsx";
 import {
@@ -25,7 +24,6 @@ import type { ComposerExtras, SteeringComposerProps } from "../steering/steering
 import { useStops } from "../steering/use-stops.ts";
 import {
   ConversationThread,
-  type ThreadControls,
   type ThreadReading,
   type ThreadSpeakers,
 } from "./conversation-thread.tsx";
@@ -33,14 +31,8 @@ import styles from "./conversation-view.module.css";
 import type { NeverStartedFacts } from "./empty-conversation.tsx";
 import { PageComposer } from "./page-composer.tsx";
 import { PageHeader } from "./page-header.tsx";
-import {
-  SESSION_PAGE_VIEWS,
-  type SessionPageView,
-  STREAM_LABELS,
-  type StreamState,
-  VIEW_LABELS,
-} from "./page-views.ts";
-import { itemOfEvent, useFlash } from "./use-event-focus.ts";
+import { SESSION_PAGE_VIEWS, STREAM_LABELS, type StreamState, VIEW_LABELS } from "./page-views.ts";
+import { usePagePlace } from "./use-page-place.ts";
 
 const TABS = SESSION_PAGE_VIEWS.map((value) => ({ value, label: VIEW_LABELS[value] }));
 
@@ -95,15 +87,6 @@ export interface ConversationViewProps extends ThreadReading, ThreadSpeakers {
   outcome?: (jump: (eventId: string) => void) => ReactNode;
 }
 
-const LOST_MS = 10_000;
-const FURTHER_BACK = "That message is further back. Scroll up to find it.";
-const NOT_HERE = "That message is not in this session.";
-
-interface Place {
-  tab: SessionPageView;
-  openAt?: FileTarget;
-}
-
 /** A session's page: what was said and done, what waits for the person, and the way to steer. */
 export function ConversationView(props: ConversationViewProps) {
   const { sessionId, page, root = null, agent, agentName, steering, activity, error } = props;
@@ -113,14 +96,15 @@ export function ConversationView(props: ConversationViewProps) {
   const doing = activity?.status?.state;
   const view = useMemo(() => viewDuring(props.view, doing), [props.view, doing]);
   const folders = useFolders(root, props.otherFolders);
-  const [{ tab, openAt }, setPlace] = useState<Place>({ tab: "conversation" });
+  const place = usePagePlace({
+    view,
+    history,
+    focusEventId: props.focusEventId,
+    onFocused: props.onFocused,
+  });
+  const { tab, showTab, showChanges, jump } = place;
   const [isRailOpen, setRailOpen] = useState(readRailOpen);
   const [fork, setFork] = useState<{ isOpen: boolean; atEventId?: string }>({ isOpen: false });
-  const [flashed, flash] = useFlash();
-  /** What was clicked and is not in the part of the thread that is shown. */
-  const [sought, setSought] = useState<string>();
-  const [lost, tellLost] = useFlash(LOST_MS);
-  const thread = useRef<ThreadControls>(null);
   const stops = useStops(props.onStop, props.onStopBackground);
 
   const isWorking = view.status === "working" || view.needsInput.length > 0;
@@ -129,31 +113,10 @@ export function ConversationView(props: ConversationViewProps) {
   const stream = streamState({ isLost: Boolean(error), isOpening, isLive });
 
   const forkFrom = useCallback((atEventId: string) => setFork({ isOpen: true, atEventId }), []);
-  const showTab = (shown: SessionPageView) => setPlace({ tab: shown });
-  useShellCommand("toggle-changes", () => showTab(tab === "changes" ? "conversation" : "changes"));
-  const jump = (id: string) => {
-    showTab("conversation");
-    const item = itemOfEvent(view.items, id);
-    if (!item) return setSought(id);
-    thread.current?.reveal(item.id);
-    flash(item.id);
-  };
-  const jumpToAnswer = () => {
-    const [first] = view.needsInput;
-    // Whatever waits for an answer stands in the newest part.
-    if (history?.isPast) history.onGoToNewest();
-    else if (tab === "conversation") return thread.current?.jumpToNeedsInput();
-    if (first !== undefined) jump(first);
-  };
   const toggleRail = () => {
     setRailOpen(!isRailOpen);
     writeRailOpen(!isRailOpen);
   };
-  const showChanges = useCallback(
-    (path?: string) =>
-      setPlace({ tab: "changes", openAt: path === undefined ? undefined : { path } }),
-    [],
-  );
   const reviewChanges = useCallback(() => showChanges(), [showChanges]);
   const top = props.top?.(jump, reviewChanges);
 
@@ -172,8 +135,8 @@ export function ConversationView(props: ConversationViewProps) {
             others={page.others}
             stops={stops}
             isConnected={!error}
-            lost={lost}
-            onJumpToAnswer={jumpToAnswer}
+            lost={place.lost}
+            onJumpToAnswer={place.jumpToAnswer}
             sharing={page.sharing}
             fork={onFork && <ForkSessionButton onOpen={() => setFork({ isOpen: true })} />}
             more={page.more}
@@ -191,13 +154,13 @@ export function ConversationView(props: ConversationViewProps) {
                 <div className={styles.thread} data-hidden={tab !== "conversation"}>
                   <SessionFoldersContext value={folders}>
                     <ConversationThread
-                      ref={thread}
+                      ref={place.thread}
                       sessionId={sessionId}
                       view={view}
                       top={top}
                       isWorking={isWorking}
                       isShown={tab === "conversation"}
-                      highlighted={flashed}
+                      highlighted={place.flashed}
                       activity={activity}
                       steering={steering}
                       reading={{
@@ -215,13 +178,7 @@ export function ConversationView(props: ConversationViewProps) {
                         onForkFrom: onFork && forkFrom,
                       }}
                       onReview={reviewChanges}
-                      focus={{
-                        eventId: sought ?? props.focusEventId,
-                        onFound: flash,
-                        onLost: (isFurtherBack) =>
-                          tellLost(isFurtherBack ? FURTHER_BACK : NOT_HERE),
-                        onDone: sought ? () => setSought(undefined) : props.onFocused,
-                      }}
+                      focus={place.focus}
                       empty={{
                         note: props.emptyNote,
                         neverStarted: props.neverStarted,
@@ -239,10 +196,10 @@ export function ConversationView(props: ConversationViewProps) {
                       {top}
                       {tab === "outcome" && props.outcome?.(jump)}
                       {tab === "changes" &&
-                        (page.changes?.(openAt) ?? (
+                        (page.changes?.(place.openAt) ?? (
                           <DiffPanel
                             files={view.files}
-                            selected={openAt?.path}
+                            selected={place.openAt?.path}
                             unrecorded={view.unrecorded}
                             onClose={() => showTab("conversation")}
                           />
