@@ -9,6 +9,7 @@ test.each([
   { raw: JSON.stringify({ error: { message: `{"message":"${EMPTY}"}` } }), words: EMPTY },
   { raw: "exception TypeError: fetch failed", words: "fetch failed" },
   { raw: "\u001b[31mIt cannot read {this}\u001b[0m\n", words: "It cannot read {this}" },
+  { raw: `file.js:8\n  throw\n\nTypeError: ${EMPTY}\n    at main (file.js:8)`, words: EMPTY },
 ])("of $raw a person reads $words", ({ raw, words }) => {
   expect(failureWords(raw)).toBe(words);
 });

@@ -9,9 +9,13 @@ const Failure = z.union([
 /** What programs put before the sentence that they mean. */
 const PREFIX = /^(?:(?:Internal error|exception|(?:\w+_)?\w*Error): |exception )+/;
 
+/** Where a program that crashes says why: its source stands before, and the way there after it. */
+const CRASH = /^(?:Uncaught )?(\w*Error(?: \[\w+\])?: .+)\n\s+at /m;
+
 /** The sentence in what an agent says of a failure: it may be the whole answer of its model's service. */
 export function failureWords(raw: string): string {
-  const words = stripVTControlCharacters(raw).trim().replace(PREFIX, "");
+  const text = stripVTControlCharacters(raw).trim();
+  const words = (CRASH.exec(text)?.[1] ?? text).replace(PREFIX, "");
   const failure = Failure.safeParse(parseJson(/\{[\s\S]*\}/.exec(words)?.[0] ?? "")).data;
   if (!failure) return words;
   return failureWords("error" in failure ? failure.error.message : failure.message);

@@ -9,6 +9,8 @@ import { startTool } from "../test-tool-runs.ts";
 
 type LocalClient = ReturnType<ReturnType<typeof localCalls>["client"]>;
 
+const CLAUDE = { harness: "claude-code", mode: "default" };
+
 /** For tests: a person whose computer takes runs. */
 export class MadeRuntime extends MadePerson {
   readonly client: LocalClient = localCalls(this.env).client();
@@ -40,8 +42,8 @@ export class MadeRuntime extends MadePerson {
     installScriptedAgent(this.computer.home, { stepMs: 50 });
   }
 
-  approve() {
-    const run = ["sam/harbor-log", "--harness", "claude-code", "--mode", "default"];
+  approve({ harness, mode } = CLAUDE) {
+    const run = ["sam/harbor-log", "--harness", harness, "--mode", mode];
     return this.tell(["runtime", "approve", ...run]);
   }
 
@@ -62,12 +64,16 @@ export class MadeRuntime extends MadePerson {
   }
 
   /** Sends a run from Personal, or from the workspace that the client names. */
-  async send(prompt: string, client = this.client): Promise<SentSession> {
+  async send(
+    prompt: string,
+    client = this.client,
+    { harness, mode: permissionMode } = CLAUDE,
+  ): Promise<SentSession> {
     const { sessionId } = await client.mutate("sessions.dispatch", {
       prompt,
-      harness: "claude-code",
+      harness,
       target: { kind: "runtime", runtimeId: this.runtimeId },
-      permissionMode: "default",
+      permissionMode,
       idempotencyKey: prompt,
     });
     return new SentSession(sessionId, client);

@@ -3,7 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { Background } from "./background.ts";
 import { type BackgroundStep, type Script, type SimpleStep, scriptFor } from "./script.ts";
-import type { SessionFile } from "./session-file.ts";
+import type { SessionRecords } from "./session-records.ts";
 import type { Answer, Told } from "./told.ts";
 import { type ToolResult, type ToolUse, toolUseOf, type Workplace } from "./tools.ts";
 
@@ -15,7 +15,13 @@ const ASKS_ALWAYS = new Set(["AskUserQuestion", "ExitPlanMode"]);
 const PIECES = 8;
 const NOT_WANTED = "The user doesn't want to proceed with this tool use.";
 /** Stands above a message that Quillmere hands over. */
-const MARK = /^\[Quillmere message [^\n]*\]\n/;
+export const MARK = /^\[Quillmere message [^\n]*\]\n/;
+
+/** What it has tools for. What it lacks it says in words, and its turn ends. */
+export interface Abilities {
+  plans: boolean;
+  asks: boolean;
+}
 
 interface ScriptedAgentOptions extends Workplace {
   mode: string;
@@ -25,7 +31,9 @@ interface ScriptedAgentOptions extends Workplace {
   scripts: readonly string[];
   /** Between two steps. */
   stepMs: number;
-  file: SessionFile;
+  file: SessionRecords;
+  /** As Claude Code unless said otherwise. */
+  abilities?: Abilities;
   /** Tells whoever started the agent. */
   tell(record: object): void;
 }
@@ -145,6 +153,11 @@ export class ScriptedAgent {
         .replace("{instructions}", () => this.#options.instructions);
       await this.#write(text, isLast);
     }
+    const unable = this.#inWords(step);
+    if (unable !== undefined) {
+      await this.#write(unable, true);
+      return false;
+    }
     const use = "background" in step ? this.#leaving(step) : toolUseOf(step, this.#options);
     const answer = use && (await this.#call(use));
     if (answer?.behavior !== "deny") return true;
@@ -159,6 +172,14 @@ export class ScriptedAgent {
     }
     const plan = `${step.plan}\n\nChanged as you asked: ${reason}`;
     return this.#do({ plan }, words, isLast);
+  }
+
+  /** A step that it has no tool for. */
+  #inWords(step: SimpleStep): string | undefined {
+    const { plans, asks } = this.#options.abilities ?? { plans: true, asks: true };
+    if ("plan" in step && !plans) return step.plan;
+    if (!("ask" in step) || asks) return undefined;
+    return step.ask.map(({ question }) => question).join("\n");
   }
 
   /** What came meanwhile is taken up between two steps. */
