@@ -2,11 +2,11 @@ const DEEPEST = 100;
 
 /** Most texts hold nothing secret: one look decides. */
 const SUSPICIOUS =
-  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|npm_|lin_api_)|\\[nrt](?:sk-|g|xoxb-|A|npm_|lin_)|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)\s*=/;
+  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|[rs]k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|A[KS]IA|AIza|npm_|lin_api_)|\\[nrt](?:sk|rk_|g|xox|A|npm_|lin_)|:team-key:|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)(?:\s*=|: )/;
 
 /** At the start of a word: behind the mark of a patch's line or a written line break, too. */
 const TOKEN =
-  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|gh[pos]_|github_pat_|glpat-|xoxb-|AKIA|AIza|lin_api_)[A-Za-z0-9_-]{8,}|npm_[A-Za-z0-9]{12,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
+  /(?:(?<![A-Za-z0-9_]|[A-Za-z0-9_-]-)|(?<=\\[nrt]))(?:(?:sk-|[rs]k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|AKIA|AIza|lin_api_)[A-Za-z0-9_-]{8,}|ASIA[A-Z0-9]{12,}|quillmere:team-key:[\w:-]{8,}|npm_[A-Za-z0-9]{12,}|eyJ[\w-]+\.[\w-]+\.[\w-]+)/g;
 const SHORTEST_TOKEN = 16;
 
 /** The header in a request, a shell command or a program, with the value it is given as a text. */
@@ -23,9 +23,19 @@ const SHELL_VALUE = /\$[A-Za-z_{(]/;
 
 /** A line of a settings file: its value goes to the end, whatever signs it has. */
 const SETTING =
-  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)=)([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
+  /^([ \t+-]*(?:\d+[→:|\t] *)?(?:export[ \t]+)?[A-Za-z0-9_]*(?:KEY|TOKEN|SECRET|PASSWORD)(?:=|:[ \t]+))([^\s"'`$({[<=][^\s"'`]{11,})(?=[ \t\r]*$)/gm;
 const CALL = /^[A-Za-z_][\w.]*\(.*\)[,;]?$/;
 const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
+
+/**
+ * A field of a settings file, an object or a request's headers, in any spelling: `"password": "…"`,
+ * `aws_secret_access_key = …`, `x-api-key: …`. In an ARN a colon stands before the word, too.
+ */
+const FIELD =
+  /((?<!:)(?:passw(?:or)?d|secret|token|api[-_]?key|access[-_]?key)(?:\\*["'])?[ \t]*[:=][ \t]*)(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=[ \t\r]*$|["'\\&]))/gim;
+const ADDRESS_OR_COLOUR = /^https?:|^#[\da-f]{3,8}$/i;
+/** Names in programs have digits at their end, if at all. */
+const NAME = /^[A-Za-z_$]+\d{0,3}$/;
 
 const KEY_BEGINS = /-----BEGIN [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
 const KEY_ENDS = /-----END [A-Z ]*PRIVATE KEY(?: BLOCK)?-----/;
@@ -34,7 +44,12 @@ const KEY_LINE =
 
 /** The text without its secrets. It keeps its lines, so that a patch still agrees with its header. */
 export function redacted(text: string): string {
-  if (!SUSPICIOUS.test(text)) return text;
+  const safe = SUSPICIOUS.test(text) ? withoutPlainSecrets(text) : text;
+  return safe.replace(FIELD, hiddenField);
+}
+
+/** Those that tell themselves by how they begin, or by a name in capitals. */
+function withoutPlainSecrets(text: string): string {
   return withoutKeys(text)
     .replace(CREDENTIALS, "://[REDACTED]@")
     .replace(AUTHORIZATION, hiddenHeader)
@@ -71,7 +86,8 @@ function hiddenHeader(whole: string, start: string, scheme: string, value: strin
 }
 
 function hiddenSetting(whole: string, start: string, value: string): string {
-  return isLiteral(value) ? `${start}[REDACTED_VALUE]` : whole;
+  const isName = start.trimEnd().endsWith(":") && NAME.test(value.replace(/[,;]$/, ""));
+  return isLiteral(value) && !isName ? `${start}[REDACTED_VALUE]` : whole;
 }
 
 function hiddenValue(
@@ -86,6 +102,23 @@ function hiddenValue(
     ? !quoted.startsWith("[REDACTED") && (quote.endsWith("'") || !SHELL_VALUE.test(quoted))
     : isLiteral(bare ?? "");
   return isSecret ? `${name}${equals}${quote}[REDACTED_VALUE]${quote}` : whole;
+}
+
+function hiddenField(
+  whole: string,
+  start: string,
+  quote = "",
+  quoted?: string,
+  bare?: string,
+): string {
+  const value = quoted ?? bare ?? "";
+  const isSecret =
+    /[A-Za-z]/.test(value) &&
+    /[\d!@#%^*]/.test(value) &&
+    isLiteral(value) &&
+    !ADDRESS_OR_COLOUR.test(value) &&
+    !(bare && NAME.test(bare));
+  return isSecret ? `${start}${quote}[REDACTED_VALUE]${quote}` : whole;
 }
 
 function isLiteral(value: string): boolean {
