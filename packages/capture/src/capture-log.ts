@@ -20,6 +20,8 @@ export interface CaptureLog {
   addedAt?: string;
   /** Only sessions that began before the repository left the workspace still belong to it. */
   leftAt?: string;
+  /** Whether it takes the sessions of an agent; without a word those of all. */
+  takes?: (harness: string) => boolean;
   /** Another workspace sent the run that began the session: this one keeps a copy. */
   isCopy?: boolean;
   /** Names such a copy when the agent's file has no words of the person. */

@@ -70,10 +70,12 @@ export class Outlet {
   }
 
   /** A subagent follows the session that started it. */
-  #belongs(draft: Draft, { addedAt, leftAt, isCopy = false }: CaptureLog): boolean {
+  #belongs(draft: Draft, { addedAt, leftAt, takes, isCopy = false }: CaptureLog): boolean {
     if (draft.isCopy !== undefined && draft.isCopy !== isCopy) return false;
-    if (!addedAt && !leftAt) return true;
-    const began = this.#options.positions.notes(draft.root)?.startedAt ?? draft.occurredAt;
+    if (!addedAt && !leftAt && !takes) return true;
+    const notes = this.#options.positions.notes(draft.root);
+    if (takes?.(notes?.harness ?? draft.source) === false) return false;
+    const began = notes?.startedAt ?? draft.occurredAt;
     const isEarly = addedAt !== undefined && Date.parse(began) < Date.parse(addedAt);
     const isLate = leftAt !== undefined && Date.parse(began) >= Date.parse(leftAt);
     return !isEarly && !isLate;

@@ -5,6 +5,7 @@ import { routeHeader, WorkspaceUnchosenError } from "@quillmere/api-client/works
 import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
 import { CaptureRoutes } from "@quillmere/capture/routes.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { asTeamsAllow } from "@quillmere/daemon/team/team-logs.ts";
 import { asked, openHosted } from "./hosted/hosted-calls.ts";
 import { openLocal } from "./local-calls.ts";
 
@@ -23,7 +24,7 @@ export async function repositoryLogs(root: string, env: Environment): Promise<Ca
   const routes = new CaptureRoutes({ env });
   for (let waitedMs = 0; waitedMs < WAIT_MS; waitedMs += PAUSE_MS) {
     const logs = await routes.logsOf(root);
-    if (logs.length > 0) return logs;
+    if (logs.length > 0) return asTeamsAllow(logs, env);
     await sleep(PAUSE_MS);
   }
   throw new Error(`The workspace of ${root} could not be reached, or it has none yet.`);

@@ -1,0 +1,15 @@
+import type { CaptureLog } from "@quillmere/capture/capture-log.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { teamsHere } from "./team-people.ts";
+import { allowsHarness, readTeamPolicy } from "./team-policies.ts";
+
+/** The same logs. Those of a team take only the agents that its admins allow. */
+export function asTeamsAllow(logs: CaptureLog[], env: Environment): CaptureLog[] {
+  const teams = teamsHere(env);
+  return logs.map((log) => {
+    const team = teams.find(({ workspaceId }) => workspaceId === log.workspace.workspaceId);
+    const policy = team && readTeamPolicy(team.orgId, env);
+    if (!policy?.allowedHarnesses) return log;
+    return { ...log, takes: (harness) => allowsHarness(policy, harness) };
+  });
+}
