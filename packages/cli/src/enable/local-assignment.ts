@@ -79,7 +79,8 @@ export function setMembership(
       added: { ...known?.added, ...joined },
       since: known?.since ?? at,
     };
-    return [];
+    const isBack = !isMember && workspaces.every((member) => member === null);
+    return isBack ? [{ root, to: null, from: [], at }] : [];
   });
 }
 
@@ -116,7 +117,7 @@ function change(
 }
 
 /**
- * Puts a repository into one workspace; answers what is to be copied there. Without a time in `added`
+ * Puts a repository into one workspace; answers what is to be copied there, or to show in Personal again. Without a time in `added`
  * also sessions that are under way go on in the new workspace.
  */
 function assign(
@@ -126,9 +127,10 @@ function assign(
   now: () => number,
 ): CopyOrder[] {
   const from = workspacesOf(root, file).filter((member) => member !== to);
-  const since = file.repositories[root]?.since ?? new Date(now()).toISOString();
+  const at = new Date(now()).toISOString();
+  const since = file.repositories[root]?.since ?? at;
   file.repositories[root] = { orgId: to, workspaces: [to], since };
-  return to !== null && from.length > 0 ? [{ root, to, from }] : [];
+  return from.length > 0 ? [{ root, to, from, at }] : [];
 }
 
 function workspacesOf(root: string, file: LocalWorkspacesFile): WorkspaceMember[] {

@@ -59,4 +59,13 @@ test("a repository that moves to a team takes its last weeks along; one more wor
     stderr: expect.stringContaining("could not be removed"),
   });
   expect(readLocalWorkspaces(ana.env).repositories[ana.root]?.workspaces).toEqual([null]);
+  // Personal hid it while the repository was the team's alone.
+  await vi.waitFor(async () => {
+    expect(await sessionIdsIn(null)).toContain(earlier.sessionId);
+  }, PATIENCE);
+
+  await ana.tell(["enable", "--local", "--workspace", TEAM.orgId]);
+  await vi.waitFor(async () => {
+    expect(await sessionIdsIn(null)).not.toContain(earlier.sessionId);
+  }, PATIENCE);
 });

@@ -3,6 +3,7 @@ import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import {
   type LocalTeamWorkspace,
+  PERSONAL_KEY,
   readLocalWorkspaces,
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
@@ -11,6 +12,7 @@ import { Positions } from "@quillmere/capture/positions.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import { allowsHarness, readTeamPolicy } from "../team/team-policies.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import {
   type CopyOrder,
@@ -42,6 +44,10 @@ export async function copyMovedRepositories(options: CopyOptions): Promise<void>
   for (const order of readCopyOrders(env)) {
     const file = readLocalWorkspaces(env);
     const team = file.teams.find(({ orgId }) => orgId === order.to);
+    if (order.to === null && isAssigned(order, file)) {
+      await bringBack(order, options);
+      if (signal.aborted) return;
+    }
     if (team && isAssigned(order, file)) {
       const count = await copyRepository(order, team, options);
       if (signal.aborted) return;
@@ -52,29 +58,54 @@ export async function copyMovedRepositories(options: CopyOptions): Promise<void>
 }
 
 async function copyRepository(
-  { root, from }: CopyOrder,
+  order: CopyOrder,
   team: LocalTeamWorkspace,
   options: CopyOptions,
 ): Promise<number> {
-  const { env, stores, now, signal } = options;
-  // Capture remembers the sessions of the last 30 days.
-  const positions = new Positions(join(localPaths(env).dir, "capture"), now);
-  const sessions = positions.sessionsOf(root).map(({ session }) => session);
-  positions.close();
+  const { env, stores, signal } = options;
+  const { from } = order;
+  const policy = readTeamPolicy(team.orgId, env);
+  const isTaken = ({ notes }: RecentSession) => !policy || allowsHarness(policy, notes.harness);
+  const sessions = recentSessions(order, options).filter(isTaken);
   // A store that answers has no session that it does not find. One that fails is asked again later.
   for (const source of from) {
     if (placeOf(source, env)) await stores(source).query("sessions.list", { limit: 1 });
   }
   let count = 0;
-  for (const sessionId of sessions) {
+  for (const { session: sessionId } of sessions) {
     for (const source of from) {
       if (signal.aborted) return count;
       const isCopied = await copySession(sessionId, source, team, options);
       if (isCopied) count += 1;
-      if (isCopied && source === null) await markMoved(sessionId, team, options);
+      if (isCopied && source === null) await markMoved(sessionId, { ...order, team }, options);
     }
   }
   return count;
+}
+
+type RecentSession = ReturnType<Positions["sessionsOf"]>[number];
+
+/** Capture remembers the sessions of the last 30 days. */
+function recentSessions({ root }: CopyOrder, { env, now }: CopyOptions): RecentSession[] {
+  const positions = new Positions(join(localPaths(env).dir, "capture"), now);
+  try {
+    return positions.sessionsOf(root);
+  } finally {
+    positions.close();
+  }
+}
+
+/** The sessions that Personal had before the repository went to a team go on there. */
+async function bringBack(order: CopyOrder, options: CopyOptions): Promise<void> {
+  for (const { session } of recentSessions(order, options)) {
+    if (options.signal.aborted) return;
+    const input = { sessionId: session, limit: 1 };
+    const known = await options
+      .stores(null)
+      .query("log.read", input)
+      .catch(() => undefined);
+    if (known?.events.length) await markMoved(session, order, options);
+  }
 }
 
 /** Answers false for a session that the source does not have. */
@@ -122,13 +153,15 @@ function moved(event: EventEnvelope, from: Place, to: Place): NewEvent {
 /** Personal notes where the session's work is now. */
 async function markMoved(
   sessionId: string,
-  { orgId, name }: LocalTeamWorkspace,
+  { team, at }: { team?: LocalTeamWorkspace; at?: string },
   { env, stores, now }: CopyOptions,
 ): Promise<void> {
   const identity = readDeviceConfig(env)?.identity;
   if (!identity) return;
   const { tenantId, workspaceId, principalId } = identity;
-  const sourceId = `${sessionId}:moved:${orgId}`;
+  // The repository may come and go: each time is a fact of its own.
+  const move = [team?.orgId ?? PERSONAL_KEY, ...(at ? [at] : [])].join(":");
+  const sourceId = `${sessionId}:moved:${move}`;
   const event: NewEvent = {
     id: eventId(now(), 0, "quillmere", sourceId),
     tenantId,
@@ -137,7 +170,7 @@ async function markMoved(
     type: "quillmere.session.local_workspace_moved",
     actor: { id: principalId, kind: "human" },
     occurredAt: new Date(now()).toISOString(),
-    payload: { sessionId, workspaceId, to: { orgId, name } },
+    payload: { sessionId, workspaceId, to: team ? { orgId: team.orgId, name: team.name } : null },
     securable: { kind: "session", id: sessionId },
     workspaceId,
     sessionId,

@@ -11,11 +11,16 @@ import { changeSharedFile } from "@quillmere/computer/files/shared-file.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
 
-/** A repository was moved to a Local team: its last weeks are copied there, in the background. */
+/**
+ * A repository was moved to a Local team: its last weeks are copied there, in the background. Back to
+ * Personal nothing is copied: what it has of the repository shows there again.
+ */
 const CopyOrder = z.object({
   root: z.string().min(1),
-  /** The team's org id. */
-  to: z.string().min(1),
+  /** The team's org id; null for Personal. */
+  to: z.string().min(1).nullable(),
+  /** When the repository moved. */
+  at: z.string().optional(),
   /** The workspaces that have the work; null is Personal. */
   from: z.array(z.string().min(1).nullable()),
 });
