@@ -6,7 +6,7 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import { RepositoryName } from "@quillmere/schema/events/runtimes.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
-import type { Agent } from "../agents/agents.ts";
+import type { AgentWithModels } from "../agents/agent-models.ts";
 import type { RuntimeConfig } from "./runtime-config.ts";
 
 export type MachineFacts = Omit<RuntimeRecord, "principalId" | "workspaceId">;
@@ -17,7 +17,7 @@ const OWN_AGENT = { id: "quillmere", installed: true, signedIn: null, launchable
 /** What this computer tells of itself to those who send runs. */
 export function machineFacts(
   { runtimeId, name, accepting }: RuntimeConfig,
-  agents: readonly Agent[],
+  agents: readonly AgentWithModels[],
   env: Environment,
   platform: NodeJS.Platform,
 ): MachineFacts {
@@ -30,11 +30,12 @@ export function machineFacts(
       ({ repository }) => RepositoryName.safeParse(repository).data ?? [],
     ),
     harnesses: [
-      ...agents.map(({ id, path, signedIn, canStart }) => ({
+      ...agents.map(({ id, path, signedIn, canStart, models }) => ({
         id,
         installed: path !== undefined,
         signedIn: signedIn ?? null,
         launchable: canStart,
+        models,
       })),
       OWN_AGENT,
     ],

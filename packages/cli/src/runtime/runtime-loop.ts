@@ -15,6 +15,7 @@ import {
   PERMISSION_MODES,
   permissionModeLine,
 } from "@quillmere/schema/permission-modes.ts";
+import { AgentModels } from "../agents/agent-models.ts";
 import { type Agent, findAgents } from "../agents/agents.ts";
 import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { noteNewNames } from "../enable/repository-name.ts";
@@ -52,6 +53,7 @@ export class RuntimeLoop {
   /** Why the runs of Local teams wait. */
   #hurdle: string | undefined;
   #agents: Agent[] = [];
+  readonly #models = new AgentModels();
   #lookedAt = 0;
   #lastPollAt: string | undefined;
   #lastError: string | null = null;
@@ -89,6 +91,7 @@ export class RuntimeLoop {
         await noteNewNames(env);
         this.#lookedAt = now();
       }
+      this.#models.read(this.#agents, env, now());
       const places = await this.#currentPlaces();
       await settleLeftRuns(env, now);
       for (const place of places) {
@@ -103,7 +106,11 @@ export class RuntimeLoop {
     this.#lastError = lastError;
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
     const hurdle = this.#hurdle;
-    const isWorking = awaiting.length + started.length > 0 || lastError !== null || hurdle;
+    const isWorking =
+      awaiting.length + started.length > 0 ||
+      lastError !== null ||
+      hurdle ||
+      this.#models.isReading;
     this.#isAtRest = hearsChoices && this.#polled.length > 0 && !isWorking;
     const { runtimeId, name, accepting } = config;
     this.#tell({
@@ -186,7 +193,7 @@ export class RuntimeLoop {
 
   async #register(place: RunPlace, config: RuntimeConfig): Promise<void> {
     const { env, platform } = this.#options;
-    const facts = machineFacts(config, this.#agents, env, platform);
+    const facts = machineFacts(config, this.#models.with(this.#agents), env, platform);
     const key = `${place.backend} ${place.workspace}`;
     const told = JSON.stringify(facts);
     if (this.#registered.get(key) === told) return;

@@ -16,6 +16,13 @@ const Answers = z.object({
   answers: z.record(z.string(), z.object({ answers: z.array(z.string()) })),
 });
 
+const TIDE = {
+  model: "tide",
+  displayName: "Tide",
+  supportedReasoningEfforts: [{ reasoningEffort: "low" }, { reasoningEffort: "high" }],
+  defaultReasoningEffort: "low",
+};
+
 /** What each sandbox lets it do without a yes, as a mode of the scripted agent. */
 const MODES: Record<string, string> = {
   "read-only": "default",
@@ -38,6 +45,8 @@ export class CodexFront extends RpcFront {
       case "initialize":
       case "initialized":
         return {};
+      case "model/list":
+        return { data: [TIDE] };
       case "thread/start":
         return this.#open(Wishes.parse(params), randomUUID());
       case "thread/resume":

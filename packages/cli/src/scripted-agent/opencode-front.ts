@@ -18,6 +18,10 @@ const OPTIONS = [
 ];
 const KINDS: Record<string, string> = { Bash: "execute", Write: "edit", Read: "read" };
 
+const TIDE = { id: "tide", providerID: "made", name: "Tide", variants: { low: {}, high: {} } };
+/** As its command lists them. */
+export const OPENCODE_MODELS = `made/tide\n${JSON.stringify(TIDE, null, 2)}`;
+
 /** OpenCode, in the Agent Client Protocol. */
 export class OpenCodeFront extends RpcFront {
   #file: OpenCodeFile | undefined;
