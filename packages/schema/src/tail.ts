@@ -26,6 +26,7 @@ const RUN_EVENTS: ReadonlySet<EventType> = new Set<EventType>([
   "quillmere.session.run_mode_changed",
   "quillmere.session.run_background",
   "quillmere.session.stop_requested",
+  "quillmere.session.command_issued",
   "quillmere.session.permission_requested",
   "quillmere.session.permission_resolved",
 ]);

@@ -2,6 +2,7 @@ import type { EventOrigin, StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
+/** A "stop" is any order about a run that is no word to its agent. */
 export type MailKind = "request" | "stop" | "answer" | "message";
 
 /**
@@ -9,7 +10,7 @@ export type MailKind = "request" | "stop" | "answer" | "message";
  * is only told again, by a copy, a fork or a teammate's shared session, asks nothing of anybody.
  */
 export const machineMail: ReadModel = {
-  version: 4,
+  version: 5,
   tables: `
     CREATE TABLE session_machines (
       session_id TEXT PRIMARY KEY,
@@ -69,6 +70,7 @@ function kindOf(event: StoredEvent): MailKind | undefined {
     case "quillmere.session.run_requested":
       return "request";
     case "quillmere.session.stop_requested":
+    case "quillmere.session.command_issued":
       return "stop";
     case "quillmere.session.interrupted":
       // Capture reports interruptions that have happened: passed on, one would stop the next turn.

@@ -312,6 +312,37 @@ test("a run is asked for once, runs while its lease is renewed, and its question
   ]);
 });
 
+test("a command changes the session or is refused with the reason, and other words with a slash are sent", async () => {
+  const { backend, dana } = home;
+  const wanted = { ...draft, idempotencyKey: "commanded" };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const captured = await capturedSession("In a terminal");
+  const post = (text: string, session = sessionId) =>
+    backend.call("terminal.postMessage", { sessionId: session, text }, dana).then(
+      () => "taken",
+      ({ message }) => message,
+    );
+  expect(await post("/copy")).toBe(
+    "/copy does nothing here: drag over the text to select and copy it.",
+  );
+  expect(await post("/model")).toBe("/model needs the model it switches to");
+  expect(await post("/clear", captured)).toMatch(/^Nothing is running this session/);
+  for (const text of ["/model gpt-6", "/clear", "/note Look here", "/tides now", "/etc/hosts"]) {
+    expect(await post(text)).toBe("taken");
+  }
+  const { messages, runEvents } = await backend.call("terminal.page", { sessionId }, dana);
+  expect(messages.map(({ text, target }) => [text, target])).toEqual([
+    ["Look here", "room"],
+    ["/tides now", "agent"],
+    ["/etc/hosts", "agent"],
+  ]);
+  const commands = runEvents.filter(({ type }) => type === "quillmere.session.command_issued");
+  expect(commands.map(({ payload }) => payload)).toMatchObject([
+    { command: "model", model: "gpt-6" },
+    { command: "clear" },
+  ]);
+});
+
 test("a run that is stopped while it waits never starts, or hears of it first", async () => {
   const { backend, dana } = home;
   const wanted = { ...draft, idempotencyKey: "withdrawn" };

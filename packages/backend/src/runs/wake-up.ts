@@ -7,7 +7,7 @@ import { lastPlacement, latestRun } from "../read-models/run-facts.ts";
 import { repositoryOf } from "../read-models/session-row.ts";
 import { sessionState } from "../read-models/session-rows.ts";
 import type { Asker } from "../rights/session-roles.ts";
-import { eventAt, newestOfType } from "../store/event-log.ts";
+import { eventAt, eventsOfType, eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
 type RunSettings = Pick<
@@ -37,6 +37,27 @@ export function wakeUp(
   const after = latestRun(state)?.ended?.id ?? state.transcript.tip?.id;
   if (!settings || !runtime?.accepting || !after) return undefined;
   return { settings, after, machineName: runtime.name };
+}
+
+/** What commands have changed in a session that nothing ran. */
+export function changedAsleep(
+  sql: Sql,
+  sessionId: string,
+  state: FoldedSession,
+): { model?: string; isCleared?: true } {
+  const ended = latestRun(state)?.ended;
+  const endArrival = (ended && eventWithId(sql, ended.id)?.arrival) ?? 0;
+  const changed: ReturnType<typeof changedAsleep> = {};
+  for (const event of eventsOfType(sql, sessionId, "quillmere.session.command_issued")) {
+    if (event.type !== "quillmere.session.command_issued") continue;
+    const { command, model } = event.payload;
+    // The model of a run stays the session's.
+    if (command === "model" && event.arrival > (state.request?.value.arrival ?? 0)) {
+      changed.model = model;
+    }
+    if (command === "clear" && event.arrival > endArrival) changed.isCleared = true;
+  }
+  return changed;
 }
 
 function lastSettings(sql: Sql, { standing }: FoldedSession): RunSettings | undefined {
@@ -71,7 +92,7 @@ function firstSettings(sql: Sql, sessionId: string, state: FoldedSession): RunSe
 
 /** The session that a fork began with; of a fork of a fork that never ran, the one that did. */
 function sourceOf(sql: Sql, sessionId: string): FoldedSession | undefined {
-  const fork = newestOfType(sql, sessionId, "quillmere.session.forked");
+  const fork = eventsOfType(sql, sessionId, "quillmere.session.forked").at(-1);
   if (fork?.type !== "quillmere.session.forked") return undefined;
   const { fromSessionId } = fork.payload;
   const source = sessionState(sql, fromSessionId);

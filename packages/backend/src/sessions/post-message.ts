@@ -10,7 +10,8 @@ import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { Refusal } from "../refusal.ts";
 import { requestWaits } from "../runs/requests.ts";
-import { wakeUp } from "../runs/wake-up.ts";
+import { changedAsleep, wakeUp } from "../runs/wake-up.ts";
+import { commandIn, issueCommand } from "./issue-command.ts";
 import { citedIn } from "./stored-files.ts";
 
 interface Message {
@@ -24,13 +25,19 @@ export function postMessage(
   context: WriteContext,
   { sessionId, text, target }: Message,
 ): { messageId: string } {
+  const { sql } = context;
   const state = openSession(context, sessionId);
-  const live = sessionIsLive(context.sql, sessionId, context.now);
+  const live = sessionIsLive(sql, sessionId, context.now);
   const isForAgent = target === "agent";
   // A run that was asked for takes the message when it starts.
   const isExpected = requestWaits(state);
   const wake = isForAgent && !live && !isExpected ? wakeUp(context, sessionId, state) : undefined;
   if (isForAgent && !wake && !isExpected) needReach(state, live);
+  const command = isForAgent ? commandIn(text, state) : undefined;
+  if (command?.entry.name === "note") {
+    return postMessage(context, { sessionId, text: command.rest, target: "room" });
+  }
+  if (command) return issueCommand(context, { sessionId, state, command });
   const messageId = randomUUID();
   const mentions = mentionsIn(text, mentionablePeople(context));
   const attachments = citedIn(context, text);
@@ -45,13 +52,15 @@ export function postMessage(
     ...(attachments.length > 0 && { attachments }),
   });
   if (wake) {
+    const { model = wake.settings.model, isCleared } = changedAsleep(sql, sessionId, state);
     context.append("quillmere.session.run_requested", {
       ...wake.settings,
+      model,
       sessionId,
       requestId: randomUUID(),
       prompt: text,
-      resume: { after: wake.after, messageEventId },
-      ...(!isOpenToAll(context.sql, sessionId) && { isRestricted: true }),
+      resume: { after: wake.after, messageEventId, ...(isCleared && { isCleared }) },
+      ...(!isOpenToAll(sql, sessionId) && { isRestricted: true }),
     });
   }
   return { messageId };

@@ -138,15 +138,11 @@ export function eventWithId(sql: Sql, id: string): StoredEvent | undefined {
   return row && storedEvent(row);
 }
 
-export function newestOfType(
-  sql: Sql,
-  sessionId: string,
-  type: EventType,
-): StoredEvent | undefined {
-  const row = sql.get<EventRow>`
+/** For types of which a session has few. In the order in which they came. */
+export function eventsOfType(sql: Sql, sessionId: string, type: EventType): StoredEvent[] {
+  return sql.all<EventRow>`
     SELECT * FROM events JOIN event_contexts USING (context)
-    WHERE session_id = ${sessionId} AND type = ${type} ORDER BY arrival DESC LIMIT 1`;
-  return row && storedEvent(row);
+    WHERE session_id = ${sessionId} AND type = ${type} ORDER BY arrival`.map(storedEvent);
 }
 
 /** Where the log holds a session's messages, in the order of the thread, up to one of them. */

@@ -95,6 +95,25 @@ describe.concurrent("what people say reaches the agent", () => {
     await session.stop();
   });
 
+  test("commands, which change the session for everyone in it, also while it sleeps", async () => {
+    const session = await ana.send("Good evening");
+    await session.hears("You said: Good evening");
+    await session.say("/clear");
+    await session.event("command_issued", { command: "clear" });
+    await session.say("Who are you?");
+    // It writes into a new file, whose words belong to the same session.
+    await session.hears("You said: Who are you?");
+    await session.stop();
+    await session.say("/model haiku");
+    await session.say("/clear");
+    await session.say("And now?");
+    await session.event("run_requested", { model: "haiku", resume: { isCleared: true } });
+    await session.hears("You said: And now?");
+    const { messages } = await session.tail();
+    expect(messages.map(({ text }) => text).filter((text) => text.includes("/"))).toEqual([]);
+    await session.stop();
+  });
+
   test("words while it works, an interruption, a stop, and words that wake it up", async () => {
     const session = await ana.send("Please watch the water");
     await session.hears("The water still rises.");

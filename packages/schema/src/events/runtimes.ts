@@ -86,7 +86,12 @@ export const RunRequestedPayload = z.object({
    * since, from `messageEventId` on; `prompt` then only serves as a title.
    */
   resume: z
-    .object({ after: z.string().min(1).max(100), messageEventId: z.string().min(1).max(100) })
+    .object({
+      after: z.string().min(1).max(100),
+      messageEventId: z.string().min(1).max(100),
+      /** Somebody has cleared the agent's context since the last run. */
+      isCleared: z.literal(true).optional(),
+    })
     .optional(),
   /** Not everybody in the workspace may read the session: no other workspace gets a copy. */
   isRestricted: z.literal(true).optional(),

@@ -240,9 +240,9 @@ test("long pastes and pictures become files; refusals are told together", async 
 test("a command of the menu is sent at once when it takes no words, else completed", async () => {
   const slashCommands = slashMenuEntries("claude-code@quillmere");
   const { onSend, field, type, press } = openComposer({ slashCommands });
-  type("/he");
+  type("/cl");
   await act(async () => void press("Enter"));
-  expect(onSend.mock.calls[0]?.[0].text).toBe("/help");
+  expect(onSend.mock.calls[0]?.[0].text).toBe("/clear");
   type("/mod");
   press("Enter");
   expect(field.value).toBe("/model ");

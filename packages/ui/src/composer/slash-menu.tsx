@@ -1,6 +1,7 @@
+import { appTreatment } from "@quillmere/session-runtime/app-treatment.ts";
 import type { SlashMenuEntry } from "@quillmere/session-runtime/slash-menu.ts";
 import styles from "./slash-menu.module.css";
-import { appTreatment, shownRows } from "./slash-rows.ts";
+import { shownRows } from "./slash-rows.ts";
 
 export interface SlashMenuProps {
   id: string;

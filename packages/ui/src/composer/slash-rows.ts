@@ -18,27 +18,6 @@ function canList({ name, treatment }: SlashMenuEntry): boolean {
   return treatment !== "quillmere" || !UNLISTED.has(name);
 }
 
-/** What a command means in this app, and whether it runs here at all. */
-export function appTreatment(entry: SlashMenuEntry): { runsHere: boolean; note: string } {
-  const { summary } = entry;
-  switch (entry.treatment) {
-    case "quillmere":
-    case "harness":
-      return { runsHere: true, note: summary };
-    case "panel":
-      return { runsHere: false, note: `${summary}. Shown in the terminal running the session` };
-    case "screen": {
-      const note = `${summary}. Runs in the agent's own terminal: ${entry.how}`;
-      return { runsHere: false, note };
-    }
-    case "elsewhere":
-      return { runsHere: false, note: entry.how };
-    case "leave":
-    case "home":
-      return { runsHere: false, note: summary };
-  }
-}
-
 /** The rows in view, which keep the selected one among them. */
 export function shownRows<Row>(rows: readonly Row[], selected: number) {
   const first = Math.min(

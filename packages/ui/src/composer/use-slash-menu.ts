@@ -1,7 +1,8 @@
+import { appTreatment } from "@quillmere/session-runtime/app-treatment.ts";
 import type { SlashMenuEntry } from "@quillmere/session-runtime/slash-menu.ts";
 import { type KeyboardEvent, useState } from "react";
 import { isComposing } from "../keyboard/typing.ts";
-import { appTreatment, slashMatches } from "./slash-rows.ts";
+import { slashMatches } from "./slash-rows.ts";
 
 export interface SlashMenuOptions {
   entries: readonly SlashMenuEntry[];
@@ -44,6 +45,8 @@ export function useSlashMenu({ entries, text, write, send }: SlashMenuOptions) {
         if (isHeld) return false;
         const command = `/${entry.name}`;
         if (!appTreatment(entry).runsHere || entry.args) complete(entry);
+        // This menu is the list that it asks for.
+        else if (entry.name === "help") write("/");
         else {
           write(command);
           setClosedOn(command);

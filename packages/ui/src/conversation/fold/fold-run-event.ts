@@ -5,6 +5,7 @@ import type { Draft } from "./draft.ts";
 import type { RunInput } from "./input.ts";
 import type { PermissionItem, QuestionItem } from "./item.ts";
 import {
+  commandNotice,
   declinedNotice,
   hostNotice,
   modeNotice,
@@ -65,6 +66,9 @@ export function foldRunEvent(draft: Draft, input: RunInput): void {
       break;
     case "stop_requested":
       notice(stopNotice(input));
+      break;
+    case "command_issued":
+      notice(commandNotice(input));
       break;
     case "permission_requested":
       foldRequest(draft, input);

@@ -119,6 +119,15 @@ function runEndedText(reason: string | undefined, detail: string | undefined): s
   }
 }
 
+export function commandNotice({ payload, actorPrincipalId }: RunInput): NoticeWords | undefined {
+  const { command, model } = payload;
+  const text =
+    command === "clear"
+      ? "started the agent's context fresh"
+      : command === "model" && `switched the model to ${textOf(model)}`;
+  return text ? { fact: "command_issued", text, tone: "neutral", actorPrincipalId } : undefined;
+}
+
 export function stopNotice({ payload, actorPrincipalId }: RunInput): NoticeWords {
   const { jobs } = payload;
   if (!Array.isArray(jobs)) {
