@@ -1,8 +1,9 @@
 import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
-import { redacted } from "@quillmere/schema/redact.ts";
 import { z } from "zod";
 import { type AskAnswer, DECIDE } from "./agent.ts";
 import type { AgentRequest } from "./agent-request.ts";
+import { answerTo, shownLabel, shownQuestion } from "./shown-question.ts";
+import { shownPlan } from "./shown-text.ts";
 
 const Questions = z.object({
   toolCallId: z.string(),
@@ -39,11 +40,13 @@ function questionRequest(params: unknown): AgentRequest | undefined {
   const asked = Questions.safeParse(params).data;
   if (!asked) return undefined;
   const { toolCallId: requestId, questions } = asked;
-  const shown = questions.map(({ prompt, options, allowMultiple }) => ({
-    question: prompt.slice(0, 2000),
-    options: options.slice(0, 8).map(({ label }) => ({ label: label.slice(0, 200) })),
-    multiSelect: allowMultiple,
-  }));
+  const shown = questions.map(({ prompt, options, allowMultiple }) =>
+    shownQuestion({
+      question: prompt,
+      options: options.map(({ label }) => ({ label })),
+      multiSelect: allowMultiple,
+    }),
+  );
   return {
     ask: {
       shown: { requestId, tool: "AskQuestion", options: [YES, NO], questions: shown },
@@ -59,7 +62,7 @@ function answeredWith(questions: readonly Question[], answer: AskAnswer | undefi
   if (answer.optionId === DECIDE.optionId) {
     return { outcome: "skipped", reason: "Nobody answers here. Decide yourself, and say how." };
   }
-  const said = questions.map(({ prompt }) => answer.answers?.[prompt.slice(0, 2000)] ?? "");
+  const said = questions.map(({ prompt }) => answerTo(prompt, answer) ?? "");
   const picked = questions.map(({ id, options }, place) => ({
     questionId: id,
     selectedOptionIds: options.filter(isIn(said[place] ?? "")).map((option) => option.id),
@@ -74,7 +77,7 @@ function answeredWith(questions: readonly Question[], answer: AskAnswer | undefi
 
 /** Several labels come as one text, joined with ", ". */
 function isIn(said: string) {
-  return ({ label }: { label: string }) => said === label || said.split(", ").includes(label);
+  return ({ label }: { label: string }) => [said, ...said.split(", ")].includes(shownLabel(label));
 }
 
 function planRequest(params: unknown): AgentRequest | undefined {
@@ -88,7 +91,7 @@ function planRequest(params: unknown): AgentRequest | undefined {
         requestId,
         tool: "CreatePlan",
         options: [YES, NO],
-        plan: redacted(text).slice(0, 40_000),
+        plan: shownPlan(text),
       },
       isQuestion: false,
       closing: "cancel",

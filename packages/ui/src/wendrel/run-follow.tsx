@@ -6,6 +6,7 @@ import { SecondaryButton } from "../controls/button.tsx";
 import { TextField } from "../controls/field.tsx";
 import type { QuestionItem } from "../conversation/fold/item.ts";
 import { AskCard } from "../conversation/rows/ask-card.tsx";
+import { AskDetail } from "../conversation/rows/ask-detail.tsx";
 import { MAX_ANSWER, QuestionCard } from "../conversation/rows/question-card.tsx";
 import { useSend } from "../conversation/steering/use-send.ts";
 import { ipcSentence } from "../errors/sentence.ts";
@@ -180,7 +181,7 @@ function Permission({ ask, onAnswer }: PermissionProps) {
       ending=""
       sending={sending}
     >
-      {detail && <pre className={styles.detail}>{detail}</pre>}
+      {detail && <AskDetail text={detail} />}
       <div className={styles.links}>
         {options.map(({ id, label }) => (
           <SecondaryButton

@@ -6,6 +6,7 @@ import type { PermissionItem } from "../fold/item.ts";
 import { useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
 import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
+import { AskDetail } from "./ask-detail.tsx";
 
 const ORDER: Record<PermissionOptionKind, number> = { allow_once: 0, allow_always: 1, deny: 2 };
 
@@ -34,7 +35,7 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
       ending={state === "expired" ? "Expired" : "Answered"}
       sending={sending}
     >
-      {detail && <p className={styles.detail}>{detail}</p>}
+      {detail && <AskDetail text={detail} />}
       {patterns.length > 0 && (
         <ul className={styles.patterns}>
           {patterns.map((pattern) => (
