@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionDocText } from "@quillmere/schema/procedures/machine/runtimes.ts";
+import { visibleText } from "@quillmere/schema/visible-text.ts";
 import { machineAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
@@ -28,7 +29,7 @@ export async function docsForAgent(
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   if (docs.length === 0 && !earlier) return undefined;
   const save = (name: string, text: string) => {
-    writeFileSync(join(folder, name), text, { mode: 0o600 });
+    writeFileSync(join(folder, name), visibleText(text), { mode: 0o600 });
   };
   save(FIRST_FILE, firstDoc(docs, earlier));
   for (const [place, { text }] of docs.entries()) save(`${place + 1}.md`, text);

@@ -16,6 +16,7 @@ import { StopRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import { SessionCommandPayload } from "@quillmere/schema/events/steering.ts";
 import { AUTO_FALLBACK_MODE } from "@quillmere/schema/permission-modes.ts";
 import { redacted } from "@quillmere/schema/redact.ts";
+import { visibleText } from "@quillmere/schema/visible-text.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import { clientAt, machineAt } from "../runtime/run-place.ts";
@@ -253,7 +254,7 @@ export class Run {
     const { request } = this.#options.order;
     if (this.#hasBegun || request.resume || this.#ending) return;
     this.#hasBegun = true;
-    void this.#say(request.prompt);
+    void this.#say(visibleText(request.prompt));
   }
 
   #say(text: string): ReturnType<Agent["say"]> {

@@ -22,6 +22,7 @@ import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { settleLeftRuns } from "../runs/left-runs.ts";
 import { isRequestId, runningOrders } from "../runs/run-order.ts";
+import { shownWords } from "../runs/shown-text.ts";
 import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
 import { declineRun } from "./decline-run.ts";
@@ -237,7 +238,7 @@ export class RuntimeLoop {
 
   async #consider(request: RunRequestedPayload, place: RunPlace): Promise<HeldRun | undefined> {
     const { env, now } = this.#options;
-    const { harness, repository, requestId, sessionId, prompt } = request;
+    const { harness, repository, requestId, sessionId } = request;
     const checkout = checkoutOf(repository.fullName, env);
     const agent = this.#agents.find(({ id }) => id === harness);
     if (!checkout) {
@@ -260,6 +261,7 @@ export class RuntimeLoop {
       return undefined;
     }
     const line = permissionModeLine(harness, mode);
+    const prompt = shownWords(request.prompt);
     return {
       requestId,
       sessionId,

@@ -60,14 +60,15 @@ test("a run waits for the person's yes, and works in a worktree of its own", asy
   const second = await ana.run(["runtime"]);
   expect(second.stderr).toMatch(/^runtime is already running \(pid \d+\)$/m);
 
-  const session = await ana.send("Run the tests");
+  const unseen = "\u{E0041}";
+  const session = await ana.send(`Run the tests${unseen}`);
   const { sessionId } = session;
   await vi.waitFor(() => {
     const [held] = readHeldRuns(ana.env);
     expect(held).toMatchObject({ sessionId, approved: false, skips: false, mode: "default" });
-    expect(held?.prompt).toBe("Run the tests");
+    expect(held?.prompt).toBe("Run the tests\uFFFD");
   }, PATIENCE);
-  await session.say("Quietly, please");
+  await session.say(`Quietly, please${unseen}`);
   await ana.approve();
 
   await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");

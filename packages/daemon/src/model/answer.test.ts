@@ -75,7 +75,7 @@ describe.each([
       input: z.object({ query: z.string() }),
       run: async (input) => {
         asked.push(input);
-        return "one session";
+        return "one \u{E0041}session";
       },
     };
     const { parts, text, used } = await ask(access, { tools: { search } });
