@@ -3,7 +3,11 @@ import {
   readEnabledRepositories,
 } from "@quillmere/api-client/enabled-repositories.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
+import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
+import {
+  readLocalWorkspaces,
+  type WorkspaceMember,
+} from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
@@ -117,9 +121,9 @@ async function ownSessions(
 ): Promise<FoundSession[]> {
   if (!readDeviceConfig(env) || commits.length === 0) return [];
   const local = await openLocal(env);
-  const stores = localRoutesFor(env, root, () => root).map(({ orgId }) => ({
-    workspace: orgId,
-    calls: local.machine(orgId),
+  const stores = workspacesFor(root, env).map((workspace) => ({
+    workspace,
+    calls: local.machine(workspace),
   }));
   const shas = commits.map(({ sha }) => sha);
   const links = await sessionsBehind(shas, { root, env, line, stores });
@@ -127,6 +131,12 @@ async function ownSessions(
     const facts = { sessionId, title, agent, committedAt, workspace };
     return { ...facts, state: "yours", atCommit: sha };
   });
+}
+
+/** Those that the repository saves to now, then the others: it may have saved there before. */
+function workspacesFor(root: string, env: Environment): WorkspaceMember[] {
+  const all = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
+  return [...new Set([...localRepositoryWorkspaces(root, env), ...all, null])];
 }
 
 /** Fetches from the remote only for a commit without a session, and with a key for what comes. */

@@ -35,7 +35,7 @@ interface Place {
   env: Environment;
   /** The only line that matters. */
   line?: CommittedLine;
-  /** Of the Local workspaces that the repository saves to; null is Personal. */
+  /** Of Local workspaces, first those that the repository saves to; null is Personal. */
   stores: { workspace: string | null; calls: Pick<ProcedureCalls<MachineContract>, "query"> }[];
 }
 
