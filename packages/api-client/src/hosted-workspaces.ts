@@ -138,6 +138,18 @@ export function listedFor({ list }: WorkspacesFile, userId: string | undefined):
   return list && (userId === undefined || list.userId === userId) ? list.workspaces : [];
 }
 
+/** The workspace that was chosen for a repository. One that the person is no longer in counts as none. */
+export function chosenWorkspace(
+  root: string,
+  { list, repositories }: WorkspacesFile,
+  userId: string | undefined,
+): RepositoryWorkspace | undefined {
+  const chosen = repositories[root];
+  const isListed =
+    !list || list.userId !== userId || list.workspaces.some(({ orgId }) => orgId === chosen?.orgId);
+  return isListed ? chosen : undefined;
+}
+
 export function repositoryWorkspace(
   root: string,
   env: Environment,

@@ -3,7 +3,7 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import { closestRoot, realPath } from "@quillmere/computer/files/path-within.ts";
 import { gitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { readEnabledRoots } from "./enabled-repositories.ts";
-import { listedFor, readWorkspacesFile } from "./hosted-workspaces.ts";
+import { chosenWorkspace, listedFor, readWorkspacesFile } from "./hosted-workspaces.ts";
 
 /** Which hosted workspace the work in a folder belongs to. */
 export type WorkspaceRoute =
@@ -28,14 +28,15 @@ export function routeFor(
   if (!folder) return byDefault("no-folder");
 
   const root = rootOf(resolve(folder)) ?? closestRoot(recordedRoots, realPath(folder));
-  const record = root === undefined ? undefined : file.repositories[root];
+  const record = root === undefined ? undefined : chosenWorkspace(root, file, userId);
   if (root !== undefined && record) {
     const { orgId, name, previous } = record;
     return { kind: "recorded", orgId, name, root, ...(previous !== undefined && { previous }) };
   }
   if (!hasSeveral) return byDefault("one-workspace");
   if (root === undefined) return byDefault("outside-git");
-  if (file.pending?.includes(root)) return { kind: "unchosen", root };
+  const isLost = file.repositories[root] !== undefined;
+  if (isLost || file.pending?.includes(root)) return { kind: "unchosen", root };
   return readEnabledRoots(env).includes(root) ? byDefault("kept") : { kind: "unchosen", root };
 }
 

@@ -1,3 +1,4 @@
+import { workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import type { Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
@@ -85,4 +86,24 @@ test("nothing runs for a folder off the list or a workspace of somebody else", a
   for (const { path, orgId, message } of refusals) {
     expect(await choose(path, orgId)).toEqual({ ok: false, message });
   }
+});
+
+test("a workspace that the person is no longer in counts as none chosen", async () => {
+  const { directory } = service;
+  const [ana] = directory.people;
+  if (!ana) throw new Error("Nobody is there.");
+  const pier = directory.addWorkspace("Pier Works", [ana]);
+  await repositoryWorkspaces(home.env);
+  await choose(notes, pier.orgId);
+  const route = () => workspaceRouteFor(home.env, notes);
+  expect(route()).toMatchObject({ kind: "recorded", orgId: pier.orgId });
+  directory.leave(pier, ana.userId);
+  const { repositories } = await repositoryWorkspaces(home.env);
+  expect(repositories.find(({ path }) => path === notes)).toMatchObject({
+    current: null,
+    suggested: expect.any(String),
+  });
+  expect(route()).toEqual({ kind: "unchosen", root: notes });
+  await choose(notes, acme.orgId);
+  expect(route()).toMatchObject({ kind: "recorded", orgId: acme.orgId });
 });

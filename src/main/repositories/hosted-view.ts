@@ -1,4 +1,8 @@
-import { knownWorkspaces, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import {
+  chosenWorkspace,
+  knownWorkspaces,
+  readWorkspacesFile,
+} from "@quillmere/api-client/hosted-workspaces.ts";
 import {
   suggestWorkspace,
   type WorkspaceSuggestion,
@@ -20,14 +24,15 @@ export async function repositoryWorkspaces(env: Environment): Promise<Repository
   if (workspaces.length <= 1) return { workspaces: [], repositories: [] };
   const file = readWorkspacesFile(env);
   const repositories = enabledRepositories(env);
-  const isOpen = repositories.some(({ path }) => !file.repositories[path]);
+  const userId = signedInUser(env);
+  const isOpen = repositories.some(({ path }) => !chosenWorkspace(path, file, userId));
   const places = [...repositories.map(({ path }) => path), ...Object.keys(file.repositories)];
   const owners = isOpen ? await remoteOwners(places, env) : new Map<string, string>();
   return {
     workspaces: workspaces.map(({ orgId, name }) => ({ orgId, name })),
     repositories: repositories.map(({ path, name }) => {
       const row = { path, name, backend: ownBackend(path, env, file) };
-      const recorded = file.repositories[path];
+      const recorded = chosenWorkspace(path, file, userId);
       if (recorded) {
         const current = { orgId: recorded.orgId, name: recorded.name };
         return { ...row, current, suggested: current.orgId, why: null };

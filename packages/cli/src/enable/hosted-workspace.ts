@@ -1,6 +1,7 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import {
   changeWorkspacesFile,
+  chosenWorkspace,
   knownWorkspaces,
   readWorkspacesFile,
 } from "@quillmere/api-client/hosted-workspaces.ts";
@@ -73,7 +74,7 @@ export function recordHostedWorkspace(
  */
 export function awaitsWorkspace(root: string, env: Environment, userId: string): boolean {
   const hasSeveral = knownWorkspaces(env, userId).length > 1;
-  if (!hasSeveral || readWorkspacesFile(env).repositories[root]) return false;
+  if (!hasSeveral || chosenWorkspace(root, readWorkspacesFile(env), userId)) return false;
   changeWorkspacesFile(env, (file) => ({
     ...file,
     pending: [...new Set([...(file.pending ?? []), root])],
