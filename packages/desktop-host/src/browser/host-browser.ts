@@ -174,7 +174,8 @@ export class HostBrowser {
   /** `width` is that of all displays, in the browser's units. */
   async #windowSystem(run: BrowserRun, unseen: boolean, width: number): Promise<WindowSystem> {
     const server = await this.#xServer;
-    if (!server) return new BrowserWindows({ ...run, unseen });
+    const waitInTaskbar = !unseen && this.#options.platform !== "darwin";
+    if (!server) return new BrowserWindows({ ...run, waitInTaskbar });
     const { name, env } = this.#options.app;
     return new X11Windows({
       ...run,

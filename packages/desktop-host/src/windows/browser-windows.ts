@@ -28,30 +28,36 @@ const SETTLED_MS = 50;
 /** Two seconds. Some systems never make a window large. */
 const MOST_LOOKS = 40;
 
+interface BrowserWindowsOptions {
+  companion: Companion;
+  targets: Targets;
+  /**
+   * A window shows before its page does, unless it waits in the taskbar. False where there is no
+   * screen, and on a Mac, where it would fly into the Dock and out again.
+   */
+  waitInTaskbar: boolean;
+}
+
 /** Windows with the system's frame, made and moved by the browser itself. Works everywhere. */
 export class BrowserWindows implements WindowSystem {
   readonly drawsFrame = false;
   readonly paintsUnseen: boolean;
-  readonly #companion: Companion;
-  readonly #targets: Targets;
-  readonly #unseen: boolean;
+  readonly #options: BrowserWindowsOptions;
 
-  constructor(options: { companion: Companion; targets: Targets; unseen: boolean }) {
-    this.#companion = options.companion;
-    this.#targets = options.targets;
-    this.#unseen = options.unseen;
-    this.paintsUnseen = options.unseen;
+  constructor(options: BrowserWindowsOptions) {
+    this.#options = options;
+    this.paintsUnseen = !options.waitInTaskbar;
   }
 
   async open({ url, bounds }: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    // On a screen it would show before its page does: it waits in the taskbar.
-    const shape = this.#unseen ? placeOf(bounds) : { state: "minimized" };
-    const [target, id] = await openPage(this.#targets, url, events, () =>
-      makeWindow(this.#companion, url, shape),
+    const { companion, targets, waitInTaskbar } = this.#options;
+    const shape = waitInTaskbar ? { state: "minimized" } : { ...placeOf(bounds), focused: false };
+    const [target, id] = await openPage(targets, url, events, () =>
+      makeWindow(companion, url, shape),
     );
-    const waiting = this.#unseen ? undefined : bounds;
-    const window = new PlainWindow(this.#companion, id, events, waiting);
-    if (this.#unseen) await window.restore();
+    const waiting = waitInTaskbar ? bounds : undefined;
+    const window = new PlainWindow(companion, id, events, waiting);
+    if (!waitInTaskbar) await window.restore();
     window.watch(target);
     return window;
   }
