@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
 import { expect, test } from "vitest";
-import { localAttachmentsDir, readLocalImage, storeLocalAttachment } from "./attachments.ts";
+import { readLocalImage, storeLocalAttachment } from "./attachments.ts";
 
 const bytes = new Uint8Array([137, 80, 78, 71]);
 

@@ -1,14 +1,7 @@
-import { createHash } from "node:crypto";
-import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { readFile, realpath } from "node:fs/promises";
-import { dirname, extname, join, sep } from "node:path";
-import { type Environment, quillmereFolder } from "@quillmere/computer/environment.ts";
-import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
-import {
-  ATTACHMENT_IMAGE_TYPES,
-  refusalFor,
-  safeName,
-} from "@quillmere/session-runtime/attachments.ts";
+import { dirname, extname, sep } from "node:path";
+import { keepAttachedFile } from "@quillmere/computer/files/attached-files.ts";
+import { ATTACHMENT_IMAGE_TYPES, refusalFor } from "@quillmere/session-runtime/attachments.ts";
 import { z } from "zod";
 
 const NAMELESS = "That file has no name.";
@@ -21,15 +14,7 @@ const AttachedFile = z.object(
   NAMELESS,
 );
 
-/** Files that people attach to messages on Local. They never leave this computer. */
-export function localAttachmentsDir(env: Environment): string {
-  return join(quillmereFolder(env), "attachments");
-}
-
-/**
- * Keeps a file under the digest of its bytes: the same file always has the same place. It runs in
- * one step, so that two windows never write one file together.
- */
+/** Keeps a file that a page hands over. Refuses, in a sentence, what no agent can read. */
 export function storeLocalAttachment(input: unknown, root: string): { location: string } {
   const read = AttachedFile.safeParse(input);
   if (!read.success) throw new Error(read.error.issues[0]?.message);
@@ -37,14 +22,7 @@ export function storeLocalAttachment(input: unknown, root: string): { location: 
   const refusal = refusalFor({ name, type: mediaType, size: bytes.length }, "local");
   if (refusal) throw new Error(refusal);
 
-  const folder = join(root, createHash("sha256").update(bytes).digest("hex"));
-  const location = join(folder, safeName(name));
-  const temporary = `${location}.part`;
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(temporary, bytes, { mode: 0o600 });
-  chmodSync(temporary, 0o600);
-  renameOver(temporary, location);
-  return { location };
+  return { location: keepAttachedFile(name, bytes, root) };
 }
 
 /** A stored picture as a data address. Whatever else a page asks for is null. */

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { keepAttachedFile, localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
 import type { Person } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
@@ -68,4 +69,15 @@ test("in a hosted workspace a teammate reads a run, and steers it once its perso
   await session.stop();
   // To start an agent is its person's alone.
   await expect(forBen().say("Good morning")).rejects.toThrow("Nothing is running this session.");
+
+  const tides = { name: "tides.txt", mediaType: "text/plain", base64: "SGlnaA==" };
+  const { location } = await hers.mutate("attachments.upload", tides);
+  const reader = await computer.send(`Look\n\n[File #1: ${location}]`, hers);
+  const path = keepAttachedFile(
+    "tides.txt",
+    Buffer.from("High"),
+    localAttachmentsDir(computer.env),
+  );
+  await reader.hears(`You said: Look\n\n[File #1: ${path}]`);
+  await reader.stop();
 });

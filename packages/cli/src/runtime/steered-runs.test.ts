@@ -5,6 +5,7 @@ import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { appendAct } from "@quillmere/backend/store/acts.ts";
 import { openStore } from "@quillmere/backend/store/open-store.ts";
+import { keepAttachedFile, localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
 import { isRunning } from "@quillmere/computer/is-running.ts";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { PATIENCE } from "../test-person.ts";
@@ -71,13 +72,24 @@ describe.concurrent("what people say reaches the agent", () => {
     await session.stop();
   });
 
+  test("attached files, which it reads unasked, and no others", async () => {
+    const root = localAttachmentsDir(ana.env);
+    const [attached, other] = ["High at noon.", "Low at six."].map((text) =>
+      keepAttachedFile("tides.txt", Buffer.from(text), root),
+    );
+    writeScript("log", [{ read: attached }, { read: other }, { say: "Read." }]);
+    const session = await ana.send(`Mind the log\n\n[File #1: ${attached}]`);
+    await session.answer({ tool: "Read", detail: other }, "allow_once");
+    await session.hears("Read.");
+    await session.hears("High at noon.");
+    await session.stop();
+  });
+
   test("stops of single jobs in its background, which wake it as their ends do", async () => {
     const ropes = { background: "sleep 600", about: "Dry the ropes", ended: "Dry." };
     const until = "while [ ! -e pier ]; do sleep 0.1; done";
     const pier = { background: until, about: "Build the pier", ended: "The pier is built." };
-    const folder = join(ana.computer.home, ".scripted-agent");
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, "harbor.json"), JSON.stringify([ropes, pier, { say: "Begun." }]));
+    writeScript("harbor", [ropes, pier, { say: "Begun." }]);
     const session = await ana.send("Mend the harbor");
     await session.hears("Begun.");
     const labels = [{ label: "Dry the ropes", kind: "shell" }, { label: "Build the pier" }];
@@ -217,6 +229,13 @@ describe("a run that is told to end while its agent waits", () => {
     await session.event("run_ended", { reason: "host_shutdown" });
   });
 });
+
+/** What the agent does when a person says this word. */
+function writeScript(word: string, steps: object[]): void {
+  const folder = join(ana.computer.home, ".scripted-agent");
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, `${word}.json`), JSON.stringify(steps));
+}
 
 /** Straight into the store: the tool writes no docs. */
 function writeDoc(title: string, body: string): string {

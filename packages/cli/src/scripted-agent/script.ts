@@ -19,6 +19,7 @@ export type BackgroundStep = z.infer<typeof BackgroundStep>;
 const SimpleStep = z.union([
   z.strictObject({ say: z.string() }),
   z.strictObject({ think: z.string() }),
+  /** Outside its folder it asks. */
   z.strictObject({ read: z.string() }),
   /** The file is really written, into the folder that the agent works in. */
   z.strictObject({ write: z.string(), content: z.string() }),

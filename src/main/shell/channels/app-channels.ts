@@ -1,5 +1,6 @@
+import { localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
 import { IPC } from "../../../shared/channels.ts";
-import { localAttachmentsDir, readLocalImage, storeLocalAttachment } from "../attachments.ts";
+import { readLocalImage, storeLocalAttachment } from "../attachments.ts";
 import type { ShellIpcDeps } from "./shell-ipc-deps.ts";
 import type { TrustedChannels } from "./trusted-channels.ts";
 

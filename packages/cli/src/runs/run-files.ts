@@ -1,0 +1,51 @@
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { keepAttachedFile, localAttachmentsDir } from "@quillmere/computer/files/attached-files.ts";
+import { pathWithin, realPath } from "@quillmere/computer/files/path-within.ts";
+import { parseHostedLocation } from "@quillmere/schema/attachment-marker.ts";
+import { parseAttachments } from "@quillmere/session-runtime/attachment-markers.ts";
+import { clientAt } from "../runtime/run-place.ts";
+import type { RunOrder } from "./run-order.ts";
+
+/** The files that people attached to what they tell the agent. */
+export class RunFiles {
+  readonly #order: RunOrder;
+  readonly #env: Environment;
+  readonly #root: string;
+  readonly #paths = new Set<string>();
+
+  constructor(order: RunOrder, env: Environment) {
+    this.#order = order;
+    this.#env = env;
+    this.#root = localAttachmentsDir(env);
+  }
+
+  /** The words as the agent hears them: it reads paths only, so what the service keeps is fetched. */
+  async take(text: string): Promise<string> {
+    let words = text;
+    for (const { location } of parseAttachments(text)) {
+      const path = (await this.#fetched(location)) ?? location;
+      words = words.replaceAll(location, path);
+      const file = realPath(path);
+      // Anybody can write a path down. Only what lies here was attached.
+      if (pathWithin(realPath(this.#root), file)) this.#paths.add(file);
+    }
+    return words;
+  }
+
+  has(path: string): boolean {
+    return this.#paths.has(realPath(path));
+  }
+
+  async #fetched(location: string): Promise<string | undefined> {
+    const stored = parseHostedLocation(location);
+    if (!stored) return undefined;
+    const { place, request } = this.#order;
+    const wanted = { sessionId: request.sessionId, sha256: stored.sha256 };
+    const file = await clientAt(place, this.#env)
+      .query("attachments.read", wanted)
+      .catch(() => null);
+    return file
+      ? keepAttachedFile(stored.name, Buffer.from(file.base64, "base64"), this.#root)
+      : undefined;
+  }
+}
