@@ -42,11 +42,13 @@ describe.skipIf(!canStartDisplay(env))("a browser whose menus and icon stand for
     spawn(REAL_BROWSER, [...root, profile, ...args], { env: display.env, stdio: "ignore" });
   }
 
-  test("a link from another program opens in the person's own windows", async () => {
-    handOver("https://example.test/a?b=c%20d");
-    await eventually(() =>
-      expect(readFileSync(`${HOME}/opened`, "utf8")).toBe("https://example.test/a?b=c%20d\n"),
-    );
+  test("what another program opens comes up in the person's own windows", async () => {
+    const addresses = ["https://example.test/a?b=c%20d", "file:///etc/hostname"];
+    handOver(...addresses);
+    await eventually(() => {
+      const opened = readFileSync(`${HOME}/opened`, "utf8").trimEnd().split("\n");
+      expect(opened.toSorted()).toEqual(addresses.toSorted());
+    });
     await eventually(async () => expect(await display.shownWindows()).toEqual([]));
   });
 

@@ -89,7 +89,7 @@ export class HostBrowser {
       },
       onStranger: (url) => {
         if (url.startsWith(pages.origin)) return; // of a window that was given up meanwhile
-        if (/^https?:/.test(url)) openInOwnProfile(executable, url, env);
+        if (/^(https?|file):/.test(url)) openInOwnProfile(executable, url, env);
         else if (NEW_WINDOW.test(url)) this.#options.onActivate();
       },
       onQuit: platform === "darwin" ? this.#options.onQuit : undefined,
