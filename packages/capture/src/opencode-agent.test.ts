@@ -81,7 +81,7 @@ test.each([
   const state = { status: "running", input: { command: "npm test" }, time: { start: created } };
   part("prt_4", "msg_2", { type: "tool", callID: "c1", tool: "bash", state });
   await computer.capture();
-  expect(messages()).toEqual(["user Fix the map", "assistant bash"]);
+  expect(messages()).toEqual(["user Fix the map"]);
 
   computer.now += 5000;
   write("session", "ses_1", {
@@ -100,7 +100,8 @@ test.each([
   part("prt_4", "msg_2", { type: "tool", callID: "c1", tool: "bash", state: done });
   await computer.capture();
   await computer.capture();
-  expect(messages().slice(2).toSorted()).toEqual(["assistant Found it.", "assistant tool_result"]);
+  const said = ["assistant Found it.", "assistant bash", "assistant tool_result"];
+  expect(messages().slice(1)).toEqual(said);
   expect(computer.log.duplicates).toBe(0);
 });
 

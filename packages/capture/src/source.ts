@@ -48,7 +48,8 @@ export function foldWith<State>(
   saved: string | undefined,
   changedAt = 0,
 ): Fold {
-  let state: State = saved === undefined ? reader.start(file) : JSON.parse(saved);
+  // What an older version saved may lack what this one keeps.
+  let state: State = { ...reader.start(file), ...JSON.parse(saved ?? "{}") };
   return {
     take(record, offset) {
       try {

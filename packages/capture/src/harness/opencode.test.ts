@@ -55,12 +55,11 @@ test("the summary that an agent writes to itself is no message", () => {
   ]);
 });
 
-test("what an agent said before a call is told before it, while its message still grows", () => {
-  const growing = { time: { created: 1 } };
+test("what an agent said before a call is told whole, and before it", () => {
   const call = { type: "tool", tool: "bash", callID: "c", state: { status: "running", input: {} } };
   const told = read(
-    message("msg_1", growing),
-    part("prt_1", "msg_1", { ...text("I look."), time: { start: 1 } }),
+    message("msg_1", { time: { created: 1 } }),
+    part("prt_1", "msg_1", { ...text("I lo"), time: { start: 1 } }),
     part("prt_2", "msg_1", call),
     part("prt_1", "msg_1", text("I look.")),
   );

@@ -27,6 +27,8 @@ interface State {
   messages: Recent<Message>;
   /** Texts that may still grow, by the id of their part. */
   growing: Recent<Json>;
+  /** Calls whose message has such texts: what the agent said before a call is told before it. */
+  waiting: Recent<Json>;
   thought: string;
   /** Records are rewritten while they grow: what has been told is told once. */
   told: Told;
@@ -45,6 +47,7 @@ export const opencode: Reader<State> = {
     title: "",
     messages: [],
     growing: [],
+    waiting: [],
     thought: "",
     told: [],
   }),
@@ -102,7 +105,7 @@ function messageEnd(before: State, record: Json): Reading<State> {
   const id = String(record.id);
   const owner = recalled(before.messages, id);
   if (!owner?.isDone || record.role === "user") return { state: before, facts: [] };
-  const { state, facts } = readInTurn(before, growingIn(before, id), part);
+  const { state, facts } = readInTurn(before, ofMessage(before.growing, id), part);
   const edge = edgeOf(record, owner);
   if (state.told.includes(id) || !edge) return { state, facts };
   const at = timeOf(recordOf(record.time).completed, owner.at);
@@ -112,8 +115,8 @@ function messageEnd(before: State, record: Json): Reading<State> {
   };
 }
 
-function growingIn({ growing }: State, messageId: string): Json[] {
-  return growing.map(([, one]) => one).filter((one) => one.messageID === messageId);
+function ofMessage(records: Recent<Json>, messageId: unknown): Json[] {
+  return records.map(([, one]) => one).filter((one) => one.messageID === messageId);
 }
 
 /** The agent's turn ends with an answer that calls nothing. */
@@ -125,9 +128,27 @@ function edgeOf(record: Json, owner: Message): "end" | "interrupted" | undefined
 function part(state: State, record: Json): Reading<State> {
   // An old message, whose parts were told long ago: the program only tidied up.
   if (!recalled(state.messages, String(record.messageID))) return { state, facts: [] };
-  if (record.type === "tool") return tool(state, record);
+  if (record.type === "tool") return callInTurn(state, record);
   const isWords = record.type === "text" || record.type === "reasoning";
-  return isWords ? words(state, record) : { state, facts: [] };
+  if (!isWords) return { state, facts: [] };
+  const said = words(state, record);
+  const next = callsInTurn(said.state, record.messageID);
+  return { state: next.state, facts: [...said.facts, ...next.facts] };
+}
+
+function callInTurn(before: State, record: Json): Reading<State> {
+  const id = String(record.id);
+  const waiting = remembering(before.waiting, id, record);
+  return callsInTurn({ ...before, waiting }, record.messageID);
+}
+
+function callsInTurn(before: State, messageId: unknown): Reading<State> {
+  const calls = ofMessage(before.waiting, messageId);
+  if (calls.length === 0 || ofMessage(before.growing, messageId).length > 0) {
+    return { state: before, facts: [] };
+  }
+  const waiting = before.waiting.filter(([, one]) => one.messageID !== messageId);
+  return readInTurn({ ...before, waiting }, calls, tool);
 }
 
 function words(before: State, record: Json): Reading<State> {
@@ -170,18 +191,6 @@ function says(
   };
 }
 
-/**
- * What the agent said before it made a call: it is whole by then, but OpenCode notes its end only
- * with that of the message, and a person may have to decide about the call before.
- */
-function wordsBefore(before: State, call: Json): Reading<State> {
-  const said = growingIn(before, String(call.messageID)).map((one) => {
-    const { start, end = start } = recordOf(one.time);
-    return { ...one, time: { start, end } };
-  });
-  return readInTurn(before, said, part);
-}
-
 /** The call is told once it runs, its result once it is there. */
 function tool(before: State, record: Json): Reading<State> {
   const id = String(record.id);
@@ -189,26 +198,25 @@ function tool(before: State, record: Json): Reading<State> {
   const name = textOf(record.tool);
   const run = recordOf(record.state);
   if (!name || run.status === "pending") return { state: before, facts: [] };
-  const said = wordsBefore(before, record);
   const input = recordOf(run.input);
   const time = recordOf(run.time);
   const startedAt = timeOf(time.start, before.at);
   const role = "assistant";
-  const call = once(withCalls(said.state, String(record.messageID)), `${id}:call`, (state, key) =>
+  const call = once(withCalls(before, String(record.messageID)), `${id}:call`, (state, key) =>
     says(state, { id: key, at: startedAt, role, text: "" }, [
       { kind: "tool_use", toolUseId, name, input: inputOf(name, input) },
     ]),
   );
   const spawn = name === "task" ? [spawned(before.session, toolUseId, startedAt, run)] : [];
   if (run.status !== "completed" && run.status !== "error") {
-    return { state: call.state, facts: [...said.facts, ...spawn, ...call.facts] };
+    return { state: call.state, facts: [...spawn, ...call.facts] };
   }
   const result = once(call.state, `${id}:result`, (state, key) =>
     says(state, { id: key, at: timeOf(time.end, startedAt), role, text: "" }, [
       resultOf(run, name, toolUseId),
     ]),
   );
-  return { state: result.state, facts: [...said.facts, ...spawn, ...call.facts, ...result.facts] };
+  return { state: result.state, facts: [...spawn, ...call.facts, ...result.facts] };
 }
 
 function withCalls(state: State, messageId: string): State {

@@ -70,6 +70,18 @@ test("what models they have is known to those who send runs", async () => {
   }, PATIENCE);
 });
 
+test("a fork of one goes on in another", async () => {
+  const session = await ana.send("Count the boats", ana.client, CODEX);
+  await session.hears("You said: Count the boats");
+  await session.stop();
+  const fork = await session.fork("opencode@quillmere");
+  await fork.say("What are your instructions?");
+  const told = readFileSync(await fork.toldToRead(), "utf8");
+  expect(told).toContain("Codex: You said: Count the boats");
+  await fork.event("run_started", { harness: "opencode" });
+  await fork.stop();
+});
+
 test("Codex is answered what it asks", async () => {
   const session = await ana.send("Ask one question", ana.client, CODEX);
   const answers = { "Where should the tides come from?": "The national tables" };

@@ -151,10 +151,10 @@ export class SentSession {
     });
   }
 
-  /** A new session that goes on from here. */
-  async fork(): Promise<SentSession> {
+  /** A new session that goes on from here, in another agent when its stamp is given. */
+  async fork(agent?: string): Promise<SentSession> {
     const { sessionId } = this;
-    const { intoSessionId } = await this.#client.mutate("sessions.fork", { sessionId });
+    const { intoSessionId } = await this.#client.mutate("sessions.fork", { sessionId, agent });
     return new SentSession(intoSessionId, this.#client);
   }
 
