@@ -1,4 +1,5 @@
 import type { SessionRecord } from "@quillmere/schema/procedures/session-records.ts";
+import { hearsMidTurn } from "@quillmere/session-runtime/hears-mid-turn.ts";
 import { type FoldedSession, isNative } from "./folded-session.ts";
 
 export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
@@ -9,7 +10,11 @@ export interface Reach extends Pick<SessionRecord, "reach" | "waitsFor"> {
 /** Whether a message reaches the session's agent, and when: never after its owner's revocation. */
 export function reachOf(state: FoldedSession, live: boolean): Reach {
   if (!live) return { reach: "none" };
-  if (isNative(state)) return { reach: "queue", deliversAt: "step" };
+  if (isNative(state)) {
+    return hearsMidTurn(state.created?.agent)
+      ? { reach: "queue", deliversAt: "step" }
+      : { reach: "boundary", waitsFor: "turn_end", deliversAt: "turn" };
+  }
   const consent = state.consent?.value;
   if (consent?.length === 0) return { reach: "none" };
   if (consent?.includes("step")) {

@@ -1,5 +1,6 @@
 import type { SessionDetail } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import { hearsMidTurn } from "@quillmere/session-runtime/hears-mid-turn.ts";
 import type { ConversationFeed } from "@quillmere/ui/conversation/fold/live-conversation.ts";
 import type { ConversationStatus } from "@quillmere/ui/conversation/fold/view.ts";
 import type { SteeringFacts } from "@quillmere/ui/conversation/rows/conversation-delivery.ts";
@@ -33,7 +34,9 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
   const record = session && { ...session, neverStarted: facts.neverStarted };
   // A run that was asked for takes the messages that wait when it starts.
   const isReached = kind === "native" && (live || view.starting);
-  const reach = isReached ? "queue" : (session?.reach ?? head.reach);
+  const agent = state.agent ?? head.agent;
+  const runReach = hearsMidTurn(agent) ? "queue" : "boundary";
+  const reach = isReached ? runReach : (session?.reach ?? head.reach);
   const terminal = session?.terminal === true;
   const waitsFor = session?.waitsFor;
   return {
@@ -42,7 +45,7 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
     sentence: record && !view.starting ? stateSentence(record, now) : undefined,
     reach: {
       sessionKind: kind,
-      agentName: agentIdentity(state.agent ?? head.agent).name,
+      agentName: agentIdentity(agent).name,
       reach,
       steerable: session?.steerable === true,
       terminal,

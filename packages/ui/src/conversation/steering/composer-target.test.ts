@@ -11,6 +11,12 @@ const facts = (given: Partial<ReachFacts>): ReachFacts => ({
 test.each<[string, ReachFacts, "agent" | "room", string]>([
   ["a run that listens", facts({}), "agent", "Codex hears this right away"],
   [
+    "a run that hears one thing after the other",
+    facts({ reach: "boundary", waitsFor: "turn_end" }),
+    "agent",
+    "Codex picks this up when its current turn ends",
+  ],
+  [
     "a run that a message wakes",
     facts({ reach: "none", wakeOn: "Ada’s laptop" }),
     "agent",

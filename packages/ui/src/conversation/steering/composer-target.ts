@@ -54,6 +54,8 @@ export function reachLine(facts: ReachFacts, chosen: MessageTarget): ReachLine {
     return { text, isOwnLine: true };
   }
   if (reach === "queue") return { text: `${agentName} hears this right away, even mid-turn` };
+  const picksUp = `${agentName} picks this up when its current turn ends`;
+  if (facts.sessionKind === "native") return { text: picksUp };
   return { text: boundaryLine(facts), isOwnLine: true };
 }
 
