@@ -5,8 +5,9 @@ import { dispatchPrompt, draftIssuePrompt } from "@quillmere/ui/issues/issue-pro
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
+import { draftsKey } from "../../shared/shell-state.ts";
 import type { NavigateOptions } from "../shell/navigation.ts";
-import { useApi, useBridge, useNavigate } from "../shell/shell-context.ts";
+import { useApi, useBridge, useNavigate, useShell } from "../shell/shell-context.ts";
 import { attachedSessions } from "./attached-sessions.ts";
 import { useIssueWrites } from "./issue-writes.ts";
 import { openHref, useDesktopOpenEntries } from "./open-entries.ts";
@@ -51,6 +52,7 @@ export function useIssuesHost() {
     onOpen: (href: string, options?: NavigateOptions) =>
       openHref(href, { navigate, bridge }, options),
     onDispatch,
+    draftKey: draftsKey(useShell()),
     footer: <IssueKeysLegend />,
   };
 }

@@ -25,6 +25,9 @@ const markOf = (place: string) => `sending:${place}`;
 const MAY_HAVE_ARRIVED =
   "The window was closed while this was on its way, so it may have arrived. Look before you send it again.";
 
+/** Whether a message from there waits for its answer, or somebody for its refusal. */
+export const isUnderWay = (place: string) => underway.has(place);
+
 interface SendingEnds {
   /** Somebody has come back to a message that has not arrived: its text is in the draft, the rest is here. */
   onReturn?: (sent: Sent) => void;

@@ -1,6 +1,7 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
-import { type RefObject, useLayoutEffect, useState } from "react";
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { writeDraft } from "../composer/drafts.ts";
 import { useMessage } from "../composer/use-message.ts";
 import { KeyCap } from "../controls/key-cap.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
@@ -17,22 +18,31 @@ export interface CreateRowProps extends Omit<NewIssue, "title"> {
   now: number;
   /** Where the title is typed. */
   field: RefObject<HTMLInputElement | null>;
+  /** The place of half-written words in this workspace. */
+  draftKey: string;
   /** `isAwaited`: the line has not been closed meanwhile. */
   onCreated: (issue: IssueRow, isAwaited: boolean) => void;
 }
 
 /**
- * A new issue is a line of the list. What was typed stays when it is refused, and is there again, to be
- * typed over, when the line is opened after a slip of the keys.
+ * A new issue is a line of the list. What was typed goes with it, unless it was refused: then it is there
+ * again, to be typed over, when the line is opened next.
  */
-export function CreateRow({ create, now, field, onCreated, ...places }: CreateRowProps) {
+export function CreateRow(props: CreateRowProps) {
+  const { create, now, field, draftKey, onCreated, ...places } = props;
+  const { projectEntityId = "", teamEntityId = "" } = places;
+  const place = `new-issue:${draftKey}:${projectEntityId}:${teamEntityId}`;
   const [error, setError] = useState<string>();
   const isShown = useIsShown();
-  const message = useMessage("new-issue", {
+  const message = useMessage(place, {
     onRefused: (refusal) => setError(sentenceOf(refusal)),
   });
   const { text: title, setText: setTitle } = message;
   useLayoutEffect(() => field.current?.select(), [field]);
+  const forget = useEffectEvent(() => {
+    if (!error && !message.isSending) writeDraft(place, "", now);
+  });
+  useEffect(() => () => forget(), []);
   const submit = () => {
     const issue = { title: title.trim(), ...places };
     if (issue.title === "" || message.isSending) return;

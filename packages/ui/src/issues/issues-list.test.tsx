@@ -33,6 +33,7 @@ function open(props: Partial<IssuesListProps>, visit = {}) {
       writes={writes}
       now={0}
       sessions={[]}
+      draftKey="w"
       footer={null}
       payload={payloadOf(issues)}
       places={{ people: [], projects: [], teams: [] }}

@@ -44,6 +44,8 @@ export interface IssuesListProps extends IssuesListData {
   viewBar?: (query: Readonly<Record<string, string>>) => ReactNode;
   /** New issues belong to this team. */
   newIssueTeam?: string;
+  /** The place of half-written words in this workspace. */
+  draftKey: string;
   /** What a workspace without issues says. */
   noIssues: EmptyWords;
   onOpen: (href: string, how?: { newTab: boolean }) => void;
@@ -224,6 +226,7 @@ export function IssuesList(props: IssuesListProps) {
           create={writes.create}
           now={now}
           field={titleField}
+          draftKey={props.draftKey}
           projectEntityId={scope?.projectEntityId}
           teamEntityId={newIssueTeam}
           onCreated={(issue, isAwaited) => {

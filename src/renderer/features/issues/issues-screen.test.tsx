@@ -86,9 +86,12 @@ test("a refused new issue keeps its typed title beside the reason", async () => 
   expect(title.value).toBe("Round once");
   fireEvent.keyDown(title, { key: "Escape" });
   press("c");
-  expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe(
-    "Round once",
-  );
+  const again = await screen.findByLabelText<HTMLInputElement>("New issue title");
+  expect(again.value).toBe("Round once");
+  // What nobody refused goes with the line.
+  fireEvent.keyDown(again, { key: "Escape" });
+  press("c");
+  expect((await screen.findByLabelText<HTMLInputElement>("New issue title")).value).toBe("");
 });
 
 test("from elsewhere a new issue is begun in Issues", async () => {

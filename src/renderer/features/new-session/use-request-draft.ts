@@ -1,15 +1,19 @@
-import { readDraft, withoutSent } from "@quillmere/ui/composer/drafts.ts";
+import { draftKeys, readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
+import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
 import { useState } from "react";
+import { draftsKey } from "../../../shared/shell-state.ts";
+import { useShell } from "../../shell/shell-context.ts";
 import type { NewSessionRoute } from "../../shell/window-places.ts";
 
 /**
- * What New session begins with: the words that the person left there, else those of the request. They
- * are kept until a run has started with them.
+ * What New session begins with: the words that the person wrote there when another request or a crash came,
+ * else those of the request. They are kept until a run has started with them.
  */
 export function useRequestDraft(request: NewSessionRoute | undefined, now = Date.now) {
-  const [place] = useState(() => placeOf(request, now()));
+  const shell = useShell();
+  const [place] = useState(() => placeOf(placeIn(draftsKey(shell)), request, now()));
   const [kept, keep] = useDraft(place);
   const { prompt, repository, issue } = request ?? {};
   const initial: NewSessionInitial = {
@@ -26,9 +30,22 @@ export function useRequestDraft(request: NewSessionRoute | undefined, now = Date
   };
 }
 
+/** Who closes New session keeps nothing, but for a start that nobody has answered yet. */
+export function forgetRequests(workspace: string, now = Date.now): void {
+  for (const place of draftKeys(placeIn(workspace))) {
+    if (!isUnderWay(place)) writeDraft(place, "", now());
+  }
+}
+
+const placeIn = (workspace: string) => `new:${workspace}:`;
+
 /** Words that come with a request never take the place of others. */
-function placeOf({ issue, prompt }: Partial<NewSessionRoute> = {}, now: number): string {
-  if (issue) return `new:issue:${issue}`;
-  const isFree = !prompt || readDraft("new", now) === "";
-  return isFree ? "new" : `new:${prompt}`;
+function placeOf(
+  own: string,
+  { issue, prompt }: Partial<NewSessionRoute> = {},
+  now: number,
+): string {
+  if (issue) return `${own}issue:${issue}`;
+  const isFree = !prompt || readDraft(own, now) === "";
+  return isFree ? own : `${own}${prompt}`;
 }
