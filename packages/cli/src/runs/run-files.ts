@@ -4,6 +4,7 @@ import { pathWithin, realPath } from "@quillmere/computer/files/path-within.ts";
 import { parseHostedLocation } from "@quillmere/schema/attachment-marker.ts";
 import { parseAttachments } from "@quillmere/session-runtime/attachment-markers.ts";
 import { clientAt } from "../runtime/run-place.ts";
+import type { AttachedFile } from "./agent.ts";
 import type { RunOrder } from "./run-order.ts";
 
 /** The files that people attached to what they tell the agent. */
@@ -30,6 +31,13 @@ export class RunFiles {
       if (pathWithin(realPath(this.#root), file)) this.#paths.add(file);
     }
     return words;
+  }
+
+  /** What was really attached of all that a text names. */
+  namedIn(text: string): AttachedFile[] {
+    return parseAttachments(text).flatMap(({ kind, location: path }) =>
+      this.has(path) ? [{ kind, path }] : [],
+    );
   }
 
   has(path: string): boolean {

@@ -264,7 +264,7 @@ export class Run {
   #say(text: string): ReturnType<Agent["say"]> {
     // It goes on with what it writes before it takes them up.
     if (!this.#activity.isWriting) this.#work();
-    return this.#agent.say(text);
+    return this.#agent.say(text, this.#files.namedIn(text));
   }
 
   /** The agent has the turn. */
