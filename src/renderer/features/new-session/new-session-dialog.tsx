@@ -1,14 +1,11 @@
 import { Dialog } from "@quillmere/ui/dialogs/dialog.tsx";
-import { useEffect, useEffectEvent, useRef } from "react";
-import { draftsKey } from "../../../shared/shell-state.ts";
+import { useEffect, useRef } from "react";
 import { useNavigate, useNewSessionDialog, useShell } from "../../shell/shell-context.ts";
 import { NewSessionPanel, whereRunsGo } from "./new-session-panel.tsx";
-import { forgetRequests } from "./use-request-draft.ts";
 
 /** New session over whatever is on show. The screen underneath stays where it was. */
 export default function NewSessionDialog() {
-  const shell = useShell();
-  const { backend, generation, ready } = shell;
+  const { backend, generation, ready } = useShell();
   const { request, close, host } = useNewSessionDialog();
   const navigate = useNavigate();
   const shown = useRef(request);
@@ -21,16 +18,8 @@ export default function NewSessionDialog() {
     };
   }, [host, close, generation]);
 
-  const workspace = draftsKey(shell);
-  /** The person sees to something in Settings first, and comes back. */
-  const isAway = useRef(false);
-  const leave = useEffectEvent((left: string) => {
-    // Another request takes the place of this one, and leaves its words where they are.
-    const isClosed = !request && !isAway.current;
-    if (isClosed || left !== workspace) forgetRequests(left);
-    isAway.current = false;
-  });
-  useEffect(() => (request ? () => leave(workspace) : undefined), [request, workspace]);
+  /** The request that somebody left to see to something in Settings first: its words wait. */
+  const waiting = useRef<typeof request>(undefined);
 
   // Until the workspace is ready there is nothing to fill in: the gate underneath says why.
   if (!request || !ready) return null;
@@ -45,6 +34,10 @@ export default function NewSessionDialog() {
       <NewSessionPanel
         key={JSON.stringify(request)}
         request={request}
+        isClosed={() => {
+          const isReplaced = shown.current !== undefined && shown.current !== request;
+          return !isReplaced && waiting.current !== request;
+        }}
         onStarted={(id) => {
           // It may have been closed meanwhile, and opened for something else.
           const isAwaited = shown.current === request;
@@ -52,7 +45,7 @@ export default function NewSessionDialog() {
           navigate({ kind: "session", id }, { newTab: true, background: !isAwaited });
         }}
         onLeave={() => {
-          isAway.current = true;
+          waiting.current = request;
           close();
         }}
       />

@@ -32,18 +32,21 @@ export interface NewSessionPanelProps {
   request?: NewSessionRoute;
   /** Shows the session that was started. */
   onStarted: (sessionId: string) => void;
+  /** Asked once it is gone: who closed New session keeps none of its words. */
+  isClosed?: () => boolean;
   /** The person goes to another screen, which a dialog would cover. */
   onLeave?: () => void;
 }
 
 /** Joins New session with its data. What it begins with counts when it is first drawn. */
-export function NewSessionPanel({ request, onStarted, onLeave }: NewSessionPanelProps) {
+export function NewSessionPanel(props: NewSessionPanelProps) {
+  const { request, isClosed = () => false, onStarted, onLeave } = props;
   const shell = useShell();
   const api = useApi();
   const bridge = useBridge();
   const navigate = useNavigate();
   const { attach, dictation } = useComposerHost();
-  const draft = useRequestDraft(request);
+  const draft = useRequestDraft(request, isClosed);
   const { facts, failure, listsLoading, retry, reload } = useNewSessionData(
     draft.initial.issueEntityId,
   );

@@ -1,8 +1,8 @@
-import { draftKeys, readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
+import { readDraft, withoutSent, writeDraft } from "@quillmere/ui/composer/drafts.ts";
 import { useDraft } from "@quillmere/ui/composer/use-draft.ts";
 import { isUnderWay } from "@quillmere/ui/composer/use-sending.ts";
 import type { NewSessionInitial } from "@quillmere/ui/new-session/choices.ts";
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { draftsKey } from "../../../shared/shell-state.ts";
 import { useShell } from "../../shell/shell-context.ts";
 import type { NewSessionRoute } from "../../shell/window-places.ts";
@@ -11,10 +11,19 @@ import type { NewSessionRoute } from "../../shell/window-places.ts";
  * What New session begins with: the words that the person wrote there when another request or a crash came,
  * else those of the request. They are kept until a run has started with them.
  */
-export function useRequestDraft(request: NewSessionRoute | undefined, now = Date.now) {
+export function useRequestDraft(
+  request: NewSessionRoute | undefined,
+  isClosed: () => boolean,
+  now = Date.now,
+) {
   const shell = useShell();
-  const [place] = useState(() => placeOf(placeIn(draftsKey(shell)), request, now()));
+  const [place] = useState(() => placeOf(`new:${draftsKey(shell)}:`, request, now()));
   const [kept, keep] = useDraft(place);
+  const forget = useEffectEvent(() => {
+    // A start that nobody has answered yet may be refused.
+    if (isClosed() && !isUnderWay(place)) writeDraft(place, "", now());
+  });
+  useEffect(() => () => forget(), []);
   const { prompt, repository, issue } = request ?? {};
   const initial: NewSessionInitial = {
     ...(kept ? { prompt: kept } : { prompt, drafted: issue !== undefined }),
@@ -29,15 +38,6 @@ export function useRequestDraft(request: NewSessionRoute | undefined, now = Date
     remove: () => keep((latest) => withoutSent(latest, kept)),
   };
 }
-
-/** Who closes New session keeps nothing, but for a start that nobody has answered yet. */
-export function forgetRequests(workspace: string, now = Date.now): void {
-  for (const place of draftKeys(placeIn(workspace))) {
-    if (!isUnderWay(place)) writeDraft(place, "", now());
-  }
-}
-
-const placeIn = (workspace: string) => `new:${workspace}:`;
 
 /** Words that come with a request never take the place of others. */
 function placeOf(
