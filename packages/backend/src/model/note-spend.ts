@@ -1,9 +1,8 @@
 import type { MemorySpend } from "@quillmere/schema/procedures/model-keys.ts";
-import type { ReadContext } from "../read-context.ts";
-import { dailyLimitUsd, spentThisMonthUsd, spentTodayUsd } from "./spend.ts";
+import { dailyLimitUsd, type Moment, spentThisMonthUsd, spentTodayUsd } from "./spend.ts";
 
 /** What notes cost, and whether more may be written today. */
-export function noteSpend(moment: Pick<ReadContext, "sql" | "now">) {
+export function noteSpend(moment: Moment) {
   const todayUsd = spentTodayUsd(moment, "notes");
   const limitUsd = dailyLimitUsd(moment);
   const monthUsd = spentThisMonthUsd(moment, "notes");
