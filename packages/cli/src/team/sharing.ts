@@ -31,6 +31,7 @@ const REASONS: Readonly<Record<SharingHurdle, string>> = {
   personal:
     "This repository saves to Personal, which is never shared. Put it in one of your teams first.",
   unheard: "Nothing new goes out yet: your team's policy has not been read from the service.",
+  left: "Nothing new goes out: you are not on this repository's team any more.",
   forbidden: "An admin of your team turned sharing off for this repository.",
 };
 

@@ -10,6 +10,8 @@ import { teamOfRepository } from "./shared-workspaces.ts";
 
 /** What the person publishes of a kind: for one team, and for everybody else. */
 export interface OwnTrees {
+  /** The person's device. */
+  owner: string;
   previous: SharedTree | undefined;
   others: SharedTree[];
 }
@@ -21,15 +23,20 @@ export async function ownTrees(
 ): Promise<OwnTrees> {
   const trees = await allOwnTrees(repository, kind);
   const previous = await treeFor(team, trees, repository);
-  return { previous, others: trees.filter((tree) => tree !== previous) };
+  const others = trees.filter((tree) => tree !== previous);
+  return { owner: ownerHere(repository), previous, others };
 }
 
 export async function allOwnTrees(
   repository: SharedRepository,
   kind: SharedKind,
 ): Promise<SharedTree[]> {
-  const owner = readDeviceConfig(repository.env)?.identity.principalId ?? "";
+  const owner = ownerHere(repository);
   return (await sharedTrees(repository, kind, owner)).filter((tree) => tree.owner === owner);
+}
+
+function ownerHere({ env }: SharedRepository): string {
+  return readDeviceConfig(env)?.identity.principalId ?? "";
 }
 
 /** A list without a word of its team belongs to the one that has its key, else to the repository's. */

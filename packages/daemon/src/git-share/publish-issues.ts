@@ -14,8 +14,6 @@ import {
 import type { TeamKey } from "./team-key.ts";
 
 export interface IssuesToPublish extends OwnTrees {
-  /** The person's device. */
-  owner: string;
   key: TeamKey;
   /** Who may see them. */
   team: string | undefined;
@@ -29,8 +27,9 @@ export interface IssuesToPublish extends OwnTrees {
 /** Publishes what is new. What is not among the issues any more is taken out. */
 export async function publishIssues(
   repository: SharedRepository,
-  { owner, key, team, previous, others, repo, issues, isHeld }: IssuesToPublish,
+  { key, team, repo, issues, isHeld, ...own }: IssuesToPublish,
 ): Promise<void> {
+  const { previous } = own;
   // Sealed with another key, everything is shared anew.
   const isSameKey = previous?.keyId === key.name;
   const before = isSameKey ? await issuesIndex(repository, previous) : undefined;
@@ -63,8 +62,8 @@ export async function publishIssues(
   const isKept = (id: string) => ids.has(id) && !items.has(id);
   const files = before && previous ? await itemFiles(repository, previous) : [];
   const kept = files.filter(({ path }) => isKept(basename(path)));
-  const list = { kind: "issues", owner, key, team: teamTag(team), index, kept, items } as const;
-  await publishTree(repository, { ...list, previous, others });
+  const list = { key, team: teamTag(team), index, kept, items };
+  await publishTree(repository, { kind: "issues", ...own, ...list });
 }
 
 /** Nothing while its key is not on this computer. */

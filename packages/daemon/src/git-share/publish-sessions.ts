@@ -22,8 +22,10 @@ import { summaryOf, type Versions, versionOf, versionsOf } from "./session-versi
 import {
   openSessions,
   type ShareableSession,
+  type SharingHurdle,
   shareableSessions,
   sharingRules,
+  staysOut,
   teamHurdle,
 } from "./shareable-sessions.ts";
 import { takeBackMemories } from "./shared-memories.ts";
@@ -141,7 +143,7 @@ export class SessionPublisher {
     const { root, env } = repository;
     const { now } = this.#options;
     const hurdle = teamHurdle(root, remote, team, env);
-    const isOff = hurdle !== undefined && hurdle !== "unheard";
+    const isOff = !staysOut(hurdle);
     await takeBackMemories(repository, { store, team, now, isOff });
     const rules = sharingRules(root, team, this.#options);
     const sessions = isOff ? [] : shareableSessions(rows, rules);
@@ -157,7 +159,7 @@ export class SessionPublisher {
       return;
     }
     if (!isOff || previous) await fetch();
-    const versions = await this.#share(place, sessions, hurdle === "unheard");
+    const versions = await this.#share(place, sessions, hurdle);
     if (versions) this.#published.set(name, { terms, versions });
   }
 
@@ -202,25 +204,25 @@ export class SessionPublisher {
   async #share(
     { repository, team, store }: Place,
     candidates: readonly ShareableSession[],
-    isUnheard: boolean,
+    hurdle: SharingHurdle | undefined,
   ): Promise<Versions | undefined> {
     const { env, now } = this.#options;
-    const owner = readDeviceConfig(env)?.identity.principalId ?? "";
-    const { previous, others } = await ownTrees(repository, "sessions", team);
+    const own = await ownTrees(repository, "sessions", team);
+    const { previous } = own;
     const sharedBefore = await sessionsIn(repository, previous);
     const wanted = this.#wanted(candidates, versionsOf([...sharedBefore.values()]));
-    if (!previous && (wanted.size === 0 || isUnheard)) return wanted;
+    const mustWait = hurdle !== undefined && staysOut(hurdle);
+    if (!previous && (wanted.size === 0 || mustWait)) return wanted;
     const sealing = await sealingKey(repository, team);
     // Nothing new goes out before the person has the key and agreed to it, and the team's word is known.
     // What they stopped sharing is taken out all the same.
-    const isHeld = isUnheard || sealing.kind === "unagreed" || sealing.kind === "missing";
-    const key = isUnheard
+    const isHeld = mustWait || sealing.kind === "unagreed" || sealing.kind === "missing";
+    const key = mustWait
       ? readTeamKey(previous?.keyId ?? "", env)
       : await this.#keyFor(repository, team, sealing);
     if (!key) return undefined;
     // Sealed with another key, everything is shared anew.
     const isSameKey = previous?.keyId === key.name;
-    const files = isSameKey ? await itemFiles(repository, previous) : [];
     const sessions: SharedSessionSummary[] = [];
     const items = new Map<string, SharedSession>();
     for (const { row } of candidates) {
@@ -235,23 +237,15 @@ export class SessionPublisher {
         items.set(sessionId, { v: 1, events });
       }
     }
+    const files = isSameKey ? await itemFiles(repository, previous) : [];
     const isKept = (id: string) => !items.has(id) && sessions.some((one) => one.sessionId === id);
     const kept = files.filter(({ path }) => isKept(basename(path)));
-    const isChanged = !isSameKey || items.size > 0 || kept.length < files.length;
-    if (isChanged) {
+    if (!isSameKey || items.size > 0 || kept.length < files.length) {
       const by = await nameToShare(repository);
       const name = await repositoryName(repository);
       const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
-      const list = {
-        kind: "sessions",
-        owner,
-        key,
-        team: teamTag(team),
-        index,
-        kept,
-        items,
-      } as const;
-      await publishTree(repository, { ...list, previous, others });
+      const list = { team: teamTag(team), key, index, kept, items };
+      await publishTree(repository, { kind: "sessions", ...own, ...list });
       countFeature("gitPublishesOk", { env });
     }
     // What is held back counts as published: it is looked at again once the terms are others.

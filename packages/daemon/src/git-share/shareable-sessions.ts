@@ -5,18 +5,33 @@ import { Positions } from "@quillmere/capture/positions.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { allowsHarness, allowsRepository, readTeamPolicy } from "../team/team-policies.ts";
+import {
+  allowsHarness,
+  allowsRepository,
+  hasLeftTeam,
+  readTeamPolicy,
+} from "../team/team-policies.ts";
 import type { StoreCalls } from "../threads/local-stores.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
 import { sharingAnswer } from "./sharing-answers.ts";
 
 const ROWS = 200;
 
-/**
- * Why a repository's sessions do not go out through its git; nothing when they do. "unheard": the team's
- * policy is not known yet. What is out stays there until then, and nothing new follows.
- */
-export type SharingHurdle = "unanswered" | "off" | "personal" | "unheard" | "forbidden";
+/** Why a repository's sessions do not go out through its git; nothing when they do. */
+export type SharingHurdle =
+  | "unanswered"
+  | "off"
+  | "personal"
+  | "forbidden"
+  /** The team's policy is not known yet. */
+  | "unheard"
+  /** The person is on the team no more. */
+  | "left";
+
+/** Whether what is out already stays there, but for what the person hides. */
+export function staysOut(hurdle: SharingHurdle | undefined): boolean {
+  return hurdle === undefined || hurdle === "unheard" || hurdle === "left";
+}
 
 /** For new work in the repository. */
 export function sharingHurdle(
@@ -41,6 +56,7 @@ export function teamHurdle(
   const answer = sharingAnswer(root, env);
   if (!answer) return answer === undefined ? "unanswered" : "off";
   if (team === undefined) return undefined;
+  if (hasLeftTeam(team, env)) return "left";
   const policy = readTeamPolicy(team, env);
   if (!policy) return "unheard";
   return allowsRepository(policy, remote) ? undefined : "forbidden";

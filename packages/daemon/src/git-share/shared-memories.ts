@@ -1,5 +1,4 @@
 import { hash } from "node:crypto";
-import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { ShareableMemory } from "@quillmere/schema/procedures/machine/notes.ts";
@@ -83,14 +82,13 @@ export async function shareMemories(
   memories: readonly SharedMemory[],
   { store, team, by }: { store: MachineCalls; team: string | undefined; by: string | null },
 ): Promise<void> {
-  const owner = readDeviceConfig(repository.env)?.identity.principalId;
   const sealing = await sealingKey(repository, team);
-  if (!owner || sealing.kind !== "usable") {
+  if (sealing.kind !== "usable") {
     throw new Error(
       "This repository has no team key that you use. Run quillmere memory key list to see why.",
     );
   }
-  await publish(repository, memories, { owner, key: sealing.key, by, store, team });
+  await publish(repository, memories, { key: sealing.key, by, store, team });
 }
 
 /**
@@ -111,11 +109,10 @@ export async function takeBackMemories(
   const kept = index.memories.filter(({ cid }) => wanted.has(cid));
   if (kept.length === index.memories.length) return;
   const { store, team } = sharing;
-  await publish(repository, kept, { owner: tree.owner, key, by: index.by, store, team });
+  await publish(repository, kept, { key, by: index.by, store, team });
 }
 
 interface Publishing {
-  owner: string;
   key: TeamKey;
   by: string | null;
   store: MachineCalls;
@@ -125,18 +122,17 @@ interface Publishing {
 async function publish(
   repository: SharedRepository,
   memories: readonly SharedMemory[],
-  { owner, key, by, store, team }: Publishing,
+  { key, by, store, team }: Publishing,
 ): Promise<void> {
-  const { previous, others } = await ownTrees(repository, "memory", team);
-  const opened = previous && (await openedIndex(repository, previous));
+  const own = await ownTrees(repository, "memory", team);
+  const opened = own.previous && (await openedIndex(repository, own.previous));
   const before = SharedMemoriesIndex.safeParse(opened).data?.memories ?? [];
   const name = await repositoryName(repository);
   const known = new Map(before.map((memory) => [memory.cid, memory]));
   const shared = memories.map((memory) => known.get(memory.cid) ?? memory);
   const index: SharedMemoriesIndex = { v: 1, by, repository: name, memories: shared };
-  const nothing = { kept: [], items: new Map() };
-  const list = { kind: "memory", owner, key, team: teamTag(team), index, ...nothing } as const;
-  const commit = await publishTree(repository, { ...list, previous, others });
+  const list = { key, team: teamTag(team), index, kept: [], items: new Map() };
+  const commit = await publishTree(repository, { kind: "memory", ...own, ...list });
   const now = new Set(memories.map(({ cid }) => cid));
   const told = ({ id: memoryId, kind: memoryKind, cid: contentId }: SharedMemory) => {
     return { memoryId, memoryKind, repo: name, contentId, commit };

@@ -6,7 +6,7 @@ import { type OwnTrees, ownTrees } from "./own-trees.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-name.ts";
 import { sealingKey } from "./sealing-key.ts";
-import { teamHurdle } from "./shareable-sessions.ts";
+import { staysOut, teamHurdle } from "./shareable-sessions.ts";
 import { fetchShared, type SharedRepository, type SharedTree, sharedTrees } from "./shared-tree.ts";
 import { sharedWorkspaces } from "./shared-workspaces.ts";
 import { forgetLeft, type IssueStore, type Taken, takeIssuesOf } from "./take-issues.ts";
@@ -98,7 +98,7 @@ async function syncWithTeam(place: Place, sync: IssueSync): Promise<void> {
   if (!key) return;
   const issues = await store.query("issueShare.publish", { repo });
   const nothing = { ...issues, items: [], projects: {}, remaps: [], principals: [] };
-  const publication = { owner, key, team, ...own, repo, isHeld, issues: isOff ? nothing : issues };
+  const publication = { ...own, key, team, repo, isHeld, issues: isOff ? nothing : issues };
   await attempt(publishIssues(repository, publication));
 }
 
@@ -106,7 +106,7 @@ async function syncWithTeam(place: Place, sync: IssueSync): Promise<void> {
 async function termsOf({ repository, remote, team }: Place, { previous }: OwnTrees) {
   const { root, env } = repository;
   const hurdle = teamHurdle(root, remote, team, env);
-  const isOff = hurdle !== undefined && hurdle !== "unheard";
+  const isOff = !staysOut(hurdle);
   const sealing = await sealingKey(repository, team);
   if (!hurdle && sealing.kind === "usable") return { key: sealing.key, isOff, isHeld: false };
   const before = previous?.keyId === undefined ? undefined : readTeamKey(previous.keyId, env);
