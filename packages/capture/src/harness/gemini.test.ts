@@ -166,6 +166,28 @@ test("a plan is looked for in the session's own folder, whatever the call names"
   expect(said(facts)).toEqual([["ExitPlanMode {}", "ok: Approved"]]);
 });
 
+test("a plan that could not be read is not approved, and a refused call has a result", () => {
+  const error = 'Tool "run_shell_command" was canceled by the user.';
+  const told = { functionResponse: { id: "2", name: "run_shell_command", response: { error } } };
+  const records = [
+    HEAD,
+    agent(
+      "m1",
+      "",
+      call("1", "exit_plan_mode", {}, "Plan file does not exist: a.md.", {
+        resultDisplay: "Error: Invalid plan",
+      }),
+      call("2", "run_shell_command", { command: "make" }, "", { status: "scheduled" }),
+    ),
+    { id: "m2", type: "user", content: [told] },
+  ];
+  expect(said(factsOf(gemini, records, file))).toEqual([
+    ["ExitPlanMode {}", "failed: Plan file does not exist: a.md."],
+    ['Bash {"command":"make"}'],
+    ["failed: Not allowed"],
+  ]);
+});
+
 test("older versions name the project by a hash, and keep the session in one object", () => {
   const project = createHash("sha256").update("/work").digest("hex");
   const old = { path: `/g/tmp/${project}/chats/session-a.json`, roots: ["/else", "/work"] };
