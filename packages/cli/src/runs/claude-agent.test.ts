@@ -62,6 +62,8 @@ const TELLING = [
   { type: "system", subtype: "task_notification", task_id: "t", status: "failed" },
   changed("u", "v"),
   { type: "control_request", request_id: "r", request: { subtype: "elicitation" } },
+  { type: "system", subtype: "api_retry", attempt: 1, error: "overloaded" },
+  { type: "system", subtype: "api_retry", attempt: 2, error: "rate_limit" },
   { type: "result", subtype: "success" },
 ];
 
@@ -97,6 +99,7 @@ test.skipIf(process.platform === "win32")(
         const seen = jobs.map(({ kind, pr = "", label }) => `${kind}${pr} ${label}`);
         told.push([...seen, ...settled.map(({ label, outcome }) => `${label} ${outcome}`)]);
       },
+      onTrouble: (words) => told.push(words),
       onTurnEnd: () => told.push("ends"),
     });
     await vi.waitFor(() => expect(told.at(-1)).toBe("ends"), PATIENCE);
@@ -109,6 +112,7 @@ test.skipIf(process.platform === "win32")(
       ["ci586 Job t", "shell Job u", "subagent Job v"],
       ["ci586 Job t", "monitor Job u", "subagent Job v"],
       ["monitor Job u", "subagent Job v", "Job t failed"],
+      "its limit is reached.",
       "ends",
     ]);
     await agent.leave();

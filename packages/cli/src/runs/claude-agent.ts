@@ -26,6 +26,9 @@ const Line = z.discriminatedUnion("type", [
     permissionMode: z.string().optional(),
     /** Why it refuses something unasked. */
     decision_reason_code: z.string().optional(),
+    /** How often its model has not answered in a row, and why. */
+    attempt: z.number().optional(),
+    error: z.string().optional(),
   }),
   z.object({
     type: z.literal("assistant"),
@@ -140,11 +143,13 @@ export class ClaudeAgent implements Agent {
   }
 
   #takeLine(line: Line): void {
-    const { onMode, onCancel, onTurnEnd, onAutoOff } = this.#events;
+    const { onMode, onCancel, onTurnEnd, onAutoOff, onTrouble } = this.#events;
     switch (line.type) {
       case "system":
         if (line.permissionMode) onMode(line.permissionMode);
         if (line.decision_reason_code === "auto_mode_no_check_in_session") onAutoOff();
+        // A second try often helps.
+        if (line.subtype === "api_retry" && line.attempt !== 1) onTrouble(troubleOf(line.error));
         break;
       case "assistant":
         for (const block of line.message.content) this.#takeBlock(block, line.parent_tool_use_id);
@@ -182,6 +187,19 @@ export class ClaudeAgent implements Agent {
       this.#events.onThink();
     } else this.#events.onWrite(`${this.#message}:${event.index}`, event.delta.text);
   }
+}
+
+const TROUBLES = new Map([
+  ["authentication_failed", "its sign-in was refused."],
+  ["billing_error", "its account cannot pay."],
+  ["rate_limit", "its limit is reached."],
+  ["overloaded", "the service has too much to do."],
+  ["server_error", "the service has a fault."],
+  ["model_not_found", "the service does not have the model."],
+]);
+
+function troubleOf(error: string | undefined): string {
+  return TROUBLES.get(error ?? "") ?? "the service cannot be reached.";
 }
 
 /**

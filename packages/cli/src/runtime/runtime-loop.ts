@@ -34,6 +34,8 @@ import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts"
 const TURN_MS = 5_000;
 /** How often agents and repositories are looked at anew. */
 const LOOK_MS = 60_000;
+/** For so long every turn looks for a first agent. */
+const EAGER_TURNS = 60;
 
 export interface RuntimeOptions {
   /** Its `PATH` is widened to where agents are installed. */
@@ -146,14 +148,16 @@ export class RuntimeLoop {
     return this.#agents.some(({ ready }) => ready);
   }
 
-  /** Who has no agent yet may be installing one. */
+  /** Who has no agent yet may be installing one, or signing in. */
   async #firstAgent(pause: () => Promise<void>): Promise<void> {
     const { env, platform } = this.#options;
-    do {
+    for (let turns = 1; !this.#hasAgent; turns += 1) {
       await pause();
+      // Agents that are signed out are started for it: after a while a look a minute will do.
+      if (turns > EAGER_TURNS && (turns * TURN_MS) % LOOK_MS !== 0) continue;
       await this.#findPath();
       this.#agents = await findAgents(env, platform);
-    } while (!this.#hasAgent);
+    }
   }
 
   #nextRequest(signal: AbortSignal): Promise<unknown> {
