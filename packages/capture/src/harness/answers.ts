@@ -42,14 +42,17 @@ export function planAnswer(isError: boolean, result: string): string {
   return words ? `Changes requested: ${words}` : "Not approved";
 }
 
+/** How Claude Code tells the agent, and its helpers, that a call was not allowed. */
+const REFUSED = /^(?:The user doesn't want to |Permission for this tool use was denied\.)/;
+
 /** What became of a call that the person did not allow; nothing when it failed for another reason. */
 export function refusal(result: string): string | undefined {
-  if (!result.startsWith("The user doesn't want to ")) return undefined;
+  if (!REFUSED.test(result)) return undefined;
   const words = reasonIn(result);
   return words ? `Not allowed: ${words}` : "Not allowed";
 }
 
 function reasonIn(result: string): string | undefined {
-  const reason = /(?:the user said|reason for the rejection):\s*([\s\S]+)$/.exec(result);
+  const reason = /(?:the user said|reason for the rejection):\s*([\s\S]+)$/i.exec(result);
   return reason?.[1]?.trim();
 }

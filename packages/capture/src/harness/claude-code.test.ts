@@ -302,6 +302,41 @@ test("a subagent is a session of its own, in a file of its own or within its par
   expect(sessions).toEqual([MAIN, first, second, first]);
 });
 
+test("a helper that the person starts by a command is told like one of the agent's", () => {
+  const system = (subtype: string, more: object) => ({
+    ...user(""),
+    type: "system",
+    subtype,
+    ...more,
+  });
+  const command = (name: string, args: string) =>
+    system("local_command", {
+      content: `<command-name>${name}</command-name>\n<command-args>${args}</command-args>`,
+    });
+  const facts = factsOf(claudeCode, [
+    system("informational", { launchedAgentId: "a1b2" }),
+    command("/btw", "Count the files"),
+    system("local_command", { content: "<local-command-stdout>forked</local-command-stdout>" }),
+    command("/subtask", "Write the tides"),
+    command("/model", "opus"),
+  ]);
+  expect(said(facts)).toEqual([
+    "user: /btw Count the files",
+    [expect.stringMatching(/^Agent .*"Count the files"/), "ok: Started"],
+    "user: /subtask Write the tides",
+    [expect.stringMatching(/^Agent .*"Write the tides"/), "ok: Started"],
+  ]);
+  const spawns = facts.filter(({ kind }) => kind === "spawn");
+  expect(spawns).toMatchObject([{ child: "a1b2" }, { prompt: "Write the tides" }]);
+
+  const path = `/p/${MAIN}/subagents/agent-c3.jsonl`;
+  const beside = { [path.replace(".jsonl", ".meta.json")]: '{"agentType":"fork","isFork":true}' };
+  const rules = "<fork-boilerplate>Be brief.</fork-boilerplate>\n\nYour directive: Write the tides";
+  const own = factsOf(claudeCode, [user(rules)], { path, beside });
+  expect(own[0]).toMatchObject({ parent: { agentId: "c3", prompt: "Write the tides" } });
+  expect(said(own)).toEqual(["assistant: Write the tides"]);
+});
+
 test("a reader takes any record without failing", () => {
   const odd = [null, 1, "x", [], {}, { content: 1 }, { content: [null, { type: "tool_use" }] }];
   const records = odd.flatMap((message) =>

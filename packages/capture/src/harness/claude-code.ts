@@ -6,6 +6,7 @@ import {
   type ClaudeFile,
   isSubagentFile,
 } from "./claude-file.ts";
+import { commandRecord } from "./claude-launches.ts";
 import { assistantRecord, userRecord } from "./claude-messages.ts";
 import { queued } from "./claude-queue.ts";
 import { introduced, mainSession, speakerOf } from "./claude-session.ts";
@@ -75,7 +76,8 @@ function withMessage(before: ClaudeFile, record: Json): Reading<ClaudeFile> {
   return { state: said.state, facts: [...told.facts, ...said.facts] };
 }
 
-function readerOf({ type }: Json) {
+function readerOf({ type, subtype, launchedAgentId }: Json) {
   if (type === "user") return userRecord;
+  if (subtype === "local_command" || launchedAgentId) return commandRecord;
   return type === "assistant" ? assistantRecord : undefined;
 }

@@ -23,6 +23,8 @@ export interface ClaudeFile extends CallMemory {
   early?: string;
   /** Reasoning goes along with the next message of its session. */
   thought?: { session: string; text: string };
+  /** The helper that the next command tells of. */
+  launched?: string;
   /** What the person typed while the agent worked. */
   queue: Queue;
   /** Of each older subagent, by the first record of its chain, the newest records. */

@@ -13,6 +13,9 @@ const LONGEST_NOTES = 1000;
 const ERROR = /^\s*<tool_use_error>([\s\S]*)<\/tool_use_error>\s*$/;
 const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
 
+/** What follows these words is for the agent alone. */
+const LATER_RESULT = "Async agent launched successfully";
+
 type ToolResult = Extract<SessionContentBlock, { kind: "tool_result" }>;
 
 /** `details` is what Claude Code notes beside a result: the patch, the answers. May be a text. */
@@ -47,6 +50,7 @@ function resultText(content: unknown): string {
 
 /** The result as the tool gave it, without what Claude Code tells its model around it. */
 function withoutNotes(text: string): string {
+  if (text.startsWith(LATER_RESULT)) return "Started";
   const end = text.trimEnd();
   const reminder = end.endsWith("</system-reminder>") ? end.lastIndexOf("<system-reminder>") : -1;
   if (reminder !== -1) return withoutNotes(end.slice(0, reminder).trimEnd());

@@ -1,6 +1,6 @@
 import { madeSessionId, sessionIdOf } from "../session-id.ts";
 import { CLAUDE_CODE, type ClaudeFile } from "./claude-file.ts";
-import { textsOf } from "./claude-words.ts";
+import { textsOf, withoutRules } from "./claude-words.ts";
 import type { Fact, Parent, Reading } from "./fact.ts";
 import { type Json, recordOf, textOf } from "./json.ts";
 import { recalled, remembering } from "./recent.ts";
@@ -61,7 +61,7 @@ function parentOf(state: ClaudeFile, record: Json, agentId: string): Parent {
     agentType: type,
     toolUseId,
     isWithin: !state.agent,
-    prompt: textsOf(recordOf(record.message).content).join("\n"),
+    prompt: textsOf(recordOf(record.message).content).map(withoutRules).join("\n"),
     startedAt: state.at,
   };
 }

@@ -25,6 +25,8 @@ const INJECTED = [
 /** The person's own words in a mode of their own: a shell command, and something to remember. */
 const TYPED = ["bash-input", "user-memory-input"];
 
+const FORK_RULES = /^\s*<fork-boilerplate>[\s\S]*?<\/fork-boilerplate>\s*(?:Your directive: )?/;
+
 const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
 
 export function isInterruption(record: Json, content: unknown): boolean {
@@ -68,7 +70,13 @@ export function textsOf(content: unknown): string[] {
   );
 }
 
-function typedText(text: string): string | undefined {
+/** A helper that goes on from its parent's conversation is told rules before its task. */
+export function withoutRules(text: string): string {
+  return text.replace(FORK_RULES, "");
+}
+
+function typedText(said: string): string | undefined {
+  const text = withoutRules(said);
   const command = elementOf(text, "command-name");
   if (command) return `${command} ${elementOf(text, "command-args") ?? ""}`.trim();
   const start = text.trimStart();
