@@ -2,7 +2,12 @@ import { isHandedOver } from "../handed-text.ts";
 import { type Json, recordsOf, textOf } from "./json.ts";
 
 /** What Gemini CLI writes under the person's name, also beside the person's own words. */
-const INJECTED = /^\s*(?:<session_context>|<hook_context>|<state_snapshot>)/;
+const INJECTED =
+  /^\s*(?:<session_context>|<hook_context>|<state_snapshot>|Background execution update:\s*<background_output>)/;
+/** What the person typed while Gemini worked stands among words to its model. */
+const STEERED =
+  /User (?:steering update|hints):\s*<user_input>\s*([\s\S]*?)\s*<\/user_input>\s*Internal instruction:[^\n]*/;
+
 /** To the program itself. A path is none. */
 const COMMAND = /^\s*(?:\/[\w:-]+(?:\s|$)|\?\s*$)/;
 
@@ -27,7 +32,7 @@ function withoutFiles(parts: Json[]): Json[] {
 
 export function partsText(content: unknown): string {
   const parts = recordsOf(content);
-  const words = parts.flatMap((part) => textOf(part.text) ?? []);
+  const words = parts.flatMap((part) => textOf(part.text)?.replace(STEERED, "$1") ?? []);
   return words.length === 0 && parts.some((part) => part.inlineData) ? "(image)" : words.join("\n");
 }
 

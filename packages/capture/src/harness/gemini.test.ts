@@ -78,6 +78,15 @@ test("a path at the start of a message is no command", () => {
   expect(read({ id: "m1", type: "user", content })).toEqual(["user: /home/sam/a.md is empty"]);
 });
 
+test("of what a person typed while Gemini worked, only their words are told", () => {
+  const text =
+    "User steering update:\n<user_input>\nUse metres\n</user_input>\nInternal instruction: Re-evaluate.";
+  const answered = { functionResponse: { response: { output: "a.md" } } };
+  expect(read({ id: "m1", type: "user", content: [{ text }, answered] })).toEqual([
+    "user: Use metres",
+  ]);
+});
+
 test("files that a person names are no words of theirs", () => {
   const texts = [
     "Sort @a.md",
