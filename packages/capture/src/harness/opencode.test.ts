@@ -48,6 +48,27 @@ test("what the program changes in old messages later on is nothing new", () => {
   expect(told).toHaveLength(150);
 });
 
+test("the person's words come without the quotation marks of the command line, pictures alone as such", () => {
+  const person = (id: string, ...parts: object[]) => {
+    const message = { id, role: "user", time: { created: 1 } };
+    const own = parts.map((one, index) => part(`${id}-${index}`, id, one));
+    return [{ kind: "message", ...message }, ...own, { kind: "message-end", ...message }];
+  };
+  const picture = { type: "file", mime: "image/png", url: "data:" };
+  const told = read(
+    ...person("msg_1", text('"Fix the \\"old\\" map"')),
+    ...person("msg_2", text('"One" or "two words"')),
+    ...person("msg_3", picture),
+    ...person("msg_4", picture, text("Like this")),
+  );
+  expect(told).toEqual([
+    'user: Fix the "old" map',
+    'user: "One" or "two words"',
+    "user: (image)",
+    "user: Like this",
+  ]);
+});
+
 test("the summary that an agent writes to itself is no message", () => {
   const summary = [message("msg_1", { summary: true }), part("prt_1", "msg_1", text("So far …"))];
   expect(read(...summary, message("msg_2"), part("prt_2", "msg_2", text("On")))).toEqual([
