@@ -215,8 +215,11 @@ test("a commit that cannot be looked up does not hold up its session", async () 
   expect(computer.lines).toEqual([expect.stringContaining("a commit could not be linked")]);
 });
 
-test("a session that begins with a bare command is named by the next words", async () => {
+test("a command alone is no session; with the next words it becomes one, named by them", async () => {
   const command = "<command-name>/clear</command-name>\n<command-args></command-args>";
+  computer.write(claudeFile(), line(command, { id: "c" }));
+  await computer.capture();
+  expect(computer.log.events).toEqual([]);
   computer.write(claudeFile(), line(command, { id: "c" }) + line("Add a tide table"));
   await computer.capture();
   expect(texts()).toEqual(["/clear", "Add a tide table"]);

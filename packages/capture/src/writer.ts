@@ -11,8 +11,10 @@ import { limitedBlock, limitedText } from "./limits.ts";
 
 const TITLE_MAX = 200;
 const UNTITLED = "Untitled session";
-/** A picture, a bare command or a setting, such as "/model opus", does not say what a session is about. */
-const SAYS_NOTHING = /^(?:\(image\)|\/[\w:-]+|\/(?:add-dir|effort|mcp|model|plugin|rename) .*)$/;
+/** A bare command or a setting, such as "/login" or "/model opus", does not say what a session is about. */
+const COMMAND = /^\/(?:[\w:-]+|(?:add-dir|effort|mcp|model|plugin|rename) .*)$/;
+/** Nor does a picture. */
+const PICTURE = "(image)";
 
 /** What is known of a session before its first event. */
 export interface Origin {
@@ -37,6 +39,8 @@ interface Written extends Origin {
   titles: number;
   isTitled: boolean;
   isCreated: boolean;
+  /** Commands to the program, before anything else was said: they alone are no session. */
+  commands: readonly MessageFact[];
 }
 
 /** Kept with the reading position, so that a file goes on where it stopped. */
@@ -56,7 +60,8 @@ export const emptyWriter: WriterState = { ms: 0, place: 0, sessions: {} };
 
 export function withSession(state: WriterState, origin: Origin): WriterState {
   const isKnown = origin.isLaunched === true;
-  const written = { title: "", titles: 0, isTitled: isKnown, isCreated: isKnown, ...origin };
+  const begun = { title: "", titles: 0, isTitled: isKnown, isCreated: isKnown, commands: [] };
+  const written = { ...begun, ...origin };
   return { ...state, sessions: { ...state.sessions, [origin.session]: written } };
 }
 
@@ -68,7 +73,9 @@ export function write(state: WriterState, fact: Fact, now: number): Writing {
     case "title":
       return titled(state, session, fact.title, now);
     case "message":
-      return message(state, session, fact, now);
+      return session.isCreated
+        ? message(state, session, fact, now)
+        : firstMessage(state, session, fact, now);
     case "turn": {
       if (fact.edge !== "interrupted" || !session.isCreated) return { state, drafts: [] };
       return add({ state, drafts: [] }, session, {
@@ -109,10 +116,30 @@ function withWritten(state: WriterState, session: Written): WriterState {
   return { ...state, sessions: { ...state.sessions, [session.session]: session } };
 }
 
+function firstMessage(
+  state: WriterState,
+  session: Written,
+  fact: MessageFact,
+  now: number,
+): Writing {
+  const said = [...session.commands, fact];
+  if (fact.role === "user" && COMMAND.test(fact.text)) {
+    return { state: withWritten(state, { ...session, commands: said }), drafts: [] };
+  }
+  return said.reduce<Writing>(
+    (before, one) => {
+      const current = before.state.sessions[session.session] ?? session;
+      const { state, drafts } = message(before.state, { ...current, commands: [] }, one, now);
+      return { state, drafts: [...before.drafts, ...drafts] };
+    },
+    { state, drafts: [] },
+  );
+}
+
 function message(state: WriterState, session: Written, fact: MessageFact, now: number): Writing {
   const ms = msOf(fact.at, now);
   const text = limitedText(redacted(fact.text));
-  const isPersons = fact.role === "user" && text !== "" && !SAYS_NOTHING.test(text);
+  const isPersons = fact.role === "user" && text !== "" && text !== PICTURE && !COMMAND.test(text);
   const begun = session.isCreated
     ? { state, drafts: [] }
     : created(state, session, isPersons || session.parent ? text : "", ms);
