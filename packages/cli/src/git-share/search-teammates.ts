@@ -2,7 +2,7 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
-import { isForPerson } from "@quillmere/daemon/git-share/key-teams.ts";
+import { isForPerson } from "@quillmere/daemon/git-share/list-readers.ts";
 import { openingKey } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { repositoryName } from "@quillmere/daemon/git-share/repository-name.ts";
 import { readIndex } from "@quillmere/daemon/git-share/shared-memories.ts";

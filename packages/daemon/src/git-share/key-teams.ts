@@ -1,15 +1,14 @@
-import { hash } from "node:crypto";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { TeamList } from "../team/team-list.ts";
 import { teamsOf } from "../team/team-people.ts";
-import { hasLeftTeam } from "../team/team-policies.ts";
 import { listsOpenedBy } from "./opened-lists.ts";
 import { repositoryName } from "./repository-name.ts";
-import type { SharedRepository, SharedTree } from "./shared-tree.ts";
+import type { SharedRepository } from "./shared-tree.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
 import { keySavedAt, readTeamKey, type TeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 const KeyOfTeam = z.object({
   key: z.string(),
@@ -21,11 +20,6 @@ const KeyOfTeam = z.object({
 
 const records = new TeamList("keys", KeyOfTeam);
 const givenKeys = new TeamList("given-keys", z.object({ key: z.string() }));
-
-/** How a list in git says whose it is: only the team's people know the id behind it. */
-export function teamTag(orgId = ""): string {
-  return hash("sha256", `quillmere team ${orgId}`).slice(0, 16);
-}
 
 /** Notes whose people have a key. The first note stays: nobody can take a key back. */
 export async function noteTeamOfKey(
@@ -42,6 +36,10 @@ export async function noteTeamOfKey(
 /** Somebody gave the person a key by hand: all that it opens is theirs to read. */
 export function noteGivenKey(key: string, env: Environment): void {
   givenKeys.change(env, (all) => [...all.filter((one) => one.key !== key), { key }]);
+}
+
+export function isGivenKey(name: string, env: Environment): boolean {
+  return givenKeys.read(env).some(({ key }) => key === name);
 }
 
 /** The one team whose people have a key in a repository. */
@@ -86,36 +84,4 @@ async function teamOfOldKey(
   // The repository had another team when the key came: that one's people have it.
   const earlier = teams.filter(({ orgId }) => hadTeam(orgId));
   return earlier.length === 1 ? (earlier[0]?.orgId ?? null) : null;
-}
-
-/**
- * Whether a list is for the team's people, and sealed with their own key. People who share without a team
- * use the key that somebody gave them.
- */
-export async function isTreeOfTeam(
-  { keyId, team: tag }: SharedTree,
-  team: string | undefined,
-  repository: SharedRepository,
-): Promise<boolean> {
-  if (keyId === undefined) return false;
-  const isOpen = tag === undefined || tag === teamTag() || team === undefined;
-  // Of a key that is not here, the list itself says all that is known.
-  if (tag !== undefined && !readTeamKey(keyId, repository.env)) return tag === teamTag(team);
-  return (isOpen || tag === teamTag(team)) && (await teamOfKey(keyId, repository)) === team;
-}
-
-/** Whether a list is for the person to read. What no team claims is for everybody who has its key. */
-export async function isForPerson(
-  { keyId, team: tag }: SharedTree,
-  repository: SharedRepository,
-): Promise<boolean> {
-  const { env } = repository;
-  if (tag === undefined || tag === teamTag()) {
-    const orgId = keyId && (await teamOfKey(keyId, repository));
-    return !orgId || !hasLeftTeam(orgId, env);
-  }
-  const teams = teamsOf(env);
-  const own = teams.find((orgId) => tag === teamTag(orgId));
-  if (own) return !hasLeftTeam(own, env);
-  return teams.length === 0 || givenKeys.read(env).some(({ key }) => key === keyId);
 }

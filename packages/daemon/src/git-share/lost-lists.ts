@@ -21,11 +21,12 @@ export async function emptyLostLists(
   repository: SharedRepository,
   { kind, teams, fetch }: LostLists,
 ): Promise<void> {
+  if ((await sortedTrees(repository, kind, teams)).lost.length === 0) return;
+  await fetch();
   const emptied = new Set<string>();
   for (;;) {
     // Each publication makes a new commit, in which the others lie.
     const { kept, lost } = await sortedTrees(repository, kind, teams);
-    if (lost.length > 0 && emptied.size === 0) await fetch();
     const previous = lost.find(({ folder }) => !emptied.has(folder));
     if (!previous) return;
     emptied.add(previous.folder);

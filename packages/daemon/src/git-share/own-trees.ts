@@ -1,5 +1,5 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { teamOfKey, teamTag } from "./key-teams.ts";
+import { teamOfKey } from "./key-teams.ts";
 import {
   type SharedKind,
   type SharedRepository,
@@ -7,6 +7,7 @@ import {
   sharedTrees,
 } from "./shared-tree.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
+import { teamTag } from "./team-tag.ts";
 
 /** What the person publishes of a kind: for one team, and for everybody else. */
 export interface OwnTrees {

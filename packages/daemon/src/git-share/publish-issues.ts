@@ -1,7 +1,6 @@
 import { basename } from "node:path";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { IssueShareItem, IssueSharePublish } from "@quillmere/schema/issue-share.ts";
-import { teamTag } from "./key-teams.ts";
 import type { OwnTrees } from "./own-trees.ts";
 import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
 import {
@@ -12,6 +11,7 @@ import {
   type SharedTree,
 } from "./shared-tree.ts";
 import type { TeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 export interface IssuesToPublish extends OwnTrees {
   key: TeamKey;

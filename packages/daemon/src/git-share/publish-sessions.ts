@@ -12,7 +12,7 @@ import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts
 import { messageOf } from "@quillmere/schema/words.ts";
 import { carryPrivacy } from "../hosted/earlier-privacy.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
-import { noteTeamOfKey, teamTag } from "./key-teams.ts";
+import { noteTeamOfKey } from "./key-teams.ts";
 import { emptyLostLists } from "./lost-lists.ts";
 import { ownTrees } from "./own-trees.ts";
 import { repositoryKeyName } from "./repository-config.ts";
@@ -45,6 +45,7 @@ import {
 import { sharedWorkspaces } from "./shared-workspaces.ts";
 import { agreedKey, sharingAnswer } from "./sharing-answers.ts";
 import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 /** A session is shared once nothing has happened in it for this long. */
 const QUIET_MS = 60_000;

@@ -6,7 +6,7 @@ import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { messageOf, sentenceOf } from "@quillmere/schema/words.ts";
 import { teamsOf } from "../team/team-people.ts";
-import { isForPerson, teamTag } from "./key-teams.ts";
+import { isForPerson } from "./list-readers.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import {
   SharedSession,
@@ -21,6 +21,7 @@ import {
   sharedTrees,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 const UNOPENED = "That session could not be opened with the team key.";
 

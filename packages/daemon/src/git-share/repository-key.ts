@@ -1,4 +1,5 @@
-import { isTreeOfTeam, teamOfKey } from "./key-teams.ts";
+import { teamOfKey } from "./key-teams.ts";
+import { isTreeOfTeam } from "./list-readers.ts";
 import { listsOpenedBy } from "./opened-lists.ts";
 import { ownTrees } from "./own-trees.ts";
 import { repositoryKeyName } from "./repository-config.ts";

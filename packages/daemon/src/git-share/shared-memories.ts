@@ -6,7 +6,6 @@ import { redacted } from "@quillmere/schema/redact.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
-import { teamTag } from "./key-teams.ts";
 import { ownTrees } from "./own-trees.ts";
 import { repositoryName } from "./repository-name.ts";
 import { SealedTooLargeError } from "./sealed.ts";
@@ -20,6 +19,7 @@ import {
   type SharedTree,
 } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 export const SharedMemory = z.object({
   /** Stands for what it says and cites. */

@@ -1,7 +1,8 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { isTreeOfTeam } from "./key-teams.ts";
+import { hasLeftTeam } from "../team/team-policies.ts";
+import { isTreeOfTeam } from "./list-readers.ts";
 import { type OwnTrees, ownTrees } from "./own-trees.ts";
 import { publishIssues } from "./publish-issues.ts";
 import { repositoryName } from "./repository-name.ts";
@@ -29,8 +30,6 @@ interface Place {
   owner: string;
   team: string;
   store: IssueStore;
-  /** Names the store. */
-  workspace: string;
 }
 
 /**
@@ -51,44 +50,40 @@ export async function syncIssues(
 
   const repo = await repositoryName(repository);
   const sync: IssueSync = { repo, problems: [], inserted: 0, shown: [], retired: [] };
-  try {
-    await fetchShared(repository);
-  } catch (error) {
-    return { ...sync, problems: [messageOf(error)] };
-  }
+  await attempt(fetchShared(repository), sync);
+  if (sync.problems.length > 0) return sync;
   for (const { workspace, team = "" } of shared) {
     const store = await openStore(workspace);
     const place = { repository, remote, repo, owner, team, store };
-    await syncWithTeam({ ...place, workspace: workspace ?? "personal" }, sync);
+    if (!hasLeftTeam(team, env)) {
+      await takeIssues({ ...place, workspace: workspace ?? "personal" }, sync);
+    }
+    await sendIssues(place, sync);
   }
   return sync;
 }
 
-/** Adds to `sync` what it did. */
-async function syncWithTeam(place: Place, sync: IssueSync): Promise<void> {
+/** Takes in what teammates did. Adds to `sync` what came of it. */
+async function takeIssues(place: Place & { workspace: string }, sync: IssueSync): Promise<void> {
   const { repository, repo, owner, team, store, workspace } = place;
-  const attempt = async <Result>(work: Promise<Result>): Promise<Result | undefined> => {
-    try {
-      return await work;
-    } catch (error) {
-      sync.problems.push(messageOf(error));
-      return undefined;
-    }
-  };
   const teammates: SharedTree[] = [];
   for (const tree of await sharedTrees(repository, "issues")) {
     if (tree.owner !== owner && (await isTreeOfTeam(tree, team, repository))) teammates.push(tree);
   }
   const taking = { repo, store, workspace };
   for (const tree of teammates) {
-    const taken = await attempt(takeIssuesOf(repository, { ...taking, tree }));
+    const taken = await attempt(takeIssuesOf(repository, { ...taking, tree }), sync);
     sync.inserted += taken?.inserted ?? 0;
     sync.shown.push(...(taken?.shown ?? []));
     sync.retired.push(...(taken?.retired ?? []));
   }
-  const left = await attempt(forgetLeft(repository, { ...taking, trees: teammates }));
+  const left = await attempt(forgetLeft(repository, { ...taking, trees: teammates }), sync);
   sync.retired.push(...(left ?? []));
+}
 
+/** Publishes what the person did. */
+async function sendIssues(place: Place, sync: IssueSync): Promise<void> {
+  const { repository, repo, team, store } = place;
   const own = await ownTrees(repository, "issues", team);
   const terms = await termsOf(place, own);
   if (terms.missingKey) {
@@ -99,7 +94,20 @@ async function syncWithTeam(place: Place, sync: IssueSync): Promise<void> {
   const issues = await store.query("issueShare.publish", { repo });
   const nothing = { ...issues, items: [], projects: {}, remaps: [], principals: [] };
   const publication = { ...own, key, team, repo, isHeld, issues: isOff ? nothing : issues };
-  await attempt(publishIssues(repository, publication));
+  await attempt(publishIssues(repository, publication), sync);
+}
+
+/** A failure is told, and holds up nothing else. */
+async function attempt<Result>(
+  work: Promise<Result>,
+  { problems }: IssueSync,
+): Promise<Result | undefined> {
+  try {
+    return await work;
+  } catch (error) {
+    problems.push(messageOf(error));
+    return undefined;
+  }
 }
 
 /** On which terms the person shares. Without a key nothing goes out, and there is nothing to take back. */

@@ -26,13 +26,13 @@ import { SharedRepositories } from "../team/hosting/shared-repositories.ts";
 import { KeyExchange } from "../team/key-exchange.ts";
 import { saveTeamPolicy } from "../team/team-policies.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
-import { teamTag } from "./key-teams.ts";
 import { listsOpenedBy } from "./opened-lists.ts";
 import { SessionPublisher } from "./publish-sessions.ts";
 import { readSharedSession, teammatesIn } from "./read-teammates.ts";
 import { fetchShared } from "./shared-tree.ts";
 import { saveSharingAnswer } from "./sharing-answers.ts";
 import { heldKeyNames, readTeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 
 /** Longer than a session has to be quiet before it is shared. */
 const PAUSE_MS = 5 * 60_000;

@@ -2,12 +2,14 @@ import { randomUUID } from "node:crypto";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
-import { isTreeOfTeam, noteTeamOfKey, teamOfKey, teamTag } from "../git-share/key-teams.ts";
+import { noteTeamOfKey, teamOfKey } from "../git-share/key-teams.ts";
+import { isTreeOfTeam } from "../git-share/list-readers.ts";
 import { listsOpenedBy } from "../git-share/opened-lists.ts";
 import { repositoryKeyName } from "../git-share/repository-config.ts";
 import { repositoryName } from "../git-share/repository-name.ts";
 import { type SharedRepository, sharedTrees } from "../git-share/shared-tree.ts";
 import { isKeyName, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
+import { teamTag } from "../git-share/team-tag.ts";
 import type { SharedRepositories } from "./hosting/shared-repositories.ts";
 import type { TeamDevice } from "./relay/team-relay.ts";
 
