@@ -1,3 +1,4 @@
+import { startNothingFromWorkingFolder } from "@quillmere/computer/programs/working-folder.ts";
 import { at, thisDesktop } from "./desktop.ts";
 import { startApp } from "./start-app.ts";
 
@@ -6,6 +7,8 @@ import { startApp } from "./start-app.ts";
 
 // Whoever read the log may have gone. To report that would fail in the same way, without end.
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+
+startNothingFromWorkingFolder(process);
 
 try {
   const desktop = thisDesktop(process);

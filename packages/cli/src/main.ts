@@ -1,8 +1,11 @@
 import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
 import { refreshOnlyExpired } from "@quillmere/auth-client/early-refresh.ts";
+import { startNothingFromWorkingFolder } from "@quillmere/computer/programs/working-folder.ts";
 
 // Node would else open its debugger to every program on this computer.
 process.on("SIGUSR1", () => {});
+
+startNothingFromWorkingFolder(process);
 
 const [verb = "help", ...rest] = process.argv.slice(2);
 

@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
 import { parseJson } from "@quillmere/computer/files/json-file.ts";
+import { programStart } from "@quillmere/computer/programs/program-start.ts";
 import { EffortLevel, type HarnessModelOption } from "@quillmere/schema/events/runtimes.ts";
 import { effortLevels } from "@quillmere/schema/models.ts";
 import { z } from "zod";
@@ -102,12 +103,14 @@ async function codexModels(program: string, env: Environment): Promise<HarnessMo
   }
 }
 
-async function openCodeModels(program: string, env: Environment): Promise<HarnessModelOption[]> {
-  const { stdout } = await promisify(execFile)(program, ["models", "--verbose"], {
+async function openCodeModels(path: string, env: Environment): Promise<HarnessModelOption[]> {
+  const { program, args } = programStart(path, ["models", "--verbose"], env);
+  const { stdout } = await promisify(execFile)(program, args, {
     cwd: homeFolder(env),
     env: { ...env },
     timeout: PATIENCE_MS,
     maxBuffer: 64 * 1024 * 1024,
+    windowsHide: true,
   });
   const models = [...stdout.matchAll(OPENCODE_ENTRY)].flatMap(([, about = ""]) => {
     const { success, data } = OpenCodeModel.safeParse(parseJson(about));

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { inShell } from "./in-shell.ts";
 import type { Workplace } from "./tools.ts";
 
 interface Job {
@@ -22,7 +23,8 @@ export class Background {
   start(command: string, description: string, call: string, onEnd: () => void): string {
     const id = randomUUID().slice(0, 8);
     const { cwd, env } = this.#place;
-    const shell = spawn("sh", ["-c", command], { cwd, env, stdio: "ignore" });
+    const [program, ...words] = inShell(command);
+    const shell = spawn(program, words, { cwd, env, stdio: "ignore" });
     this.#jobs.set(id, { description, shell });
     this.#tellAll();
     this.#tell({ type: "system", subtype: "task_started", task_id: id, tool_use_id: call });

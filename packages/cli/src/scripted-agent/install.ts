@@ -43,6 +43,12 @@ export function installScriptedAgent(
   const scripts = join(import.meta.dirname, "scripts");
   // Half of a start would be reading the same sources anew.
   const cache = join(import.meta.dirname, "../../../../node_modules/.cache/compile");
+  if (process.platform === "win32") {
+    const words = [process.execPath, AGENT, `--plays=${plays}`, `--scripts=${scripts}`];
+    const line = words.map((word) => `"${word}"`).join(" ");
+    writeFileSync(`${program}.cmd`, `@echo off\r\n${line} --step-ms=${stepMs} %*\r\n`);
+    return `${program}.cmd`;
+  }
   const command = `NODE_COMPILE_CACHE='${cache}' exec '${process.execPath}' '${AGENT}' --plays=${plays} --scripts='${scripts}' --step-ms=${stepMs} "$@"`;
   writeFileSync(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 });
   return program;

@@ -7,6 +7,7 @@ import { diffLines } from "@quillmere/changes/line-diff.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 import type { PatchHunk } from "@quillmere/schema/file-changes.ts";
+import { inShell } from "./in-shell.ts";
 import type { SimpleStep } from "./script.ts";
 
 /** Where the agent works, and what the programs that it starts are given. */
@@ -90,7 +91,8 @@ function patchOf(before: string, after: string): PatchHunk[] {
 
 function running(command: string, { cwd, env }: Workplace): ToolUse {
   const use = async () => {
-    const shell = spawn("sh", ["-c", command], { cwd, env, stdio: ["ignore", "pipe", "pipe"] });
+    const [program, ...words] = inShell(command);
+    const shell = spawn(program, words, { cwd, env, stdio: ["ignore", "pipe", "pipe"] });
     const [stdout, stderr, [status]] = await Promise.all([
       text(shell.stdout),
       text(shell.stderr),
