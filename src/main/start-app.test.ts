@@ -114,6 +114,18 @@ test("the app opens its window, watches its repositories, and ends its programs 
   expect(ran()).toContain("runtime ended");
 });
 
+test("what captures repositories runs, also while the window shows a hosted workspace", async () => {
+  const { main } = await start({
+    prepare: () => {
+      mkdirSync(at(".quillmere"));
+      const enabled = { v: 1, repositories: [{ root: home }] };
+      writeFileSync(at(".quillmere/enabled-repositories.json"), JSON.stringify(enabled));
+    },
+  });
+  expect(await main().request(IPC.shellGet)).toMatchObject({ backend: "hosted" });
+  await eventually(() => expect(ran()).toContain("capture-tailer"));
+});
+
 test("everything else waits for the first window's first picture", async () => {
   const { host, main } = await start({ loads: false });
   expect([host.tray.items, host.menu.items, ran()]).toEqual([[], [], ""]);

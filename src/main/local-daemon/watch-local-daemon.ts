@@ -1,3 +1,4 @@
+import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { desktopFailure } from "@quillmere/api-client/usage/desktop.ts";
 import { homeFolder } from "@quillmere/computer/environment.ts";
@@ -7,7 +8,10 @@ import { LocalDaemonWatcher } from "./daemon-watcher.ts";
 import { daemonHealthy, socketAnswers } from "./probes.ts";
 import { startDaemon } from "./start-daemon.ts";
 
-/** Keeps the Local daemon running while the windows show Local, unless the person has paused. */
+/**
+ * Keeps the Local daemon running while the windows show Local or it captures a repository, wherever that is
+ * saved, unless the person has paused.
+ */
 export function watchLocalDaemon({ launch, cli, controller, watching }: App): void {
   const { env } = launch;
   const { socket } = localPaths(env);
@@ -16,7 +20,7 @@ export function watchLocalDaemon({ launch, cli, controller, watching }: App): vo
     return backend === "local" && ready;
   };
   const watcher = new LocalDaemonWatcher({
-    watching: () => isShown() && !watching.isPaused,
+    watching: () => !watching.isPaused && (isShown() || readEnabledRoots(env).length > 0),
     answers: () => socketAnswers(socket),
     healthy: () => daemonHealthy(socket),
     start: () => {
