@@ -86,6 +86,7 @@ function foldPresence(state: FoldedSession, event: StoredEvent): void {
   switch (event.type) {
     case "quillmere.session.ended":
       state.ended = latest(state.ended, event, event.payload.reason ?? null);
+      state.endArrival = Math.max(state.endArrival ?? 0, event.arrival);
       break;
     case "quillmere.session.capture_moved": {
       const { to, host } = event.payload;

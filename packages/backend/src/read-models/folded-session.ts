@@ -31,6 +31,8 @@ export interface FoldedSession {
   /** The issue that the session was attached to last. */
   itemId?: Latest<string>;
   ended?: Latest<string | null>;
+  /** Where the log holds the ending that came last. */
+  endArrival?: number;
   moved?: Latest<{ to: "local" | "hosted"; host: string }>;
   localTeam?: Latest<string | null>;
   /** Where its hooks may hand messages over; empty after a revocation. */
@@ -58,6 +60,8 @@ export interface RunFacts {
   started?: {
     at: string;
     id: string;
+    /** Where the log holds it: the run that came last is the latest. */
+    arrival: number;
     place: "cloud" | "machine";
     host?: string;
     cwd?: string;

@@ -2,7 +2,7 @@ import type { RunPlacement } from "@quillmere/schema/events/runs.ts";
 import { eventWithId, type StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import type { FoldedSession, RunFacts } from "./folded-session.ts";
-import { latest } from "./latest.ts";
+import { type Latest, latest } from "./latest.ts";
 
 /** The run events that tell how a session stands, whatever page of it a reader holds. */
 const STANDING = new Set<string>([
@@ -16,14 +16,15 @@ const STANDING = new Set<string>([
 
 export function foldRun(state: FoldedSession, event: StoredEvent): void {
   if (STANDING.has(event.type)) {
-    state.standing[event.type] = latest(state.standing[event.type], event, event.arrival);
+    const { [event.type]: known } = state.standing;
+    state.standing[event.type] = lastCome(known, event, event.arrival, known?.value);
   }
   switch (event.type) {
     case "quillmere.session.run_requested": {
       const { requestId, runtimeId, repository } = event.payload;
       const { arrival } = event;
       const request = { requestId, runtimeId, repository: repository.fullName, arrival };
-      state.request = latest(state.request, event, request);
+      state.request = lastCome(state.request, event, request, state.request?.value.arrival);
       break;
     }
     case "quillmere.session.run_declined":
@@ -36,6 +37,7 @@ export function foldRun(state: FoldedSession, event: StoredEvent): void {
       runOf(state, runId).started = {
         at: event.occurredAt,
         id: event.id,
+        arrival: event.arrival,
         place: local ? "machine" : "cloud",
         host: local?.host,
         cwd: local?.cwd,
@@ -58,6 +60,16 @@ export function foldRun(state: FoldedSession, event: StoredEvent): void {
     }
     default:
   }
+}
+
+/** What came later counts: clocks are set back, and those of machines differ. */
+function lastCome<Value>(
+  known: Latest<Value> | undefined,
+  { occurredAt: at, id, arrival }: StoredEvent,
+  value: Value,
+  knownArrival = 0,
+): Latest<Value> {
+  return known && knownArrival > arrival ? known : { value, at, id };
 }
 
 /** Where the agent works, or worked last. */
@@ -86,7 +98,7 @@ export function lastPlacement(sql: Sql, state: FoldedSession): RunPlacement | un
 /** The run that started last. */
 export function latestRun(state: FoldedSession): (RunFacts & { runId: string }) | undefined {
   const started = Object.entries(state.runs).filter(([, run]) => run.started);
-  const [last] = started.sort(([, a], [, b]) => (startOf(a) < startOf(b) ? 1 : -1));
+  const [last] = started.sort(([, a], [, b]) => startOf(b) - startOf(a));
   return last && { runId: last[0], ...last[1] };
 }
 
@@ -96,9 +108,7 @@ export function openRun(state: FoldedSession): (RunFacts & { runId: string }) | 
   return run?.ended ? undefined : run;
 }
 
-function startOf({ started }: RunFacts): string {
-  return started ? `${started.at} ${started.id}` : "";
-}
+const startOf = ({ started }: RunFacts) => started?.arrival ?? 0;
 
 function runOf(state: FoldedSession, runId: string): RunFacts {
   state.runs[runId] ??= {};

@@ -12,7 +12,9 @@ export interface Ending {
  * of a captured session last reported it; one of ours goes on with another run only.
  */
 export function sessionEnding(state: FoldedSession, heardAt?: string): Ending | undefined {
-  const { ended, lifeAt } = state;
+  const { ended, endArrival = 0, startArrival = 0, lifeAt } = state;
+  // Its clock may have been set back since then.
+  if (isNative(state) && startArrival > endArrival) return undefined;
   const signs = isNative(state) ? [lifeAt] : [lifeAt, heardAt];
   const isOver = signs.some((at) => at !== undefined && ended && at > ended.at);
   return ended && !isOver ? { at: ended.at, reason: ended.value } : undefined;

@@ -343,6 +343,34 @@ test("a command changes the session or is refused with the reason, and other wor
   ]);
 });
 
+test("a message wakes a session also after the clock was set back", async () => {
+  const { backend, clock, dana } = home;
+  const wanted = { ...draft, idempotencyKey: "before the clock was set" };
+  const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
+  const poll = (runs: string[] = []) =>
+    backend.call("runtimes.poll", { runtimeId: RUNTIME, accepting: true, runs }, dana);
+  const requests = async () =>
+    (await poll()).requests.filter((request) => request.sessionId === sessionId).length;
+  const live = async () => {
+    const { sessions } = await backend.call("sessions.list", {}, dana);
+    return sessions.find((session) => session.sessionId === sessionId)?.live;
+  };
+  const end = { sessionId, runId: "early", reason: "session_ended" } as const;
+  await append([runStarted(sessionId, "early")], "runtime");
+  clock.now += 60_000;
+  await append([now("quillmere.session.run_ended", end)], "runtime");
+  await append([now("quillmere.session.ended", { sessionId })], "runtime");
+  expect([await requests(), await live()]).toEqual([0, false]);
+
+  clock.now -= 30 * 60_000;
+  await backend.call("terminal.postMessage", { sessionId, text: "Go on" }, dana);
+  expect(await requests()).toBe(1);
+  await append([runStarted(sessionId, "late")], "runtime");
+  await poll(["late"]);
+  expect([await requests(), await live()]).toEqual([0, true]);
+  clock.now += 30 * 60_000;
+});
+
 test("a run that is stopped while it waits never starts, or hears of it first", async () => {
   const { backend, dana } = home;
   const wanted = { ...draft, idempotencyKey: "withdrawn" };
