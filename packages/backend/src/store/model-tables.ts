@@ -23,7 +23,7 @@ const TRIED = 500;
  */
 export function prepareModels(database: Database): void {
   const { sql, transaction } = database;
-  const whole = wholeModels(sql);
+  const whole = withTables(sql, wholeModels(sql));
   if (isDeepStrictEqual(whole, CURRENT)) return;
   const stale = staleModels(whole);
   try {
@@ -36,6 +36,16 @@ export function prepareModels(database: Database): void {
       makeTables(database, Object.fromEntries(usable));
     });
   }
+}
+
+/** Without the models that have lost a table, as when a damaged file was mended by hand. */
+function withTables(sql: Sql, whole: WholeModels): WholeModels {
+  const names = new Set(
+    sql.all<{ name: string }>`SELECT name FROM sqlite_schema`.map(({ name }) => name),
+  );
+  const isThere = ({ tables }: { tables: string }) =>
+    madeBy(tables).every(({ name }) => names.has(name));
+  return Object.fromEntries(Object.entries(whole).filter(([, had]) => had && isThere(had)));
 }
 
 /** The models to fold anew: those that changed, and whichever read their rows. */

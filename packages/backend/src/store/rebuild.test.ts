@@ -89,8 +89,14 @@ test.each([
   },
 );
 
-test("rows that this version cannot read make way for new ones, which answer as they grow", async () => {
-  change("UPDATE session_rows SET row = '{}', state = '{}'", OLD_VERSION);
+test.each([
+  {
+    what: "rows that this version cannot read",
+    changes: ["UPDATE session_rows SET row = '{}', state = '{}'", OLD_VERSION],
+  },
+  { what: "a table that is gone", changes: ["DROP TABLE session_rows"] },
+])("in place of $what come new rows, which answer as they grow", async ({ changes }) => {
+  change(...changes);
   const events = ids.slice(0, 1).map((sessionId) => said(home.dana, sessionId, "Four", "09:40"));
   const append = home.backend.call("log.append", { events, from: "capture" }, home.dana);
   expect(await append).toMatchObject({ inserted: 1 });
