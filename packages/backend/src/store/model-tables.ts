@@ -44,7 +44,7 @@ function withTables(sql: Sql, whole: WholeModels): WholeModels {
     sql.all<{ name: string }>`SELECT name FROM sqlite_schema`.map(({ name }) => name),
   );
   const isThere = ({ tables }: { tables: string }) =>
-    madeBy(tables).every(({ name }) => names.has(name));
+    madeBy(tables).every(({ kind, name }) => kind === "VIEW" || names.has(name));
   return Object.fromEntries(Object.entries(whole).filter(([, had]) => had && isThere(had)));
 }
 
