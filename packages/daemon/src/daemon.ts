@@ -34,10 +34,13 @@ const MESSAGES_MS = 60_000;
 /** For stores to finish their writes. */
 const FAREWELL_MS = 5_000;
 
+/** A newer build lies in the program's place, or nothing does. */
+export type ProgramFate = "in place" | "replaced" | "removed";
+
 export interface DaemonOptions extends TakeLockOptions {
   version: string;
-  /** A newer build lies in this program's place: what is not loaded yet is gone. */
-  isReplaced?: () => boolean;
+  /** Tells when this program's files are gone: it ends, since what is not loaded yet is missing. */
+  programFate?: () => ProgramFate;
   /** Where the thread of its jobs begins, if not beside this program. */
   jobsEntry?: URL;
   /** Serves its stores otherwise than from threads of their own. */
@@ -51,7 +54,7 @@ export interface DaemonOptions extends TakeLockOptions {
 export class Daemon {
   readonly #env: Environment;
   readonly #now: () => number;
-  readonly #isReplaced: () => boolean;
+  readonly #programFate: () => ProgramFate;
   readonly #jobsEntry: URL;
   readonly #lock: DaemonLock;
   readonly #log: DaemonLog;
@@ -78,14 +81,14 @@ export class Daemon {
       env,
       version,
       now = Date.now,
-      isReplaced = () => false,
+      programFate = () => "in place",
       jobsEntry = threadEntry("jobs"),
       serve = (data) => startThread(threadEntry("store"), data),
     }: DaemonOptions,
   ) {
     this.#env = env;
     this.#now = now;
-    this.#isReplaced = isReplaced;
+    this.#programFate = programFate;
     this.#jobsEntry = jobsEntry;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
@@ -243,8 +246,11 @@ export class Daemon {
 
   /** Without its folder or its socket nobody finds it: the next start then makes both anew. */
   #lookAfterItself(): void {
-    if (this.#isReplaced()) {
-      this.#log.line("Quillmere Local ends: a newer build took its place.");
+    const fate = this.#programFate();
+    if (fate !== "in place") {
+      const reason =
+        fate === "replaced" ? "a newer build took its place" : "its program was removed";
+      this.#log.line(`Quillmere Local ends: ${reason}.`);
       void this.stop();
     } else if (this.#lock.isInPlace() && this.#server.isInPlace()) {
       // At rest nothing is written. Whoever doubts a silent daemon asks it first.

@@ -4,7 +4,7 @@ import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
 import { freeMemoryAtRest } from "@quillmere/computer/memory/free-memory.ts";
 import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
-import { Daemon } from "@quillmere/daemon/daemon.ts";
+import { Daemon, type ProgramFate } from "@quillmere/daemon/daemon.ts";
 import {
   daemonAnswers,
   ensureDaemon,
@@ -18,17 +18,20 @@ import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
 
+/** A build or an upgrade takes the program's folder away for a moment. */
+const REMOVED_AFTER_MS = 60_000;
+
 /** Runs this computer's daemon, until it is told to end. */
 export const captureTailer: Command = async (surroundings) => {
-  const { env, args } = surroundings;
+  const { env, args, now } = surroundings;
   const { flags } = readArguments(args, { verb: "capture-tailer", flags: ["if-older"] });
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
   process.umask(0o077);
   collectInOneThread();
-  const isReplaced = replacementOf(import.meta.dirname);
+  const programFate = fateOf(import.meta.dirname, now);
   try {
-    const daemon = await Daemon.start({ env, version: VERSION, isReplaced });
+    const daemon = await Daemon.start({ env, version: VERSION, programFate });
     if (!daemon) return;
     const onSignal = () => {
       process.once("SIGTERM", () => process.exit(1)).once("SIGINT", () => process.exit(1));
@@ -39,12 +42,12 @@ export const captureTailer: Command = async (surroundings) => {
     await daemon.ended;
   } catch (error) {
     // A newer build that took this one's place takes away files that its start still needed.
-    if (!isReplaced()) {
+    if (programFate() !== "replaced") {
       noteFault(error, surroundings);
       throw error;
     }
   }
-  if (isReplaced()) startDaemon(env, ownCommand());
+  if (programFate() === "replaced") startDaemon(env, ownCommand());
 };
 
 function noteFault(error: unknown, { env, now }: Surroundings): void {
@@ -67,9 +70,18 @@ async function replaceOlder({ env, print }: Surroundings): Promise<void> {
   print(`The background copy runs ${VERSION} now.`);
 }
 
-/** Tells later whether another folder took this one's place. */
-function replacementOf(folder: string): () => boolean {
+/** Tells later what became of the folder. */
+function fateOf(folder: string, now: () => number): () => ProgramFate {
   const inodeNow = () => statSync(folder, { throwIfNoEntry: false })?.ino;
   const inode = inodeNow();
-  return () => ![inode, undefined].includes(inodeNow());
+  let goneSince: number | undefined;
+  return () => {
+    const found = inodeNow();
+    if (found !== undefined || inode === undefined) {
+      goneSince = undefined;
+      return found === inode ? "in place" : "replaced";
+    }
+    goneSince ??= now();
+    return now() - goneSince < REMOVED_AFTER_MS ? "in place" : "removed";
+  };
 }

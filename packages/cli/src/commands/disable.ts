@@ -21,6 +21,8 @@ export const disable: Command = async (surroundings) => {
       throw new Error(`${root} is not on this computer's list.`);
     }
     await disableRepository(root, surroundings);
+    // Nothing is left to save from the start of a session on.
+    if (readEnabledRoots(env).length === 0) await removeLoginItem(env, platform);
     print(`Sessions in ${root} are not saved any more. What was saved stays.`);
     return;
   }
