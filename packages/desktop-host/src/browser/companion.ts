@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import type { Off } from "../host.ts";
 import { NamedListeners } from "../listeners.ts";
 import type { DevToolsSession } from "./devtools.ts";
-import type { Targets } from "./targets.ts";
+import type { Target, Targets } from "./targets.ts";
 
 const MANIFEST = import.meta.resolve("@quillmere/desktop-host/companion/manifest.json");
 export const COMPANION_FOLDER = path.dirname(fileURLToPath(MANIFEST));
@@ -39,9 +39,31 @@ export class Companion {
   }
 
   async #start(load: () => Promise<unknown>): Promise<DevToolsSession> {
-    const worker = this.#targets.next(({ type, url }) => type === "service_worker" && isOurs(url));
+    const isFound = new AbortController();
+    const workers: Promise<Target>[] = [];
+    const expectWorker = () => {
+      const isWorker = ({ type, url }: Target["info"]) => type === "service_worker" && isOurs(url);
+      workers.push(this.#targets.next(isWorker, isFound.signal, expectWorker));
+    };
+    expectWorker();
     await load();
-    const { devtools, gone } = await worker;
+    // A slow browser loads the extension twice, for its flag and for `load`: the first worker then goes.
+    for (const worker of workers) {
+      const { devtools, gone } = await worker;
+      try {
+        await this.#prepare(devtools);
+      } catch (error) {
+        if ((await gone) === "closed") continue;
+        throw error;
+      }
+      isFound.abort();
+      void gone.then((why) => why === "closed" && this.#restart());
+      return devtools;
+    }
+    throw new Error("The companion has not started.");
+  }
+
+  async #prepare(devtools: DevToolsSession): Promise<void> {
     const isReady = Promise.withResolvers<void>();
     devtools.on("Runtime.bindingCalled", ({ payload }) => {
       const [event, detail]: [string, never] = JSON.parse(payload);
@@ -58,8 +80,6 @@ export class Companion {
       }),
       isReady.promise,
     ]);
-    void gone.then((why) => why === "closed" && this.#restart());
-    return devtools;
   }
 
   /** Some browsers ignore the flag that names the folder. Those too old to tell follow it. */
