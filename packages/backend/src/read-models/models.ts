@@ -35,6 +35,7 @@ import { settings } from "./settings.ts";
 import { teams } from "./teams.ts";
 import { trackerPeople } from "./tracker-people.ts";
 import { treeRecords } from "./tree-records.ts";
+import { typedWords } from "./typed-words.ts";
 import { wendrelOrigins } from "./wendrel-origins.ts";
 import { writtenFiles } from "./written-files.ts";
 
@@ -73,6 +74,7 @@ const MODELS: Record<string, ReadModel> = {
   teams,
   trackerPeople,
   treeRecords,
+  typedWords,
   wendrelOrigins,
   writtenFiles,
 };

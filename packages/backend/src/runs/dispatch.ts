@@ -3,6 +3,7 @@ import { launchedAgentStamp } from "@quillmere/schema/agent-stamp.ts";
 import type { RuntimeRecord } from "@quillmere/schema/events/runtimes.ts";
 import { planReviewOf } from "@quillmere/schema/models.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { repositoryKey } from "@quillmere/schema/repository.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
@@ -12,6 +13,7 @@ import { connectedRepositoryNames } from "../read-models/connected-repositories.
 import { type OpenItem, openItem } from "../read-models/items.ts";
 import { machineOf } from "../read-models/machines.ts";
 import { repositoryOfItem } from "../read-models/session-list.ts";
+import { keepTyped } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
 import { factWithKey } from "../store/event-log.ts";
 
@@ -47,7 +49,7 @@ export function dispatchSession(
   const issue = draft.issueRef ? issueOf(context, draft.issueRef) : undefined;
   const repository = checkoutOn(context, machine, draft);
   const sessionId = randomUUID();
-  const title = issue?.title ?? draft.prompt.split("\n")[0] ?? "";
+  const title = redacted(issue?.title ?? draft.prompt.split("\n")[0] ?? "");
   const agent = harnessById(draft.harness)?.agentStamp ?? launchedAgentStamp(draft.harness);
   context.append(
     "quillmere.session.created",
@@ -60,8 +62,9 @@ export function dispatchSession(
     keepAsPrivate(context, sessionId, issue);
   }
   const isAskedToPlan = draft.planFirst && planReviewOf(draft.harness, "machine") === "asked";
-  const prompt = isAskedToPlan ? `${draft.prompt}\n\n${PLAN_ONLY}` : draft.prompt;
-  context.append("quillmere.session.run_requested", {
+  const asked = isAskedToPlan ? `${draft.prompt}\n\n${PLAN_ONLY}` : draft.prompt;
+  const prompt = issue ? withIssue(asked, issue) : asked;
+  const requestEventId = context.append("quillmere.session.run_requested", {
     sessionId,
     requestId: randomUUID(),
     runtimeId,
@@ -69,11 +72,12 @@ export function dispatchSession(
     model: draft.model,
     effort: draft.effort,
     repository: { fullName: repository },
-    prompt: issue ? withIssue(prompt, issue) : prompt,
+    prompt: redacted(prompt).slice(0, LONGEST_PROMPT),
     ...(draft.planFirst && { planFirst: true }),
     permissionMode: draft.permissionMode,
     ...(issue && !isOpenToEveryone(issue.open_to) && { isRestricted: true }),
   });
+  keepTyped(sql, requestEventId, { prompt });
   return { sessionId, entityId: sessionId };
 }
 

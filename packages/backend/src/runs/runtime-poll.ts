@@ -7,6 +7,7 @@ import { machineOf, noteSeen } from "../read-models/machines.ts";
 import { undelivered } from "../read-models/messages-to-agents.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
 import { sessionState } from "../read-models/session-rows.ts";
+import { asTyped, forgetAnswers } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
 import { envelopeOf, eventAt, lastArrival } from "../store/event-log.ts";
 import { requestWaits } from "./requests.ts";
@@ -37,6 +38,7 @@ export function pollRuntime(context: WriteContext, poll: Poll): RuntimeWork {
   // A cursor that counts further than the log came from another store, perhaps one of before.
   const place = Number(after || Number.NaN);
   const isKnown = place <= last;
+  if (isKnown) for (const sessionId of sessions) forgetAnswers(sql, sessionId, place);
   const mail = isKnown
     ? mailFor(sql, runtimeId, place, MAIL_LIMIT)
     : mailAtStart(context, runtimeId, sessions);
@@ -97,5 +99,5 @@ function eventsOf(context: WriteContext, mail: readonly Mail[], kind: MailKind):
     .filter((one) => one.kind === kind)
     .map(({ arrival }) => eventAt(context.sql, arrival))
     .filter((event) => event !== undefined)
-    .map(envelopeOf);
+    .map((event) => envelopeOf(asTyped(context.sql, event)));
 }

@@ -1,8 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import type { WriteContext } from "../context.ts";
 import { askOf } from "../read-models/asks.ts";
 import { openSession } from "../read-models/session-lookup.ts";
+import { keepTyped } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
 import { eventAt } from "../store/event-log.ts";
 
@@ -17,7 +19,8 @@ type Asked = PayloadOf<"quillmere.session.permission_requested">;
 
 /** Answers what a run asks. The first answer wins; the same one by the same person succeeds again. */
 export function answerPermission(context: WriteContext, answer: Answer): null {
-  const { sessionId, requestId, optionId, answers } = answer;
+  const { sessionId, requestId, optionId } = answer;
+  const answers = answer.answers && hidden(answer.answers);
   openSession(context, sessionId);
   const ask = askOf(context.sql, sessionId, requestId);
   if (ask?.answered_by) {
@@ -35,13 +38,20 @@ export function answerPermission(context: WriteContext, answer: Answer): null {
   if (!offered(event.payload).includes(optionId)) {
     throw new Refusal("BAD_REQUEST", "That is not one of the answers on offer.");
   }
-  context.append("quillmere.session.permission_resolved", {
+  const answerEventId = context.append("quillmere.session.permission_resolved", {
     sessionId,
     requestId,
     optionId,
     ...(answers && { answers }),
   });
+  keepTyped(context.sql, answerEventId, { answers: answer.answers });
   return null;
+}
+
+function hidden(answers: Record<string, string>): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(answers).map(([question, said]) => [question, redacted(said)]),
+  );
 }
 
 /** Questions can always be answered, and plans be decided, whether or not that is listed. */

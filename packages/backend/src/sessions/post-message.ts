@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { harnessOfAgent } from "@quillmere/schema/agent-stamp.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import type { WriteContext } from "../context.ts";
 import { mentionsIn } from "../mentions.ts";
 import type { FoldedSession } from "../read-models/folded-session.ts";
@@ -8,6 +9,7 @@ import { mentionablePeople } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
+import { keepTyped } from "../read-models/typed-words.ts";
 import { Refusal } from "../refusal.ts";
 import { requestWaits } from "../runs/requests.ts";
 import { changedAsleep, wakeUp } from "../runs/wake-up.ts";
@@ -23,7 +25,7 @@ interface Message {
 /** Writes a person's message into a session. One to an agent that sleeps on its machine wakes it. */
 export function postMessage(
   context: WriteContext,
-  { sessionId, text, target }: Message,
+  { sessionId, text: typed, target }: Message,
 ): { messageId: string } {
   const { sql } = context;
   const state = openSession(context, sessionId);
@@ -33,12 +35,13 @@ export function postMessage(
   const isExpected = requestWaits(state);
   const wake = isForAgent && !live && !isExpected ? wakeUp(context, sessionId, state) : undefined;
   if (isForAgent && !wake && !isExpected) needReach(state, live);
-  const command = isForAgent ? commandIn(text, state) : undefined;
+  const command = isForAgent ? commandIn(typed, state) : undefined;
   if (command?.entry.name === "note") {
     return postMessage(context, { sessionId, text: command.rest, target: "room" });
   }
   if (command) return issueCommand(context, { sessionId, state, command });
   const messageId = randomUUID();
+  const text = redacted(typed);
   const mentions = mentionsIn(text, mentionablePeople(context));
   const attachments = citedIn(context, text);
   const messageEventId = context.append("quillmere.session.message_posted", {
@@ -51,6 +54,7 @@ export function postMessage(
     ...(mentions.length > 0 && { mentions }),
     ...(attachments.length > 0 && { attachments }),
   });
+  if (isForAgent) keepTyped(sql, messageEventId, { text: typed });
   if (wake) {
     const { model = wake.settings.model, isCleared } = changedAsleep(sql, sessionId, state);
     context.append("quillmere.session.run_requested", {

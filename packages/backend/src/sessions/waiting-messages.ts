@@ -6,6 +6,7 @@ import { namesIn } from "../read-models/names.ts";
 import { isOwnSession } from "../read-models/session-access.ts";
 import { docsToHand, liveSessionsWithDocs } from "../read-models/session-docs.ts";
 import { sessionState } from "../read-models/session-rows.ts";
+import { asTyped } from "../read-models/typed-words.ts";
 import { notFound } from "../refusal.ts";
 import { eventAt, eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
@@ -97,7 +98,8 @@ export function hears(sql: Sql, sessionId: string): boolean {
 }
 
 function waitingMessage(context: WriteContext, arrival: number): WaitingMessage | undefined {
-  const event = eventAt(context.sql, arrival);
+  const stored = eventAt(context.sql, arrival);
+  const event = stored && asTyped(context.sql, stored);
   if (event?.type !== "quillmere.session.message_posted") return undefined;
   return {
     messageId: event.payload.messageId,

@@ -58,6 +58,8 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   } else {
     exec("PRAGMA journal_mode = WAL");
     exec("PRAGMA synchronous = FULL");
+    // What is deleted is gone: people's secrets stand here until their agent has them.
+    exec("PRAGMA secure_delete = ON");
     // In KiB, twice the default. What is not kept is found in the system's own cache.
     exec("PRAGMA cache_size = -4000");
     // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.

@@ -1,4 +1,5 @@
 import type { MessagePort } from "node:worker_threads";
+import { cleanFiles } from "../read-models/typed-words.ts";
 import { PROCEDURES } from "../routers/procedures.ts";
 import { answerOf, type Call, type Outcome, outcomeOf } from "./call.ts";
 import { parsedBytes } from "./json-bytes.ts";
@@ -86,6 +87,7 @@ export class StoreService {
       const outcome = outcomes[place];
       if (outcome) this.#answer(order, outcome);
     }
+    cleanFiles(this.#database);
   }
 
   #answer({ number, isUnread }: Order, outcome: Outcome): void {

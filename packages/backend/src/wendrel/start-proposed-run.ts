@@ -6,6 +6,7 @@ import {
   type WendrelRef,
 } from "@quillmere/schema/assistant.ts";
 import { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import type { WriteContext } from "../context.ts";
 import { sessionRow } from "../read-models/session-list.ts";
 import { brokenRule, Refusal } from "../refusal.ts";
@@ -30,7 +31,11 @@ export function startProposedRun(
   const origin = { sessionId, conversationSessionId, proposalId };
   context.append("quillmere.session.wendrel_started", origin);
   const row = sessionRow(context, sessionId);
-  return { created: row ? [sessionRef(row)] : [], dispatch, prompt: edits?.prompt };
+  return {
+    created: row ? [sessionRef(row)] : [],
+    dispatch,
+    prompt: edits?.prompt && redacted(edits.prompt),
+  };
 }
 
 function draftOf(

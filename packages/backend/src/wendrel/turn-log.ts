@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { WendrelProposal, WendrelTurnRecord } from "@quillmere/schema/assistant.ts";
+import { redacted } from "@quillmere/schema/redact.ts";
 import { oneLine } from "@quillmere/schema/words.ts";
 import type { WriteContext } from "../context.ts";
 import { needConversation } from "./conversation.ts";
@@ -15,7 +16,11 @@ export interface Question {
 }
 
 /** Logs a question at once. The first one makes its conversation, which only its person may read. */
-export function logQuestion(context: WriteContext, { threadId, question }: Question): string {
+export function logQuestion(
+  context: WriteContext,
+  { threadId, question: typed }: Question,
+): string {
+  const question = redacted(typed);
   if (threadId) needConversation(context, threadId);
   const sessionId = threadId ?? randomUUID();
   if (!threadId) {

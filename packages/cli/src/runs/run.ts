@@ -219,7 +219,9 @@ export class Run {
     const { order, env } = this.#options;
     if (!this.#isLogged || !isOrdered(order, env)) return;
     const begun = { runId: this.#log.runId, ending: this.#ending?.reason ?? "abandoned" } as const;
-    saveOrder({ ...order, pid: process.pid, begun }, env);
+    // From here on its words live in this process alone: they may hold secrets.
+    const request = { ...order.request, prompt: redacted(order.request.prompt) };
+    saveOrder({ ...order, request, pid: process.pid, begun }, env);
   }
 
   /** Renews the lease, and hears what people want of this run. */

@@ -74,7 +74,7 @@ export class MadeRuntime extends MadePerson {
       harness,
       target: { kind: "runtime", runtimeId: this.runtimeId },
       permissionMode,
-      idempotencyKey: prompt,
+      idempotencyKey: randomUUID(),
     });
     return new SentSession(sessionId, client);
   }
