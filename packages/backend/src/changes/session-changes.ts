@@ -9,6 +9,7 @@ import { type TreeRecord, treeRecordsOf } from "../read-models/tree-records.ts";
 import { eventAt } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 import { netChanges } from "./net-changes.ts";
+import { type OthersWork, othersWork } from "./others-work.ts";
 
 export interface SessionChanges {
   /** Oldest first. */
@@ -39,7 +40,8 @@ export function sessionChanges(
     const changes = reported.map((change) => withSessionPaths(change, folders));
     return { changes, unlistedFiles: 0, gitRecords: 0, netGaps: 0 };
   }
-  const records = turns.flatMap((turn) => recordedChanges(sql, turn, agent) ?? []);
+  const othersIn = othersWork(sql, sessionId, turns);
+  const records = turns.flatMap((turn) => recordedChanges(sql, turn, agent, othersIn) ?? []);
   const recorded = records.flatMap(({ changes }) => changes);
   return {
     changes: view === "net" ? netChanges(recorded) : recorded,
@@ -60,18 +62,25 @@ interface RecordedChanges {
   commit?: FilesChangedPayload["commit"];
 }
 
-/** What git saw change in one turn or commit. */
+/** What git saw change in one turn or commit, without what others did meanwhile. */
 export function recordedChanges(
   sql: Sql,
   record: TreeRecord,
   agent: string | undefined,
+  othersIn?: OthersWork,
 ): RecordedChanges | undefined {
   const event = eventAt(sql, record.arrival);
   if (event?.type !== "quillmere.session.files_changed") return undefined;
-  const { omittedFiles = 0, commit } = event.payload;
-  const changes = worktreeFileChanges({ ...event.payload, eventId: event.id }, agent);
+  const { id, payload } = event;
+  const { files, omittedFiles = 0, commit } = payload;
+  const isOthers = othersIn?.(id, payload);
+  const changes = worktreeFileChanges({ ...payload, eventId: id }, agent);
+  const own = changes.filter((_change, place) => {
+    const file = files[place];
+    return !file || !isOthers?.(file);
+  });
   return {
-    changes: changes.map((change) => withSessionPaths(change, record.root)),
+    changes: own.map((change) => withSessionPaths(change, record.root)),
     omittedFiles,
     commit,
   };
