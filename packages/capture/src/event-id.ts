@@ -17,6 +17,11 @@ export function eventId(ms: number, place: number, source: string, sourceId: str
   );
 }
 
+/** In milliseconds. */
+export function timeOfId(id: string): number {
+  return [...id.slice(0, 10)].reduce((ms, digit) => ms * 32 + DIGITS.indexOf(digit), 0);
+}
+
 /** A whole number below 2^53, five bits a digit. */
 function digits(value: number, count: number): string {
   let text = "";

@@ -4,15 +4,18 @@ import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { localWorkspacesPath } from "@quillmere/api-client/local-workspaces.ts";
+import { eventId } from "@quillmere/capture/event-id.ts";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { noteLaunched } from "@quillmere/daemon/launched-sessions.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { RunLog } from "./run-log.ts";
+import type { RunOrder } from "./run-order.ts";
 import { HARBOR, madeOrder, SINCE } from "./test-order.ts";
 
 let computer: MadeHome;
 /** What reached the logs: the workspace, and the kind of event. */
 let heard: string[];
+let ids: string[];
 let brokenWorkspace: string | undefined;
 /** Whether everybody in the workspace that sent the run may read it. */
 let isOpen: boolean;
@@ -25,6 +28,7 @@ const daemon = createServer(async (request, response) => {
   if (!isBroken && !isAsked) {
     const [, type] = /"quillmere\.session\.(\w+)"/.exec(body) ?? [];
     heard.push(`${workspace}: ${type}`);
+    ids.push(/"id":"(\w+)"/.exec(body)?.[1] ?? "");
   }
   const fault = { message: "The store is damaged.", code: -32603, data: { httpStatus: 500 } };
   response.statusCode = isBroken ? 500 : 200;
@@ -35,6 +39,7 @@ const daemon = createServer(async (request, response) => {
 beforeEach(async () => {
   computer = new MadeHome();
   heard = [];
+  ids = [];
   brokenWorkspace = undefined;
   isOpen = true;
   const { socket } = localPaths(computer.env);
@@ -46,10 +51,11 @@ beforeEach(async () => {
 });
 afterEach(() => computer.remove());
 
-function beginRun(): RunLog {
+function beginRun(resume?: RunOrder["request"]["resume"]): RunLog {
   // The app starts runs for the backend that its windows show.
   const env = { ...computer.env, QUILLMERE_BACKEND: "local" };
   const order = madeOrder(computer.repository, env);
+  order.request.resume = resume;
   noteLaunched(order.request.sessionId, order.place, { since: SINCE }, env);
   return new RunLog(order, env, () => computer.now);
 }
@@ -93,4 +99,13 @@ test("the copy of a run that was restricted hears only that it ended", async () 
   await log.copyWords("m1", "Who earns what?");
   await log.noteEnd({ reason: "stopped" });
   expect(heard).toEqual(["personal: run_ended", `${HARBOR}: ended`]);
+});
+
+test("what a woken run tells stands behind the message that woke it, also after the clock was set back", async () => {
+  const messageEventId = eventId(computer.now + 3_600_000, 9, "quillmere", "m");
+  const log = beginRun({ after: messageEventId, messageEventId });
+  await log.noteStart({ folder: "/app", branch: "b" });
+  for (const mode of ["plan", "default", "auto"]) await log.noteMode({ mode }, mode);
+  expect(ids).toHaveLength(4);
+  expect([messageEventId, ...ids].toSorted()).toEqual([messageEventId, ...ids]);
 });

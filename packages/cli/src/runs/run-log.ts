@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { hostname } from "node:os";
 import { setTimeout as sleep } from "node:timers/promises";
+import { timeOfId } from "@quillmere/capture/event-id.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { writeFailure } from "@quillmere/daemon/write-failure.ts";
@@ -26,6 +27,7 @@ export class RunLog {
   readonly #order: RunOrder;
   readonly #env: Environment;
   readonly #now: () => number;
+  #count = 0;
   /** The last event for each workspace, by its id: a copy that cannot be written holds up no other. */
   readonly #last = new Map<string, Promise<void>>();
 
@@ -113,11 +115,22 @@ export class RunLog {
     payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
     key: string,
   ): Promise<void> {
-    const event = runEvent(place, type, payload, { key, now: this.#now() });
+    const now = this.#now();
+    const event = runEvent(place, type, payload, { key, now, order: this.#nextInOrder(now) });
     const before = this.#last.get(place.workspaceId) ?? Promise.resolve();
     const sent = before.then(() => this.#send(event, place));
     this.#last.set(place.workspaceId, sent);
     return sent;
+  }
+
+  /** Behind the message that woke the session, also when the clock was set back since then. */
+  #nextInOrder(now: number): { ms: number; place: number } {
+    const { resume } = this.#order.request;
+    this.#count += 1;
+    return {
+      ms: Math.max(now, resume ? timeOfId(resume.messageEventId) + 1 : 0),
+      place: this.#count,
+    };
   }
 
   async #send(event: NewEvent, place: RunPlace): Promise<void> {

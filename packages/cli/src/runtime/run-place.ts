@@ -78,17 +78,21 @@ export function clientAt({ backend, workspace }: RunPlace, env: Environment): Ap
   return api.client;
 }
 
-/** An event of a run. With the same key it is the same event, however often it is sent. */
+/**
+ * An event of a run. With the same key it is the same event, however often it is sent. `order`: where it stands
+ * among the others, if not by the time.
+ */
 export function runEvent<Type extends EventType>(
   { tenantId, workspaceId, principalId }: RunPlace,
   type: Type,
   payload: Omit<PayloadOf<Type>, "workspaceId"> & { sessionId: string },
-  { key, now }: { key: string; now: number },
+  { key, now, order }: { key: string; now: number; order?: { ms: number; place: number } },
 ): NewEvent {
   const { sessionId } = payload;
   const sourceId = `${sessionId}:${key}`;
+  const { ms, place } = order ?? { ms: now, place: 0 };
   return {
-    id: eventId(now, 0, "quillmere", sourceId),
+    id: eventId(ms, place, "quillmere", sourceId),
     tenantId,
     source: "quillmere",
     sourceId,
