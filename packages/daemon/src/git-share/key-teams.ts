@@ -14,7 +14,7 @@ const KeyOfTeam = z.object({
   key: z.string(),
   /** By `repositoryName`. */
   repository: z.string(),
-  /** Null: people outside the repository's team may have it, so nothing new is sealed with it. */
+  /** Null for a key of no team, or of several: no team's work is sealed with it. */
   orgId: z.string().nullable(),
 });
 

@@ -268,7 +268,7 @@ export class SessionPublisher {
       .slice(0, 50);
     const mark = hash("sha256", `${root}${team ?? ""}${this.#options.now()}`).slice(0, 6);
     const key = newTeamKey(`${word}-${mark}`);
-    if (team) await noteTeamOfKey(key.name, team, repository);
+    await noteTeamOfKey(key.name, team ?? null, repository);
     saveTeamKey(key, env);
     return key;
   }

@@ -6,7 +6,7 @@ import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
 
 const TEAMS = ["org_platform", "org_second"] as const;
 const [PLATFORM, SECOND] = TEAMS;
-const SEED = 8;
+const SEED = 109;
 const STEPS = 10;
 
 function newTeams(): MadeTeams {
