@@ -1,7 +1,7 @@
 import { allOwnTrees, ownTrees } from "./own-trees.ts";
+import { publishTree } from "./publish-tree.ts";
 import {
   openedIndex,
-  publishTree,
   type SharedKind,
   type SharedRepository,
   type SharedTree,

@@ -2,14 +2,9 @@ import { basename } from "node:path";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { IssueShareItem, IssueSharePublish } from "@quillmere/schema/issue-share.ts";
 import type { OwnTrees } from "./own-trees.ts";
+import { publishTree } from "./publish-tree.ts";
 import { type SharedIssue, type SharedIssueSummary, SharedIssuesIndex } from "./shared-issues.ts";
-import {
-  itemFiles,
-  openedIndex,
-  publishTree,
-  type SharedRepository,
-  type SharedTree,
-} from "./shared-tree.ts";
+import { itemFiles, openedIndex, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 import type { TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

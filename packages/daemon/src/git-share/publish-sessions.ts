@@ -15,6 +15,7 @@ import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { noteTeamOfKey } from "./key-teams.ts";
 import { emptyLostLists } from "./lost-lists.ts";
 import { ownTrees } from "./own-trees.ts";
+import { publishTree } from "./publish-tree.ts";
 import { repositoryKeyName } from "./repository-config.ts";
 import { repositoryName } from "./repository-name.ts";
 import { type SealingKey, sealingKey } from "./sealing-key.ts";
@@ -38,7 +39,6 @@ import {
   fetchShared,
   itemFiles,
   openedIndex,
-  publishTree,
   type SharedRepository,
   type SharedTree,
 } from "./shared-tree.ts";

@@ -7,17 +7,12 @@ import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { understoodList } from "@quillmere/schema/understood-list.ts";
 import { z } from "zod";
 import { ownTrees } from "./own-trees.ts";
+import { publishTree } from "./publish-tree.ts";
 import { repositoryName } from "./repository-name.ts";
 import { SealedTooLargeError } from "./sealed.ts";
 import { sealingKey } from "./sealing-key.ts";
 import { sharingRules } from "./shareable-sessions.ts";
-import {
-  openedIndex,
-  publishTree,
-  readSealed,
-  type SharedRepository,
-  type SharedTree,
-} from "./shared-tree.ts";
+import { openedIndex, readSealed, type SharedRepository, type SharedTree } from "./shared-tree.ts";
 import { readTeamKey, type TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

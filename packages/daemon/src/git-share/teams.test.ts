@@ -1,6 +1,6 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { expect, onTestFinished, test } from "vitest";
-import { publishTree } from "./shared-tree.ts";
+import { publishTree } from "./publish-tree.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
 import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
 

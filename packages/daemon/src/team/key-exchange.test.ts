@@ -7,9 +7,10 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import { MadeComputer } from "@quillmere/capture/test-computer.ts";
 import type { RelayMessage } from "@quillmere/schema/relay/messages.ts";
 import { afterEach, expect, test } from "vitest";
+import { publishTree } from "../git-share/publish-tree.ts";
 import { writeRepositoryKeyName } from "../git-share/repository-config.ts";
 import { repositoryName } from "../git-share/repository-name.ts";
-import { fetchShared, publishTree } from "../git-share/shared-tree.ts";
+import { fetchShared } from "../git-share/shared-tree.ts";
 import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
 import { newTeamKey, readTeamKey, saveTeamKey } from "../git-share/team-key.ts";
 import { SharedRepositories } from "./hosting/shared-repositories.ts";
