@@ -1,5 +1,6 @@
 import type { SessionDetail } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import { hasHooks } from "@quillmere/session-runtime/has-hooks.ts";
 import { hearsMidTurn } from "@quillmere/session-runtime/hears-mid-turn.ts";
 import type { ConversationFeed } from "@quillmere/ui/conversation/fold/live-conversation.ts";
 import type { ConversationStatus } from "@quillmere/ui/conversation/fold/view.ts";
@@ -48,6 +49,7 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
       agentName: agentIdentity(agent).name,
       reach,
       steerable: session?.steerable === true,
+      isHookless: !hasHooks(agent),
       terminal,
       isCopy,
       waitsFor,

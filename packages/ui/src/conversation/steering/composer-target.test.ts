@@ -53,6 +53,18 @@ test.each<[string, ReachFacts, "agent" | "room", string]>([
     "Codex can’t hear this right now. Its hooks",
   ],
   [
+    "a terminal whose agent has no hooks",
+    facts({ sessionKind: "captured", reach: "none", isHookless: true }),
+    "room",
+    "Quillmere can’t reach it there. Notes here go to the room",
+  ],
+  [
+    "a terminal that was opened before Quillmere was on",
+    facts({ sessionKind: "captured", reach: "none" }),
+    "room",
+    "Once Quillmere is on in that folder",
+  ],
+  [
     "the copy of a run",
     facts({ sessionKind: "captured", reach: "none", isCopy: true }),
     "room",

@@ -17,6 +17,8 @@ export interface ReachFacts {
   terminal?: boolean;
   /** Hooks can hand messages over. */
   steerable?: boolean;
+  /** The agent has no hooks, wherever it is started. */
+  isHookless?: boolean;
   /** Captured from a run that another workspace sent. */
   isCopy?: boolean;
   /** The machine on which a message would start the agent again. */
@@ -72,13 +74,17 @@ function boundaryLine({ agentName, ownerName, waitsFor, terminal }: ReachFacts):
   return `${agentName} picks this up when its current turn ends, and it waits in a queue until then. ${owner}’s keyboard is the only one in that terminal, and ${noStop}`;
 }
 
-function roomOnlyLine({ sessionKind, agentName, steerable, isCopy }: ReachFacts): string {
+function roomOnlyLine(facts: ReachFacts): string {
+  const { sessionKind, agentName, steerable, isHookless, isCopy } = facts;
   if (sessionKind === "native") {
     return `${agentName} can’t hear this: nothing is running this session right now, so nothing will pick it up. Your note stays here for the room.`;
   }
   const logged = "Notes here go to the room, attributed and logged.";
   if (isCopy) {
     return `${agentName} can’t hear this. It was started from another workspace, and only messages and answers from there reach it. ${logged}`;
+  }
+  if (isHookless) {
+    return `${agentName} can’t hear this. It runs in its owner’s own terminal, and Quillmere can’t reach it there. ${logged}`;
   }
   return steerable
     ? `${agentName} can’t hear this right now. Its hooks hand messages over at the end of a turn, and nothing is running in that terminal. ${logged}`
