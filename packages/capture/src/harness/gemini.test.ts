@@ -104,6 +104,11 @@ test("only the person's own part of a message is theirs, and nothing in a subage
   const own = { ...file, path: `${ROOT}/chats/${HEAD.sessionId}/a.jsonl` };
   const facts = factsOf(gemini, [{ ...HEAD, sessionId: "a" }, message], own);
   expect(said(facts)).toEqual(["assistant: Find it"]);
+
+  const beside = factsOf(gemini, [{ ...HEAD, kind: "subagent" }, message], file);
+  expect(beside[0]).toMatchObject({ parent: { session: HEAD.sessionId, agentId: "session-a" } });
+  expect(beside[0]?.session).not.toBe(HEAD.sessionId);
+  expect(said(beside)).toEqual(["assistant: Find it"]);
 });
 
 test("calls and their results speak the window's words", () => {

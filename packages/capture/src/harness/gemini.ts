@@ -18,6 +18,8 @@ interface State {
   folder: string;
   /** The folder of the project's sessions, where plans lie too. */
   project: string;
+  /** The name of the file, without its ending. */
+  name: string;
   /** Set in the file of a subagent. */
   parent: string;
   session: string;
@@ -39,6 +41,7 @@ export const gemini: Harness<State> = {
     return {
       folder: folderOf(file),
       project: projectOf(file.path),
+      name: basename(file.path).replace(/\.jsonl?$/, ""),
       parent: basename(chats) === "chats" ? "" : basename(chats),
       session: "",
       theirId: "",
@@ -57,9 +60,13 @@ export const gemini: Harness<State> = {
   },
 };
 
-function head(state: State, record: Json): Reading<State> {
-  const theirId = textOf(record.sessionId);
-  if (state.session || !theirId || !state.folder) return { state, facts: [] };
+function head(before: State, record: Json): Reading<State> {
+  const sessionId = textOf(record.sessionId);
+  if (before.session || !sessionId || !before.folder) return { state: before, facts: [] };
+  // Older versions put a subagent beside its parent, under the parent's id.
+  const isBeside = record.kind === "subagent" && !before.parent;
+  const theirId = isBeside ? before.name : sessionId;
+  const state = isBeside ? { ...before, parent: sessionId } : before;
   const session = sessionIdOf(ID, theirId);
   const at = timeOf(record.startTime, state.at);
   const fact: Fact = {
