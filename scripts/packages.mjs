@@ -16,6 +16,10 @@ export async function ensurePackages() {
   process.exit(1);
 }
 
+function isInstalled() {
+  return existsSync(ownNode(root)) && missingPackages().length === 0;
+}
+
 async function install() {
   const node = nodePackage(process);
   if (!node) {
@@ -28,43 +32,60 @@ async function install() {
   // On ARM the tools must fit the Node that runs them.
   const cpu = process.platform === "win32" ? ["--cpu=x64"] : [];
   if (!(await npm(root, [command, ...cpu]))) return false;
+  const missing = missingPackages();
+  if (missing.length > 0) {
+    console.error(`npm could not fetch ${missing.join(", ")}.`);
+    return false;
+  }
+  linkNode(node);
+  return true;
+}
+
+/** One path leads to Node on every computer. npm's own link in `.bin` is not always there. */
+function linkNode(name) {
   const link = path.join(modules, "node");
   rmSync(link, { recursive: true, force: true });
   // Windows lets everybody make junctions, but not other links. Those need a whole path.
-  if (process.platform === "win32") symlinkSync(path.join(modules, node), link, "junction");
-  else symlinkSync(node, link);
-  return existsSync(ownNode(root));
+  if (process.platform === "win32") symlinkSync(path.join(modules, name), link, "junction");
+  else symlinkSync(name, link);
 }
 
 /**
- * The package with Node for a computer. Windows on ARM runs the one for x64.
+ * The package with Node for a computer.
  *
  * @param {{ platform: string, arch: string }} computer
  * @returns {string | undefined}
  */
-export function nodePackage({ platform, arch }) {
-  const cpu = platform === "win32" ? "x64" : arch;
+export function nodePackage(computer) {
   const packages = packagesOf("package-lock.json");
   return Object.keys(packages[""].optionalDependencies).find((name) => {
     const entry = packages[`node_modules/${name}`];
-    return entry?.bin?.node && `${entry.os}` === platform && `${entry.cpu}` === cpu;
+    return entry?.bin?.node && isFor(computer, entry);
   });
 }
 
-/** Every package of the lock file is there in the version that it names. */
-function isInstalled() {
-  const wanted = packagesOf("package-lock.json");
+/** The names of packages that are not there in the version of the lock file. */
+function missingPackages() {
   const present = packagesOf("node_modules/.package-lock.json");
-  const own = `node_modules/${nodePackage(process)}`;
+  return Object.entries(packagesOf("package-lock.json"))
+    .filter(([folder, entry]) => folder.startsWith("node_modules/") && isNeeded(entry))
+    .filter(([folder, { version }]) => present[folder]?.version !== version)
+    .map(([folder]) => folder.replace("node_modules/", ""));
+}
+
+/** Native parts are optional, each for its kind of computer: npm goes on without one that it can't fetch. */
+function isNeeded(entry) {
+  if (entry.link) return false;
+  return !entry.optional || (entry.os !== undefined && isFor(process, entry));
+}
+
+/** Windows on ARM runs what is made for x64, and has no Node of its own. */
+function isFor({ platform, arch }, { os, cpu, libc = "glibc" }) {
+  const wanted = platform === "win32" ? "x64" : arch;
   return (
-    existsSync(ownNode(root)) &&
-    Object.entries(wanted).every(
-      ([folder, entry]) =>
-        !folder.startsWith("node_modules/") ||
-        (entry.optional && folder !== own) ||
-        entry.link ||
-        present[folder]?.version === entry.version,
-    )
+    [os].flat().includes(platform) &&
+    [cpu ?? wanted].flat().includes(wanted) &&
+    [libc].flat().includes("glibc")
   );
 }
 

@@ -50,6 +50,21 @@ test("packages that an ended installation left half there are installed anew", (
   expect(callsOf(manifest.scripts.start, root)).toEqual(["ci"]);
 });
 
+test("native parts that npm could not fetch are fetched by the next start", () => {
+  const root = freshClone();
+  mkdirSync(path.join(root, "node_modules/node/bin"), { recursive: true });
+  const program = process.platform === "win32" ? "node.exe" : "node";
+  writeFileSync(`${root}/node_modules/node/bin/${program}`, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  const callsWith = (isThere: (name: string) => boolean) => {
+    const present = Object.entries(packageLock.packages).filter(([name]) => isThere(name));
+    const packages = JSON.stringify({ packages: Object.fromEntries(present) });
+    writeFileSync(path.join(root, "node_modules/.package-lock.json"), packages);
+    return callsOf(manifest.scripts.start, root);
+  };
+  expect(callsWith(() => true)).toEqual([]);
+  expect(callsWith((name) => !name.includes("/@rolldown/binding-"))).toEqual(["install"]);
+});
+
 test("a killed start holds nobody up, though its number is another program's by now", () => {
   const root = freshClone();
   const lock = path.join(root, "dist/preparing");
@@ -73,9 +88,9 @@ function freshClone(): string {
 function callsOf(command: string, root: string): string[] {
   const npm = `#!/bin/sh\necho "$1" >> ${root}/calls\nexit 1\n`;
   writeFileSync(path.join(root, "npm"), npm, { mode: 0o755 });
-  rmSync(path.join(root, "calls"), { force: true });
+  writeFileSync(path.join(root, "calls"), "");
   const env = { PATH: `${root}:${process.env.PATH}` };
   const { status } = spawnSync(command, { cwd: root, env, shell: true, timeout: 20_000 });
   expect(status).toBe(1);
-  return readFileSync(`${root}/calls`, "utf8").trim().split("\n");
+  return readFileSync(`${root}/calls`, "utf8").match(/.+/g) ?? [];
 }
