@@ -80,7 +80,7 @@ export function setMembership(
       since: known?.since ?? at,
     };
     const isBack = !isMember && workspaces.every((member) => member === null);
-    return isBack ? [{ root, to: null, from: [], at }] : [];
+    return isBack ? [{ root, to: null, from: [workspace], at }] : [];
   });
 }
 

@@ -11,11 +11,10 @@ import {
   hasLeftTeam,
   readTeamPolicy,
 } from "../team/team-policies.ts";
+import { allSessions } from "../threads/all-sessions.ts";
 import type { StoreCalls } from "../threads/local-stores.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
 import { sharingAnswer } from "./sharing-answers.ts";
-
-const ROWS = 200;
 
 /** Why a repository's sessions do not go out through its git; nothing when they do. */
 export type SharingHurdle =
@@ -86,12 +85,7 @@ export function sharingRules(
 
 /** Those of the person's sessions that everybody in the workspace may read. */
 export async function openSessions(store: StoreCalls): Promise<SessionRow[]> {
-  const rows: SessionRow[] = [];
-  for (let cursor: string | null | undefined; cursor !== null; ) {
-    const page = await store.query("sessions.list", { limit: ROWS, cursor });
-    rows.push(...page.sessions);
-    cursor = page.nextCursor;
-  }
+  const rows = await allSessions(store);
   return rows.filter((row) => row.visibility === "workspace" && !row.sharedThroughGit);
 }
 

@@ -9,8 +9,7 @@ import type { Contract } from "@quillmere/schema/procedures/contract.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { z } from "zod";
 import { TeamList } from "../team/team-list.ts";
-
-const ROWS = 200;
+import { allSessions } from "../threads/all-sessions.ts";
 
 /** What the hosted service said of a repository's sessions, once that saved to this computer. */
 const Heard = z.object({
@@ -109,16 +108,12 @@ async function privateSessions(workspace: string | null, env: Environment): Prom
   const { openHostedApi } = await import("@quillmere/api-client/hosted-api.ts");
   const api = openHostedApi({ env, workspace });
   if (!api) throw new Error("No service is known.");
-  const found: string[] = [];
   try {
-    for (let cursor: string | null | undefined; cursor !== null; ) {
-      const page = await api.client.query("sessions.list", { limit: ROWS, cursor });
-      const hidden = page.sessions.filter(({ visibility }) => visibility === "restricted");
-      found.push(...hidden.map(({ sessionId }) => sessionId));
-      cursor = page.nextCursor;
-    }
+    const sessions = await allSessions(api.client);
+    const hidden = sessions.filter(({ visibility }) => visibility === "restricted");
+    return hidden.map(({ sessionId }) => sessionId);
   } catch (error) {
-    if (!isNotWorkspaceMember(error)) throw error;
+    if (isNotWorkspaceMember(error)) return [];
+    throw error;
   }
-  return found;
 }

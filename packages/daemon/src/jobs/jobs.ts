@@ -18,7 +18,7 @@ import { mayUseSubscription } from "../model/subscription.ts";
 import { refreshMembersFiles } from "../team/members-files.ts";
 import { teamActions } from "../team/team-actions.ts";
 import { TeamLayers } from "../team/team-layers.ts";
-import { readCopyOrders } from "../team-copies/orders.ts";
+import { orderReturns, readCopyOrders } from "../team-copies/orders.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import { AppPresence } from "./app-presence.ts";
 import { Schedule } from "./schedule.ts";
@@ -97,7 +97,10 @@ export class Jobs {
       const { flushHostedOutbox } = await import("../hosted/flush-outbox.ts");
       await flushHostedOutbox(outbox, env);
     });
+    let hasLooked = false;
     this.#schedule.every(COPIES_MS, "Copies for teams", async () => {
+      if (!hasLooked) orderReturns(env);
+      hasLooked = true;
       if (readCopyOrders(env).length === 0 || !isLocal() || !this.#presence.mayWork()) return;
       const { copyMovedRepositories } = await import("../team-copies/copy-repositories.ts");
       await copyMovedRepositories({ ...this.#options, signal });

@@ -15,7 +15,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { Doorkeeper } from "../doorkeeper.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import { copyMovedRepositories } from "./copy-repositories.ts";
-import { changeCopyOrders } from "./orders.ts";
+import { changeCopyOrders, orderReturns } from "./orders.ts";
 
 const TEAM = { orgId: "org_tides", name: "Tide watchers" };
 
@@ -48,17 +48,29 @@ test("a session that moves to a team takes along what teammates said in it", asy
   await stores(null, lee).mutate("terminal.postMessage", message);
 
   const since = new Date(computer.now).toISOString();
-  mutateLocalWorkspaces(env, (file) => {
-    file.repositories[root] = { orgId: TEAM.orgId, workspaces: [TEAM.orgId], since };
-    return { write: true, result: undefined };
-  });
-  changeCopyOrders(env, () => [{ root, to: TEAM.orgId, from: [null] }]);
+  const saveTo = (orgId: string | null) =>
+    mutateLocalWorkspaces(env, (file) => {
+      file.repositories[root] = { orgId, workspaces: [orgId], since };
+      return { write: true, result: undefined };
+    });
   const { signal } = new AbortController();
-  await copyMovedRepositories({ env, stores, now, log: () => undefined, signal });
+  const copy = () => copyMovedRepositories({ env, stores, now, log: () => undefined, signal });
+  saveTo(TEAM.orgId);
+  changeCopyOrders(env, () => [{ root, to: TEAM.orgId, from: [null] }]);
+  await copy();
 
   const textsIn = async (orgId: string | null) =>
     (await stores(orgId).query("terminal.page", { sessionId })).messages.map(({ text }) => text);
   const texts = await textsIn(TEAM.orgId);
   expect(texts).toContain(message.text);
   expect(texts).toEqual(await textsIn(null));
+
+  // The repository came back to Personal long ago, and nobody told Personal.
+  const shown = async () => (await stores(null).query("sessions.list", {})).sessions.length;
+  saveTo(null);
+  expect(await shown()).toBe(0);
+  computer.now += 60_000;
+  orderReturns(env);
+  await copy();
+  expect(await shown()).toBe(1);
 });

@@ -12,7 +12,11 @@ import { Positions } from "@quillmere/capture/positions.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
+import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { repositoryIdentity } from "@quillmere/schema/repository.ts";
+import { repositoryName } from "../git-share/repository-name.ts";
 import { allowsHarness, readTeamPolicy } from "../team/team-policies.ts";
+import { allSessions } from "../threads/all-sessions.ts";
 import type { LocalStores } from "../threads/local-stores.ts";
 import {
   type CopyOrder,
@@ -95,16 +99,28 @@ function recentSessions({ root }: CopyOrder, { env, now }: CopyOptions): RecentS
   }
 }
 
-/** The sessions that Personal had before the repository went to a team go on there. */
+/** What Personal gave away with the repository shows there again. */
 async function bringBack(order: CopyOrder, options: CopyOptions): Promise<void> {
-  for (const { session } of recentSessions(order, options)) {
-    if (options.signal.aborted) return;
-    const input = { sessionId: session, limit: 1 };
-    const known = await options
-      .stores(null)
-      .query("log.read", input)
-      .catch(() => undefined);
-    if (known?.events.length) await markMoved(session, order, options);
+  const { stores, env, signal } = options;
+  const recent = new Set(recentSessions(order, options).map(({ session }) => session));
+  const name = await repositoryName({ root: order.root, env });
+  const isFromHere = ({ sessionId, attributes }: SessionRow) =>
+    recent.has(sessionId) ||
+    repositoryIdentity(attributes.repository)?.fullName.toLowerCase() === name;
+  const shown = new Set((await allSessions(stores(null))).map(({ sessionId }) => sessionId));
+  for (const source of order.from) {
+    for (const row of await allSessions(stores(source))) {
+      const { sessionId } = row;
+      if (signal.aborted) return;
+      if (shown.has(sessionId) || !isFromHere(row)) continue;
+      const isKnown = await stores(null)
+        .query("log.read", { sessionId, limit: 1 })
+        .then(
+          ({ events }) => events.length > 0,
+          () => false,
+        );
+      if (isKnown) await markMoved(sessionId, order, options);
+    }
   }
 }
 

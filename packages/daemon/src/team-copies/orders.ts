@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import {
   type LocalWorkspacesFile,
+  readLocalWorkspaces,
   repositoryWorkspaces,
   type WorkspaceMember,
 } from "@quillmere/api-client/local-workspaces.ts";
@@ -21,7 +22,7 @@ const CopyOrder = z.object({
   to: z.string().min(1).nullable(),
   /** When the repository moved. */
   at: z.string().optional(),
-  /** The workspaces that have the work; null is Personal. */
+  /** The workspaces that have the work, or had it until now; null is Personal. */
   from: z.array(z.string().min(1).nullable()),
 });
 export type CopyOrder = z.infer<typeof CopyOrder>;
@@ -31,6 +32,20 @@ type OrdersFile = z.infer<typeof OrdersFile>;
 
 export function readCopyOrders(env: Environment): CopyOrder[] {
   return OrdersFile.safeParse(readJsonFile(ordersPath(env))).data?.orders ?? [];
+}
+
+/** Repositories that came back to Personal before it was told: their sessions are looked for there. */
+export function orderReturns(env: Environment): void {
+  const { teams, repositories } = readLocalWorkspaces(env);
+  const from = teams.map(({ orgId }) => orgId);
+  const returned = Object.entries(repositories)
+    .filter(([, { orgId }]) => orgId === null)
+    .map(([root]): CopyOrder => ({ root, to: null, from }));
+  if (returned.length === 0 || from.length === 0) return;
+  changeCopyOrders(env, (orders) => [
+    ...orders,
+    ...returned.filter((order) => !orders.some((known) => known.root === order.root)),
+  ]);
 }
 
 /** The one way to write the list: `change` answers the next one. */
