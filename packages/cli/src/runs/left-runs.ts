@@ -24,13 +24,22 @@ async function tellEnd(order: RunOrder, env: Environment, now: number) {
   const { place, request, begun } = order;
   if (!begun) return;
   const { runId, ending: reason } = begun;
-  const { sessionId } = request;
+  const { sessionId, harness } = request;
   const append = (to: RunPlace, event: NewEvent) =>
     machineAt(to, env).mutate("log.append", { events: [event], from: "runtime" });
   const ended = { sessionId, runId, reason };
   const key = `${runId}:ended`;
   await append(place, runEvent(place, "quillmere.session.run_ended", ended, { key, now }));
-  for (const copy of copiesOf(order, env)) {
+  const copies = copiesOf(order, env);
+  const since = new Date(now).toISOString();
+  const status = { state: "idle", since, source: "runtime", harness } as const;
+  // It may have died while it wrote.
+  const resting = { sessionId, status, clearDraft: true };
+  const told = [place, ...copies].map((one) =>
+    machineAt(one, env).mutate("capture.activity", resting),
+  );
+  await Promise.allSettled(told);
+  for (const copy of copies) {
     const gone = { sessionId, reason: copyEnding(reason) };
     const about = { key: `${runId}:session-ended`, now };
     await append(copy, runEvent(copy, "quillmere.session.ended", gone, about));

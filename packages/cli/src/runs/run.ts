@@ -201,6 +201,7 @@ export class Run {
       if (isIdle) void this.end({ reason: "session_ended" });
       await Promise.race([ended, sleep(POLL_MS)]);
     }
+    this.#activity.show({ state: "idle" });
     await this.#log.noteEnd(this.#ending ?? endingOf(await this.#ended.promise));
     await this.#leaving;
   }

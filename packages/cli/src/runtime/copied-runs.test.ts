@@ -1,4 +1,10 @@
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
+import { followActivity } from "@quillmere/daemon/team/hosting/session-activity.ts";
+import {
+  type ActivityFrame,
+  applyActivityFrame,
+  EMPTY_ACTIVITY,
+} from "@quillmere/schema/activity.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { PATIENCE } from "../test-person.ts";
@@ -104,8 +110,17 @@ test.concurrent("what is said in a session that not everybody may read is copied
   await next.stop();
 });
 
-test.concurrent("the copy of a run that was killed ends, too", async () => {
+test.concurrent("a run that was killed does nothing more, and its copy ends, too", async () => {
   const session = await ana.send("Please watch the water");
+  const channel = `session:${session.sessionId}`;
+  const { ticket } = await ana.client.mutate("realtime.ticket", { channel });
+  let seen = EMPTY_ACTIVITY;
+  const onFrame = (frame: ActivityFrame) => {
+    seen = applyActivityFrame(seen, frame);
+  };
+  const watch = new AbortController();
+  const { signal } = watch;
+  followActivity({ env: ana.env, ticket, signal, onFrame }).catch(() => {});
   await vi.waitFor(async () => {
     expect(await rowIn(HARBOR, session)).toMatchObject({ live: true });
   }, PATIENCE);
@@ -115,4 +130,6 @@ test.concurrent("the copy of a run that was killed ends, too", async () => {
     const ended = { attributes: { endedReason: "process_gone" } };
     expect(await rowIn(HARBOR, session)).toMatchObject({ live: false, ...ended });
   }, PATIENCE);
+  expect(seen).toMatchObject({ status: { state: "idle" }, draft: null });
+  watch.abort();
 });
