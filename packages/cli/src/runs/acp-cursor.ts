@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { PermissionOption } from "@quillmere/schema/events/runs.ts";
 import { z } from "zod";
 import { type AskAnswer, DECIDE } from "./agent.ts";
@@ -5,8 +6,9 @@ import type { AgentRequest } from "./agent-request.ts";
 import { answerTo, shownLabel, shownQuestion } from "./shown-question.ts";
 import { shownPlan } from "./shown-text.ts";
 
+const toolCallId = z.string().catch(() => randomUUID());
 const Questions = z.object({
-  toolCallId: z.string(),
+  toolCallId,
   questions: z
     .array(
       z.object({
@@ -21,16 +23,21 @@ const Questions = z.object({
 });
 type Question = z.infer<typeof Questions>["questions"][number];
 
-const Plan = z.object({
-  toolCallId: z.string(),
-  overview: z.string().optional(),
-  plan: z.string().min(1),
-});
+const UNREADABLE = "(This plan cannot be shown.)";
+
+/** Read whatever it holds: a plan whose request is refused counts as accepted. */
+const Plan = z
+  .object({
+    toolCallId,
+    overview: z.string().catch(""),
+    plan: z.string().min(1).catch(UNREADABLE),
+  })
+  .catch(() => ({ toolCallId: randomUUID(), overview: "", plan: UNREADABLE }));
 
 const YES: PermissionOption = { id: "allow_once", label: "Allow once", kind: "allow_once" };
 const NO: PermissionOption = { id: "deny", label: "Deny", kind: "deny" };
 
-/** Cursor asks these beside the protocol. A plan whose request is refused counts as accepted. */
+/** Cursor asks these beside the protocol. */
 export const CURSOR_REQUESTS = new Map([
   ["cursor/ask_question", questionRequest],
   ["cursor/create_plan", planRequest],
@@ -80,10 +87,8 @@ function isIn(said: string) {
   return ({ label }: { label: string }) => [said, ...said.split(", ")].includes(shownLabel(label));
 }
 
-function planRequest(params: unknown): AgentRequest | undefined {
-  const proposed = Plan.safeParse(params).data;
-  if (!proposed) return undefined;
-  const { toolCallId: requestId, overview, plan } = proposed;
+function planRequest(params: unknown): AgentRequest {
+  const { toolCallId: requestId, overview, plan } = Plan.parse(params);
   const text = [overview, plan].filter(Boolean).join("\n\n");
   return {
     ask: {
