@@ -34,8 +34,11 @@ function openApp(): TestApp {
   return app;
 }
 
-test("words that were typed outlive a crash of the browser", async () => {
+test("words that were typed and choices outlive a crash of the browser", async () => {
   const crashing = openApp();
+  const showsMore = () => openApp().inPage("() => document.body.innerText.includes('Projects')");
+  await eventually(() => crashing.inPage(`() => (${clickOn})("button", "More")`));
+  expect(await showsMore()).toBe(true);
   await eventually(() => crashing.inPage(`() => (${writePrompt})("Half a thought")`));
   await eventually(async () =>
     expect(await crashing.inPage(`${writtenToDisk}`)).toContain("Half a"),
@@ -48,6 +51,7 @@ test("words that were typed outlive a crash of the browser", async () => {
   await eventually(async () =>
     expect(await openApp().inPage(`() => (${writePrompt})("")`)).toBe("Half a thought"),
   );
+  expect(await showsMore()).toBe(true);
   const window = new TestWindow(openApp);
   await window.press("KeyW");
   await eventually(async () => expect(await window.tabs()).not.toContain("New session"));

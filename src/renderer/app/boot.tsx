@@ -1,6 +1,7 @@
 import type { Route } from "@quillmere/schema/places.ts";
 import { restoreDrafts } from "@quillmere/ui/composer/drafts.ts";
 import { attentionNow, onAttention } from "@quillmere/ui/live/attention.ts";
+import { restoreStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { initialTabs, landingHref, type TabsState } from "@quillmere/ui/tabs/tab-set.ts";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
@@ -33,6 +34,7 @@ export async function boot(bridge: Bridge): Promise<void> {
   const [initialState, asked] = await Promise.all([
     bridge.shell.getState(),
     secondary ? secondaryStart(query) : mainStart(bridge),
+    restoreStorage().catch(() => warn("What a crash took of the settings stays lost.")),
   ]);
   const start = withFirstRun(initialState, asked);
   const screen = firstScreen(initialState, start);

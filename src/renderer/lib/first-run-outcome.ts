@@ -1,3 +1,4 @@
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { readStoredJson, writeStoredJson } from "@quillmere/ui/live/stored-json.ts";
 import { z } from "zod";
 
@@ -13,16 +14,16 @@ export type FirstRunOutcome = z.infer<typeof FirstRunOutcome>;
 
 /** What setting up did, until the person has seen their first session. */
 export function readFirstRunOutcome(): FirstRunOutcome | undefined {
-  return FirstRunOutcome.safeParse(readStoredJson(localStorage, KEY)).data;
+  return FirstRunOutcome.safeParse(readStoredJson(keptStorage, KEY)).data;
 }
 
 export function rememberFirstRunOutcome(outcome: FirstRunOutcome): void {
-  writeStoredJson(localStorage, KEY, outcome);
+  writeStoredJson(keptStorage, KEY, outcome);
 }
 
 export function clearFirstRunOutcome(): void {
   try {
-    localStorage.removeItem(KEY);
+    keptStorage.removeItem(KEY);
   } catch {
     // A store that refuses had none.
   }

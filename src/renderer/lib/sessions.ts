@@ -1,3 +1,4 @@
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import {
   SessionsController,
   type SessionsSnapshot,
@@ -16,7 +17,7 @@ export const useSharedSessionsController = sharedSource(
         listSessions: (input) => api.query("sessions.list", input),
         me: () => api.query("principals.me"),
       },
-      storage: localStorage,
+      storage: keptStorage,
       workspace: sessionsWorkspaceKey(shell),
       notify: (notice) => notificationPolicy(bridge).push(fromSessionNotice(notice)),
     }),

@@ -1,4 +1,4 @@
-import { forgetDraft, journalledDrafts, noteDraft } from "./draft-journal.ts";
+import { browserJournal } from "../live/browser-journal.ts";
 
 /** Half-written texts, one for each place. They never leave the device. */
 
@@ -9,6 +9,8 @@ interface Draft {
   text: string;
   at: number;
 }
+
+const journal = browserJournal<Draft & { key: string }>("drafts");
 
 /** "" when there is none, or when it is old. */
 export function readDraft(key: string, now: number): string {
@@ -34,15 +36,15 @@ export function draftKeys(start: string): string[] {
 export function writeDraft(key: string, text: string, now: number): void {
   const draft = { text: text.trim() === "" ? "" : text, at: now };
   store(key, draft);
-  noteDraft({ key, ...draft }).catch(() => {
+  journal.note({ key, ...draft }).catch(() => {
     // The browser writes the first copy by and by.
   });
 }
 
 /** Brings back what a crash of the browser took. */
 export async function restoreDrafts(now: () => number = Date.now): Promise<void> {
-  for (const { key, text, at } of await journalledDrafts()) {
-    if (now() - at > KEPT_MS) await forgetDraft(key);
+  for (const { key, text, at } of await journal.entries()) {
+    if (now() - at > KEPT_MS) await journal.forget(key);
     else if (at > (storedDraft(key)?.at ?? 0)) store(key, { text, at });
   }
 }

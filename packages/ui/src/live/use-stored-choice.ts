@@ -1,9 +1,10 @@
 import { useState } from "react";
+import { keptStorage } from "./kept-storage.ts";
 
 /** What the window keeps under a key. A store that fails only forgets. */
 export function readStored(key: string): string | null {
   try {
-    return localStorage.getItem(key);
+    return keptStorage.getItem(key);
   } catch {
     return null;
   }
@@ -11,7 +12,7 @@ export function readStored(key: string): string | null {
 
 export function writeStored(key: string, value: string): void {
   try {
-    localStorage.setItem(key, value);
+    keptStorage.setItem(key, value);
   } catch {
     // It holds until the view goes.
   }

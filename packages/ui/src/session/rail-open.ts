@@ -1,9 +1,11 @@
+import { keptStorage } from "../live/kept-storage.ts";
+
 const SESSION_RAIL_KEY = "quillmere.session-rail.v1";
 
 /** Whether the person has the details open: one choice for every session. */
 export function readRailOpen(): boolean {
   try {
-    return localStorage.getItem(SESSION_RAIL_KEY) !== "closed";
+    return keptStorage.getItem(SESSION_RAIL_KEY) !== "closed";
   } catch {
     return true;
   }
@@ -11,7 +13,7 @@ export function readRailOpen(): boolean {
 
 export function writeRailOpen(isOpen: boolean): void {
   try {
-    localStorage.setItem(SESSION_RAIL_KEY, isOpen ? "open" : "closed");
+    keptStorage.setItem(SESSION_RAIL_KEY, isOpen ? "open" : "closed");
   } catch {
     // The choice holds until the page goes.
   }

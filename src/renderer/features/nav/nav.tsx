@@ -2,6 +2,7 @@ import { placeOf } from "@quillmere/schema/places.ts";
 import { PlainButton } from "@quillmere/ui/controls/plain-button.tsx";
 import { useInboxUnread } from "@quillmere/ui/inbox/use-inbox-unread.ts";
 import { keyLabel, platformOfBridge } from "@quillmere/ui/keyboard/shortcuts.ts";
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { ContextMenuArea } from "@quillmere/ui/menus/context-menu.tsx";
 import { Search } from "lucide-react";
 import { type MouseEvent, useState } from "react";
@@ -124,10 +125,10 @@ function useKeys() {
 /** Read once: another workspace has a rail of its own. */
 function useNavPrefs(): [NavPrefs, (next: NavPrefs) => void] {
   const workspace = shellWorkspaceKey(useShell());
-  const [prefs, setPrefs] = useState(() => readPrefs(localStorage, workspace));
+  const [prefs, setPrefs] = useState(() => readPrefs(keptStorage, workspace));
   const change = (next: NavPrefs) => {
     setPrefs(next);
-    writePrefs(localStorage, workspace, next);
+    writePrefs(keptStorage, workspace, next);
   };
   return [prefs, change];
 }

@@ -1,4 +1,5 @@
 import type { Route } from "@quillmere/schema/places.ts";
+import type { KeyStore } from "@quillmere/ui/live/stored-json.ts";
 import { isSameRoute } from "../../shell/history.ts";
 
 const MAX_RECENTS = 8;
@@ -23,7 +24,7 @@ export function pushRecent(recents: readonly Recent[], route: Route, label: stri
 
 const storageKey = (workspace: string) => `quillmere.desktop.recents.v1:${workspace}`;
 
-export function readRecents(storage: Storage, workspace: string): Recent[] {
+export function readRecents(storage: KeyStore, workspace: string): Recent[] {
   try {
     const stored: unknown = JSON.parse(storage.getItem(storageKey(workspace)) ?? "[]");
     return Array.isArray(stored) ? stored.filter(isRecent).slice(0, MAX_RECENTS) : [];
@@ -34,7 +35,7 @@ export function readRecents(storage: Storage, workspace: string): Recent[] {
 
 /** A storage that is full or closed only forgets. */
 export function writeRecents(
-  storage: Storage,
+  storage: KeyStore,
   workspace: string,
   recents: readonly Recent[],
 ): void {

@@ -1,4 +1,5 @@
 import { useIssueGone } from "@quillmere/ui/issues/issue-gone.ts";
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { activeTab } from "@quillmere/ui/tabs/tab-set.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useState } from "react";
@@ -13,20 +14,18 @@ export function useRecents(): readonly Recent[] {
   const tabs = useTabs();
   const active = tabs && activeTab(tabs.state);
   const label = active?.title || active?.idText || ("id" in route ? route.id : "");
-  const [recents, setRecents] = useState(() => readRecents(localStorage, workspace));
+  const [recents, setRecents] = useState(() => readRecents(keptStorage, workspace));
 
   useEffect(() => {
-    const last = readRecents(localStorage, workspace);
+    const last = readRecents(keptStorage, workspace);
     const next = pushRecent(last, route, label);
-    if (JSON.stringify(next) !== JSON.stringify(last)) writeRecents(localStorage, workspace, next);
+    if (JSON.stringify(next) !== JSON.stringify(last)) writeRecents(keptStorage, workspace, next);
     setRecents(next);
   }, [workspace, route, label]);
 
   useIssueGone((entityId) => {
-    const left = readRecents(localStorage, workspace).filter(
-      ({ route: { id } }) => id !== entityId,
-    );
-    writeRecents(localStorage, workspace, left);
+    const left = readRecents(keptStorage, workspace).filter(({ route: { id } }) => id !== entityId);
+    writeRecents(keptStorage, workspace, left);
     setRecents(left);
   });
   return recents;

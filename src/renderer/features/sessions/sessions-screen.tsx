@@ -1,4 +1,5 @@
 import { useNow } from "@quillmere/ui/format/time.tsx";
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { SILENT, useSilence } from "@quillmere/ui/live/use-silence.ts";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
@@ -85,10 +86,10 @@ export default function SessionsScreen() {
 /** They stay for the next visit, in each workspace by itself. */
 function useStoredFilters(): [SessionFilters, (filters: SessionFilters) => void] {
   const workspace = `${sessionsWorkspaceKey(useShell())}:sessions-screen`;
-  const [filters, setFilters] = useState(() => loadFilters(localStorage, workspace));
+  const [filters, setFilters] = useState(() => loadFilters(keptStorage, workspace));
   const change = (next: SessionFilters) => {
     setFilters(next);
-    saveFilters(localStorage, workspace, next);
+    saveFilters(keptStorage, workspace, next);
   };
   return [filters, change];
 }

@@ -1,3 +1,4 @@
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import {
   SettingsRow,
   SettingsRows,
@@ -13,7 +14,7 @@ import {
 
 /** What the person is told about. It is kept in this window, on every backend. */
 export function General() {
-  const [prefs, setPrefs] = useState(() => loadNotificationPrefs(localStorage));
+  const [prefs, setPrefs] = useState(() => loadNotificationPrefs(keptStorage));
   return (
     <SettingsSectionBlock
       title="Notifications"
@@ -25,7 +26,7 @@ export function General() {
             <SettingsSwitch
               label={label}
               on={prefs.get(kind) ?? false}
-              onChange={(isOn) => setPrefs(saveNotificationPref(localStorage, kind, isOn))}
+              onChange={(isOn) => setPrefs(saveNotificationPref(keptStorage, kind, isOn))}
             />
           </SettingsRow>
         ))}

@@ -1,3 +1,4 @@
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import { readStoredJson, writeStoredJson } from "@quillmere/ui/live/stored-json.ts";
 import { FIRST_ANSWERS, type FirstRunAnswers } from "@quillmere/ui/setup/inputs.ts";
 import { type FirstRunStep, STEPS } from "@quillmere/ui/setup/steps.ts";
@@ -42,42 +43,42 @@ const attempt = <Value>(act: () => Value, otherwise: Value): Value => {
 };
 
 const storedStep = (): FirstRunStep | undefined => {
-  const stored = attempt(() => localStorage.getItem(STEP), null);
+  const stored = attempt(() => keptStorage.getItem(STEP), null);
   return STEPS.find((step) => step === stored);
 };
 
 export const isFirstRunDone = (): boolean =>
-  attempt(() => localStorage.getItem(DONE) !== null, false);
+  attempt(() => keptStorage.getItem(DONE) !== null, false);
 
 /** Whether the window is to open first run by itself. */
 export const needsFirstRun = ({ ready }: Pick<ShellState, "ready">): boolean =>
   attempt(() => {
-    if (localStorage.getItem(DONE) !== null) return false;
-    return storedStep() !== undefined || localStorage.getItem(LOCAL_PENDING) === "1" || !ready;
+    if (keptStorage.getItem(DONE) !== null) return false;
+    return storedStep() !== undefined || keptStorage.getItem(LOCAL_PENDING) === "1" || !ready;
   }, false);
 
 /** Where first run goes on. */
 export function openingStep({ backend }: Pick<ShellState, "backend">): FirstRunStep {
   const step = storedStep();
   if (step) return step;
-  const isPending = attempt(() => localStorage.getItem(LOCAL_PENDING), null) === "1";
+  const isPending = attempt(() => keptStorage.getItem(LOCAL_PENDING), null) === "1";
   if (backend !== "local" || !isPending) return "welcome";
-  attempt(() => localStorage.removeItem(LOCAL_PENDING), undefined);
+  attempt(() => keptStorage.removeItem(LOCAL_PENDING), undefined);
   return "local-setup";
 }
 
 export const keepStep = (step: FirstRunStep): void =>
-  attempt(() => localStorage.setItem(STEP, step), undefined);
+  attempt(() => keptStorage.setItem(STEP, step), undefined);
 
 export const readAnswers = (): FirstRunAnswers =>
-  Answers.safeParse(readStoredJson(localStorage, ANSWERS)).data ?? FIRST_ANSWERS;
+  Answers.safeParse(readStoredJson(keptStorage, ANSWERS)).data ?? FIRST_ANSWERS;
 
 export const keepAnswers = (answers: FirstRunAnswers): void =>
-  writeStoredJson(localStorage, ANSWERS, answers);
+  writeStoredJson(keptStorage, ANSWERS, answers);
 
 export const markFirstRunDone = (now: number): void =>
   attempt(() => {
-    localStorage.setItem(DONE, new Date(now).toISOString());
-    localStorage.removeItem(STEP);
-    localStorage.removeItem(ANSWERS);
+    keptStorage.setItem(DONE, new Date(now).toISOString());
+    keptStorage.removeItem(STEP);
+    keptStorage.removeItem(ANSWERS);
   }, undefined);

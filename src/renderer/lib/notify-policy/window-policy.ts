@@ -1,3 +1,4 @@
+import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 import { isSessionMuted } from "../muted-sessions.ts";
 import { quietly } from "../quietly.ts";
@@ -15,7 +16,7 @@ export function notificationPolicy(bridge: Bridge): NotificationPolicy {
     show: (...news) => {
       if (isFirst()) showOsNotification(...news);
     },
-    storage: localStorage,
+    storage: keptStorage,
     isMuted: isSessionMuted,
     hasFocus: () => document.hasFocus(),
     setBadge: (count) => quietly(bridge.app.setBadge(count)),
