@@ -23,6 +23,7 @@ export function claudeFront(setup: Setup): Front {
     ...setup,
     mode: option("permission-mode") ?? "default",
     instructions: option("append-system-prompt") ?? "",
+    isResumed: resumed !== undefined,
     file,
     tell: (record) => setup.print(JSON.stringify(record)),
   });

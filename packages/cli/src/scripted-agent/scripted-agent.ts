@@ -27,6 +27,8 @@ interface ScriptedAgentOptions extends Workplace {
   mode: string;
   /** On top of its own. */
   instructions: string;
+  /** It goes on with what it was told at its beginning, unless it hears that it should not. */
+  isResumed?: boolean;
   /** Where scripts lie, the first folder first. */
   scripts: readonly string[];
   /** Between two steps. */
@@ -50,6 +52,7 @@ export class ScriptedAgent {
   readonly #background: Background;
   /** What it has to say about jobs that ended in the background. */
   readonly #news: string[] = [];
+  #instructions: string;
   #mode: string;
   #turn: AbortController | undefined;
   #openCall: string | undefined;
@@ -58,6 +61,7 @@ export class ScriptedAgent {
   constructor(options: ScriptedAgentOptions) {
     this.#options = options;
     this.#mode = options.mode;
+    this.#instructions = options.isResumed ? "" : options.instructions;
     this.#background = new Background(options, options.tell);
   }
 
@@ -75,6 +79,7 @@ export class ScriptedAgent {
         const { request_id, request } = told;
         if (request.subtype === "interrupt") this.#turn?.abort();
         if (request.subtype === "set_permission_mode") this.#mode = request.mode ?? this.#mode;
+        if (request.systemPromptSnapshot === false) this.#instructions = this.#options.instructions;
         if (request.subtype === "stop_task") this.#background.stop(request.task_id ?? "");
         this.#options.tell({
           type: "control_response",
@@ -150,7 +155,7 @@ export class ScriptedAgent {
       const text = step.say
         .replace("{words}", words)
         .replace("{answer}", this.#lastAnswer)
-        .replace("{instructions}", () => this.#options.instructions);
+        .replace("{instructions}", () => this.#instructions);
       await this.#write(text, isLast);
     }
     const unable = this.#inWords(step);

@@ -26,6 +26,7 @@ export const Told = z.discriminatedUnion("type", [
       subtype: z.string(),
       mode: z.string().optional(),
       task_id: z.string().optional(),
+      systemPromptSnapshot: z.boolean().optional(),
     }),
   }),
 ]);
