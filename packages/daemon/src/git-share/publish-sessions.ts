@@ -14,7 +14,7 @@ import { carryPrivacy } from "../hosted/earlier-privacy.ts";
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { noteTeamOfKey } from "./key-teams.ts";
 import { emptyLostLists } from "./lost-lists.ts";
-import { ownTrees } from "./own-trees.ts";
+import { allOwnTrees, ownTrees } from "./own-trees.ts";
 import { publishTree } from "./publish-tree.ts";
 import { repositoryKeyName } from "./repository-config.ts";
 import { repositoryName } from "./repository-name.ts";
@@ -122,11 +122,16 @@ export class SessionPublisher {
     };
     const shared = sharedWorkspaces(env);
     const savesTo = localRepositoryWorkspaces(root, env);
+    const hasMemories = (await allOwnTrees(repository, "memory")).length > 0;
     for (const { workspace, team } of shared) {
       const store = stores(workspace);
       const reading = listed.get(workspace) ?? openSessions(store);
       listed.set(workspace, reading);
       const isCurrent = savesTo.includes(workspace);
+      if (hasMemories) {
+        const isOff = !staysOut(teamHurdle(root, remote, team, env));
+        await takeBackMemories(repository, { store, team, now: this.#options.now, isOff });
+      }
       const rows = await carryPrivacy(await reading, { root, workspace, store, env });
       await this.#publishTo({ repository, remote, team, store, rows, isCurrent, fetch });
     }
@@ -140,12 +145,10 @@ export class SessionPublisher {
 
   /** Also takes back what may not be there any more. */
   async #publishTo(place: Place): Promise<void> {
-    const { repository, remote, team, store, rows, isCurrent, fetch } = place;
+    const { repository, remote, team, rows, isCurrent, fetch } = place;
     const { root, env } = repository;
-    const { now } = this.#options;
     const hurdle = teamHurdle(root, remote, team, env);
     const isOff = !staysOut(hurdle);
-    await takeBackMemories(repository, { store, team, now, isOff });
     const rules = sharingRules(root, team, this.#options);
     const sessions = isOff ? [] : shareableSessions(rows, rules);
     const keys = [repositoryKeyName(root), agreedKey(root, env), heldKeyNames(env)];
@@ -154,8 +157,11 @@ export class SessionPublisher {
     const known = this.#published.get(name);
     if (known?.terms === terms && this.#isUpToDate(sessions, known.versions)) return;
     const { previous } = await ownTrees(repository, "sessions", team);
-    const isNothing = !previous && this.#wanted(sessions, new Map()).size === 0;
-    if (isOff ? await this.#isSharedElsewhere(repository, remote, team) : isNothing && !isCurrent) {
+    // What is off here may be shared from another checkout; a team may never have had anything from here.
+    const isNone = isOff
+      ? await this.#isSharedElsewhere(repository, remote, team)
+      : !isCurrent && !previous && this.#wanted(sessions, new Map()).size === 0;
+    if (isNone) {
       this.#published.set(name, { terms, versions: new Map() });
       return;
     }

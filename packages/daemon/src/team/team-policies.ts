@@ -1,3 +1,5 @@
+import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { stampOfCaptureName } from "@quillmere/schema/agent-stamp.ts";
 import { policyRepoKey, REPO_POLICY_DEFAULTS, TeamPolicy } from "@quillmere/schema/team-policy.ts";
@@ -17,9 +19,15 @@ export function readTeamPolicy(orgId: string, env: Environment): TeamPolicy | un
   return decided(orgId, env) ?? undefined;
 }
 
-/** Whether the service said so. Nothing new goes out to such a team, and its work is not read. */
+/**
+ * Whether the service said so, at the team's relay or in the list of the person's workspaces. Nothing new
+ * goes out to such a team, and its work is not read.
+ */
 export function hasLeftTeam(orgId: string, env: Environment): boolean {
-  return decided(orgId, env) === null;
+  if (decided(orgId, env) === null) return true;
+  const { list } = readWorkspacesFile(env);
+  const isOwn = list !== null && list.userId === signedInUser(env);
+  return isOwn && !list.workspaces.some((one) => one.orgId === orgId);
 }
 
 /** Null: the person is on the team no more. */
