@@ -45,6 +45,15 @@ const UNUSED_FEATURES = [
   "WebUIOmniboxAimPopup",
 ];
 
+/**
+ * Pages need no network, and the browser's own talk to its maker ends here: it finds this computer, and
+ * where the dictionaries for its spelling come from.
+ */
+const KNOWN_HOSTS = [
+  "MAP * ~NOTFOUND",
+  ...["localhost", "127.0.0.1", "[::1]", "*.gvt1.com"].map((host) => `EXCLUDE ${host}`),
+].join(", ");
+
 /** The first that surely tells of the screens. The bridge needs 140, for bytes. */
 const LEAST_VERSION = 142;
 /** How it ends when the other one does not answer. If that one does, it ends well. */
@@ -142,6 +151,7 @@ function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOp
     "--disable-component-update",
     "--disable-domain-reliability",
     "--no-pings",
+    `--host-resolver-rules=${KNOWN_HOSTS}`,
     "--disable-crashpad-for-testing", // no processes that wait for crashes: nobody reads their reports
     "--enable-features=NetworkServiceInProcess2", // no process for a network that no page reaches
     `--disable-features=${UNUSED_FEATURES.join(",")}`,
