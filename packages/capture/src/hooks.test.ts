@@ -36,8 +36,11 @@ const says = (type: string, content: unknown, more = {}) =>
 
 const path = () => join(computer.home, `.claude/projects/harbor/${SESSION}.jsonl`);
 
-function hook(name: string, { cwd = computer.repository, id = SESSION, pid = 0 } = {}) {
-  const event = { session_id: id, cwd, hook_event_name: name };
+function hook(
+  name: string,
+  { cwd = computer.repository, id = SESSION, pid = 0, background = 0 } = {},
+) {
+  const event = { session_id: id, cwd, hook_event_name: name, background };
   return engine.hooks.take({ harness: "claude-code", event, ...(pid && { pid }) });
 }
 
@@ -61,6 +64,25 @@ test("what the agent does shows while it does it", async () => {
   const answer = [{ type: "text", text: "Done." }];
   appendFileSync(path(), says("assistant", answer, { stop_reason: "end_turn" }));
   await vi.waitFor(() => expect(states().at(-1)).toBe("waiting"));
+});
+
+test("an agent with work in the background waits for that, not for its person", async () => {
+  await begin();
+  const waits = () => {
+    const last = computer.log.activities.at(-1)?.status;
+    return last?.state === "waiting" ? (last.background ?? 0) : undefined;
+  };
+  await hook("Stop", { background: 2 });
+  await vi.waitFor(() => expect(waits()).toBe(2));
+  const before = computer.log.activities.length;
+  const end = (text: string) =>
+    says("assistant", [{ type: "text", text }], { stop_reason: "end_turn" });
+  appendFileSync(path(), end("Two helpers count."));
+  await vi.waitFor(() => expect(computer.log.activities.length).toBeGreaterThan(before));
+  expect(waits()).toBe(2);
+  await hook("Stop");
+  appendFileSync(path(), end("They have counted."));
+  await vi.waitFor(() => expect(waits()).toBe(0));
 });
 
 test("a session is read whose worktree is gone since it began", async () => {

@@ -77,7 +77,11 @@ export class Hooks {
       void this.#options.turns.hookEdge(session, "start");
       this.#afterwards(live.prompted(session, repository));
     }
-    if (via === "stop" && !answer.handed) void this.#options.turns.hookEdge(session, "end");
+    if (via === "stop" && !answer.handed) {
+      void this.#options.turns.hookEdge(session, "end");
+      const { background = 0 } = event;
+      this.#afterwards(live.handedBack(session, { repository, harness, background }));
+    }
     this.#afterwards(this.#grant(session, harness));
     return answer;
   }

@@ -51,6 +51,9 @@ export class LiveSessions {
   /** The processes that hooks named. */
   readonly #processes = new Map<string, NamedProcess>();
 
+  /** How much goes on in the background of agents that wait for it, and not for their person. */
+  readonly #background = new Map<string, number>();
+
   constructor(options: LiveSessionsOptions) {
     this.#options = options;
   }
@@ -66,8 +69,27 @@ export class LiveSessions {
       await this.#setMode(session, "continuous");
       if (!isAwake) await this.#tell(repository);
       const status = activityAfter(own, harness, folder);
-      if (status) await this.show(repository, session, status);
+      const hasHandedBack = status?.state === "waiting" && !status.tool;
+      const background = hasHandedBack ? this.#background.get(session) : undefined;
+      if (status)
+        await this.show(repository, session, { ...status, ...(background && { background }) });
     }
+  }
+
+  /** The agent's turn is over. Its file tells that, too, but not what still goes on. */
+  async handedBack(
+    session: string,
+    {
+      repository,
+      harness,
+      background,
+    }: { repository: string; harness: string; background: number },
+  ): Promise<void> {
+    this.#background.set(session, background);
+    if (background === 0) return;
+    const since = new Date(this.#options.now()).toISOString();
+    const status = { state: "waiting", since, source: "hook", harness, background } as const;
+    await this.show(repository, session, status);
   }
 
   /** Activity is for the moment: what cannot be shown now is not worth a second try. */
@@ -185,6 +207,7 @@ export class LiveSessions {
     await this.#setMode(session, "per-turn");
     this.#sessions.delete(session);
     this.#processes.delete(session);
+    this.#background.delete(session);
   }
 
   async #setMode(session: string, mode: "continuous" | "per-turn"): Promise<void> {
