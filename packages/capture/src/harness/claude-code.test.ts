@@ -119,6 +119,7 @@ test.each([
     "ok: Two files.",
   ],
   ["<tool_use_error>No such file</tool_use_error>", "ok: No such file"],
+  ["Async agent launched successfully. (Never quote this.)\nagentId: a1b2", "ok: Started"],
 ])("a result as its tool gave it, in %j", (content, told) => {
   expect(said(factsOf(claudeCode, [result("t", content)]))).toEqual([[told]]);
 });
@@ -132,6 +133,16 @@ test.each([
     "Not allowed: not yet",
   ],
   ["Bash", REFUSED, "Not allowed"],
+  [
+    "Bash",
+    "Permission for this tool use was denied. The tool use was rejected. The user said:\nnot yet",
+    "Not allowed: not yet",
+  ],
+  [
+    "Bash",
+    `${REFUSED} Correction: this call was stopped while running, not refused.`,
+    "Interrupted",
+  ],
   ["Bash", "[Request interrupted by user for tool use]", "Interrupted"],
   ["Bash", "Exit code 1", "Exit code 1"],
   ["ExitPlanMode", REFUSED, "Not approved"],

@@ -11,7 +11,9 @@ const AGENT_NOTES =
   /(?:^|\n)agentId: [\w-]+(?: \([^\n]*\))?\s*<usage>[^<]*<\/usage>$|(?:^|\n)agentId: [\w-]+ \([^\n]*\)$|<usage>[^<]*<\/usage>$/;
 const LONGEST_NOTES = 1000;
 const ERROR = /^\s*<tool_use_error>([\s\S]*)<\/tool_use_error>\s*$/;
-const INTERRUPTED = /^\[Request interrupted by user(?: for tool use)?\]$/;
+/** A call that ran when the person stopped the agent begins like one that they refused. */
+const INTERRUPTED =
+  /^\[Request interrupted by user(?: for tool use)?\]$|\bthis call was stopped while running\b/;
 
 /** What follows these words is for the agent alone. */
 const LATER_RESULT = "Async agent launched successfully";
