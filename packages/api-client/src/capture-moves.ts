@@ -43,7 +43,12 @@ export function hostedUntil(root: string, env: Environment): string | undefined 
   const ofComputer = readCaptureMoves(env).moves.flatMap(
     (move) => LeftHosted.safeParse(move).data?.at ?? [],
   );
-  const ofRepository = readWorkspacesFile(env).backends?.[root]?.hostedUntil;
+  const own = readWorkspacesFile(env).backends?.[root];
+  const isHosted =
+    currentBackend(backendFacts({ ...env, QUILLMERE_BACKEND: undefined }))?.kind === "hosted";
+  // An earlier version did not note it. On a hosted computer the repository was there until its own choice.
+  const ofRepository =
+    own?.hostedUntil ?? (own?.kind === "local" && isHosted ? own.chosenAt : undefined);
   return [...ofComputer, ...(ofRepository ? [ofRepository] : [])].toSorted().at(-1);
 }
 
