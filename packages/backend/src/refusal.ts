@@ -8,7 +8,9 @@ export type RefusalCode =
   | "NOT_FOUND"
   | "CONFLICT"
   | "PRECONDITION_FAILED"
-  | "TOO_MANY_REQUESTS";
+  | "TOO_MANY_REQUESTS"
+  /** Counts as a fault of ours for programs, which then try again later. */
+  | "DISK_FULL";
 
 /** Why a person may not enter a workspace. */
 export type AccessRefusal = "not_invited" | "access_ended" | "not_member";

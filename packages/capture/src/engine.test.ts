@@ -379,6 +379,19 @@ test("the sessions of a repository come in as soon as it is enabled", async () =
   await engine.stop();
 });
 
+test("what keeps capture from its start, as a full disk does, holds it up no longer than it lasts", async () => {
+  computer.now = Date.now();
+  computer.write(claudeFile(), line("One"));
+  const locks = join(computer.home, ".quillmere/local/capture/locks");
+  computer.write(locks, "a file in the folder's place");
+  const engine = computer.engine({ now: Date.now });
+  engine.start();
+  await vi.waitFor(() => expect(computer.lines.join()).toContain("Capture goes on after"));
+  rmSync(locks);
+  await vi.waitFor(() => expect(texts()).toEqual(["One"]), { timeout: 20_000 });
+  await engine.stop();
+});
+
 test("events wait while the store is away", async () => {
   computer.now = Date.now();
   computer.write(claudeFile(), line("One"));

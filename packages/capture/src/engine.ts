@@ -33,6 +33,8 @@ const REPORT_MS = 30_000;
 /** Watches miss things, but hardly any while nobody works. */
 const LIST_MS = 60_000;
 const QUIET_LIST_MS = 10 * 60_000;
+/** A full disk may have room again at any moment. */
+const FAILED_LIST_MS = 3_000;
 /** For the last words about live sessions, should the store be away. */
 const FAREWELL_MS = 1000;
 
@@ -208,11 +210,21 @@ export class CaptureEngine {
   async #keepListing(): Promise<void> {
     const { signal } = this.#stopping;
     while (!signal.aborted) {
-      await this.#list().catch(this.#goOn);
-      const isQuiet = !this.#listing.isWatchless && this.#readings.livePaths().length === 0;
-      const pauseMs = isQuiet ? QUIET_LIST_MS : LIST_MS;
+      const isListed = await this.#list().then(
+        () => true,
+        (error) => {
+          this.#goOn(error);
+          return false;
+        },
+      );
+      const pauseMs = isListed ? this.#listPauseMs() : FAILED_LIST_MS;
       await sleep(pauseMs, undefined, { signal }).catch(() => undefined);
     }
+  }
+
+  #listPauseMs(): number {
+    const isQuiet = !this.#listing.isWatchless && this.#readings.livePaths().length === 0;
+    return isQuiet ? QUIET_LIST_MS : LIST_MS;
   }
 
   /** The same trouble is told once, until it was another one. */

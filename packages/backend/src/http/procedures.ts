@@ -19,7 +19,7 @@ const protocol = initTRPC.context<RequestContext>().create({
     message: sentenceOf(error),
     code: shape.code,
     data: {
-      code: shape.data.code,
+      code: error.cause instanceof Refusal ? error.cause.code : shape.data.code,
       httpStatus: shape.data.httpStatus,
       ...(error.cause instanceof Refusal && error.cause.access && { access: error.cause.access }),
     },
@@ -54,7 +54,8 @@ interface ResolverOptions {
 /** Our refusals in the protocol's own errors; anything unexpected is a fault of ours. */
 export function protocolError(cause: unknown): TRPCError {
   if (cause instanceof Refusal) {
-    return new TRPCError({ code: cause.code, message: cause.message, cause });
+    const code = cause.code === "DISK_FULL" ? "INTERNAL_SERVER_ERROR" : cause.code;
+    return new TRPCError({ code, message: cause.message, cause });
   }
   if (cause instanceof ZodError) return new TRPCError({ code: "BAD_REQUEST", cause });
   return new TRPCError({ code: "INTERNAL_SERVER_ERROR", message: FAULT, cause });

@@ -1,5 +1,5 @@
 import { DatabaseSync, type SQLInputValue, type StatementSync } from "node:sqlite";
-import { explained } from "./damaged-file.ts";
+import { explained } from "./file-trouble.ts";
 
 /** Readers wait this long while the log of a killed writer is recovered. */
 const BUSY_MS = 5000;
@@ -68,7 +68,13 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
   return {
     sql: taggedStatements(database, file),
     exec,
-    transaction: (work) => all(database, work),
+    transaction: (work) => {
+      try {
+        return all(database, work);
+      } catch (error) {
+        throw explained(error, file);
+      }
+    },
     close: () => database.close(),
   };
 }

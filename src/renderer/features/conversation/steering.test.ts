@@ -10,6 +10,7 @@ test.each([
   { code: null, message: RESTARTING, action: "send", says: RESTARTING },
   { code: "INTERNAL_SERVER_ERROR", message: "x is undefined", action: "send", says: UNREACHED },
   { code: "BAD_REQUEST", message: "Too long.", action: "send", says: "Too long." },
+  { code: "DISK_FULL", message: "The disk is full.", action: "send", says: "The disk is full." },
   { code: "CONFLICT", message: "", action: "answer", says: "Someone else answered first." },
 ] as const)("a refusal to $action with $code reads: $says", async (row) => {
   const { code, message } = row;

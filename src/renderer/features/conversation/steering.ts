@@ -64,7 +64,7 @@ export function steerError(error: unknown, action: SteerAction = "send"): string
   const own = OWN_REFUSALS[action]?.[code];
   if (own) return own;
   const words = error instanceof Error ? error.message : "";
-  if (code === "BAD_REQUEST" && words) return words;
+  if ((code === "BAD_REQUEST" || code === "DISK_FULL") && words) return words;
   if (code === "NOT_FOUND") return "This session is no longer available to you.";
   if (code === "FORBIDDEN") return "You cannot steer this session.";
   return (

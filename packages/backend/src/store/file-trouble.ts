@@ -1,0 +1,25 @@
+import { Refusal } from "../refusal.ts";
+
+/** SQLite's codes for "malformed" and "not a database". Higher bits say where. */
+const DAMAGE = new Set([11, 26]);
+const FULL = 13;
+
+/**
+ * What to throw in place of an error of SQLite. Only the person can mend a damaged file or make room on a full
+ * disk, so they are told which one it is.
+ */
+export function explained(error: unknown, file: string): unknown {
+  const { errcode }: Record<string, unknown> = Object(error);
+  const refusal = refusalFor(Number(errcode) & 0xff, file);
+  if (refusal) refusal.cause = error;
+  return refusal ?? error;
+}
+
+function refusalFor(code: number, file: string): Refusal | undefined {
+  if (code === FULL) {
+    return new Refusal("DISK_FULL", `The disk is full. Make room for ${file}, then try again.`);
+  }
+  if (!DAMAGE.has(code)) return undefined;
+  const advice = "Restore it from a backup or move it away, with the files named alike beside it.";
+  return new Refusal("PRECONDITION_FAILED", `The file ${file} is damaged. ${advice}`);
+}
