@@ -1,12 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
-import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
-import { knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
+import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { localModeActive, readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
-import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Workspace } from "@quillmere/capture/draft.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
@@ -18,6 +16,7 @@ import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { localCalls, openLocal } from "../local-calls.ts";
 import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
+import { hostedWorkspaceOf } from "./place-repositories.ts";
 
 interface RunPlaces {
   places: RunPlace[];
@@ -49,14 +48,10 @@ function localPlace(workspace: string | null, identity: Workspace): RunPlace {
 }
 
 async function hostedPlaces(env: Environment): Promise<RunPlace[]> {
-  const userId = signedInUser(env);
-  if (!userId) throw new Error(SIGNED_OUT);
-  const own = knownWorkspaces(env, userId).find(({ signIn }) => signIn)?.orgId;
-  const named = readEnabledRoots(env).map((root) =>
-    routeHeader(workspaceRouteFor(env, root, () => root)),
-  );
+  if (!signedInUser(env)) throw new Error(SIGNED_OUT);
+  const named = readEnabledRoots(env).flatMap((root) => hostedWorkspaceOf(root, env) ?? []);
   return Promise.all(
-    [...new Set([null, ...named.filter((orgId) => orgId !== own)])].map(async (workspace) => {
+    [...new Set([null, ...named])].map(async (workspace) => {
       const api = openHostedApi({ env, workspace });
       if (!api) throw new Error(NO_SERVICE);
       const { principalId } = await api.client.query("principals.me");

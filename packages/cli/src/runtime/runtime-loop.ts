@@ -27,6 +27,7 @@ import { startRun } from "../runs/start-run.ts";
 import { approvalOf, readApprovals } from "./approvals.ts";
 import { declineRun } from "./decline-run.ts";
 import { checkoutOf, machineFacts } from "./machine.ts";
+import { repositoriesOf } from "./place-repositories.ts";
 import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
@@ -198,7 +199,8 @@ export class RuntimeLoop {
 
   async #register(place: RunPlace, config: RuntimeConfig): Promise<void> {
     const { env, platform } = this.#options;
-    const facts = machineFacts(config, this.#models.with(this.#agents), env, platform);
+    const agents = this.#models.with(this.#agents);
+    const facts = machineFacts(config, agents, repositoriesOf(place, env), platform);
     const key = `${place.backend} ${place.workspace}`;
     const told = JSON.stringify(facts);
     if (this.#registered.get(key) === told) return;
@@ -243,7 +245,7 @@ export class RuntimeLoop {
   async #consider(request: RunRequestedPayload, place: RunPlace): Promise<HeldRun | undefined> {
     const { env, now } = this.#options;
     const { harness, repository, requestId, sessionId } = request;
-    const checkout = checkoutOf(repository.fullName, env);
+    const checkout = checkoutOf(repository.fullName, repositoriesOf(place, env));
     const agent = this.#agents.find(({ id }) => id === harness);
     if (!checkout) {
       const detail = `This computer has no checkout of ${repository.fullName} that it saves.`;
