@@ -21,6 +21,13 @@ const REQUEST = /^## My request for Codex:[^\S\n]*\n?/m;
 const DELEGATION =
   /^\s*<codex_delegation>[\s\S]*?<input>([\s\S]*)<\/input>\s*<\/codex_delegation>\s*$/;
 
+/** What Codex tells its agent of a review that another thread has made for the person. */
+const REVIEW = /^\s*<user_action>[\s\S]*<action>review<\/action>\s*<results>([\s\S]*)<\/results>/;
+
+export function reviewIn(text: string): string | undefined {
+  return REVIEW.exec(text)?.[1]?.trim();
+}
+
 export function isInjected(text: string): boolean {
   if (isHandedOver(text) || INJECTED.some((start) => text.trimStart().startsWith(start)))
     return true;
