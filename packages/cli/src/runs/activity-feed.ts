@@ -29,7 +29,7 @@ export class ActivityFeed {
   #told: AgentDoing | undefined;
   /** The text that the workspace has. */
   #known: ActivityDraft | null = null;
-  #telling: Promise<void> | undefined;
+  #isTelling = false;
 
   constructor(post: Post, paceMs = PACE_MS) {
     this.#post = post;
@@ -38,12 +38,11 @@ export class ActivityFeed {
 
   show(doing: AgentDoing): void {
     this.#doing = doing;
-    this.#telling ??= this.#tell().finally(() => {
-      this.#telling = undefined;
-    });
+    if (!this.#isTelling) void this.#tell();
   }
 
   async #tell(): Promise<void> {
+    this.#isTelling = true;
     while (this.#doing && this.#told !== this.#doing) {
       const { status, draft } = this.#doing;
       this.#told = this.#doing;
@@ -55,6 +54,7 @@ export class ActivityFeed {
       if (answer?.resend) this.#told = undefined;
       await sleep(this.#paceMs);
     }
+    this.#isTelling = false;
   }
 }
 

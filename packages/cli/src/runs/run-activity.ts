@@ -60,9 +60,10 @@ export class RunActivity {
   }
 
   /** The agent writes `text` after what it has written of this part of its answer. */
-  write(partId: string, text: string): void {
+  write(part: string, text: string): void {
+    const partId = part.slice(0, 200);
     const before = this.#written?.partId === partId ? this.#written.text : "";
-    this.#written = { partId: partId.slice(0, 200), text: before + text };
+    this.#written = { partId, text: before + text };
     if (!this.isWriting) this.#status = this.#statusOf({ state: "writing" });
     if (this.#status) this.#tell(this.#status, writtenWords(this.#written));
   }
@@ -136,5 +137,7 @@ export class RunActivity {
 
 /** Without the word at its end, which may not be whole: half a secret does not look like one. */
 function writtenWords({ partId, text }: ActivityDraft): ActivityDraft {
-  return { partId, text: redacted(text.replace(/[!-~]+$/, "")) };
+  let end = text.length;
+  while (/[!-~]/.test(text.charAt(end - 1))) end -= 1;
+  return { partId, text: redacted(text.slice(0, end)) };
 }

@@ -43,12 +43,12 @@ export class RunJobs {
   }
 
   change(jobs: readonly BackgroundJob[], settled: readonly SettledJob[]): void {
-    for (const { id, label } of settled) {
+    for (const { id, label, outcome } of settled) {
       const stop = this.#stops.get(id);
-      const isHelper = this.#jobs.some((job) => job.id === id && job.kind === "subagent");
       this.#stops.delete(id);
-      // The end of a helper wakes its agent, the end of a command that was stopped does not.
-      if (!stop || isHelper) continue;
+      const isCommand = this.#jobs.some((job) => job.id === id && job.command !== undefined);
+      // Every other end wakes the agent by itself.
+      if (!stop || !isCommand || outcome !== "stopped") continue;
       const news = `Your background job "${label}" was stopped.`;
       this.#options.tellAgent(handedText(`${stop.id}:${id}`, stop.name, news));
     }
