@@ -17,6 +17,8 @@ import {
 } from "./telemetry.ts";
 
 const ACTIVE_PING_RETRY_MS = 600_000;
+/** A ping is answered or given up within this time. */
+const SENDING_MS = 10_000;
 
 /** What was sent on one day. */
 const SentToday = z.object({
@@ -24,6 +26,8 @@ const SentToday = z.object({
   sent: z.array(z.string()).catch([]),
   /** No attempt before this time. */
   retryAfter: z.number().optional().catch(undefined),
+  /** Under way right now. Sessions are saved several at a time, by several processes. */
+  sending: z.object({ source: z.string(), until: z.number() }).optional().catch(undefined),
 });
 type SentToday = z.infer<typeof SentToday>;
 
@@ -62,6 +66,9 @@ async function sendActive(options: ActivityOptions): Promise<ActivityOutcome> {
   const before = readSent(folder, day);
   if (before.sent.includes(source)) return "already-sent";
   if (before.retryAfter !== undefined && before.retryAfter > now()) return "backing-off";
+  const { sending } = before;
+  if (sending?.source === source && sending.until > now()) return "backing-off";
+  writeSent(folder, { ...before, sending: { source, until: now() + SENDING_MS } });
 
   const ping = activePing(options, folder, day);
   const status = await postPing(usageUrl(env), ping, { fetch, timeoutMs });

@@ -58,6 +58,12 @@ test("each source counts once a day, without a word about the person", async () 
   ]);
 });
 
+test("sessions that are saved at the same moment count once", async () => {
+  await Promise.all([use(NOON), use(NOON), use(NOON)]);
+  expect(service.usage.active).toHaveLength(1);
+  expect(readJson("usage-ping.json")).toEqual({ day: "2026-11-04", sent: ["desktop"] });
+});
+
 test("a service that does not answer is left alone for ten minutes", async () => {
   service.faults.add({ status: 503, times: 1 });
   expect(await use(NOON)).toBe("failed");
