@@ -185,7 +185,7 @@ test("a session is live from its first words on", async () => {
 });
 
 test("a session is live from its agent's prompt on, and ends a minute after that agent was killed", async () => {
-  const agent = spawn("sleep", ["600"]);
+  const agent = spawn(process.execPath, ["--eval", "setInterval(() => {}, 1000)"]);
   engine.start();
   await engine.readAll();
   await hook("UserPromptSubmit", { pid: agent.pid });

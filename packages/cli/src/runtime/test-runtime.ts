@@ -48,7 +48,7 @@ export class MadeRuntime extends MadePerson {
   }
 
   start(): void {
-    this.#process = startTool(["runtime"], { env: this.env, cwd: this.root });
+    this.#process = startTool(["runtime"], { env: this.env, cwd: this.computer.home });
     this.#process.stderr?.on("data", (words) => {
       this.told += words;
     });

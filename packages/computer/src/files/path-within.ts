@@ -29,10 +29,16 @@ export function closestRoot(
     );
 }
 
-/** A folder by its own name, without links; as it stands when it cannot be looked up. */
+/**
+ * A folder by its own name, without links, and where the system ignores case in the letters that it
+ * was made with; as it stands when it cannot be looked up.
+ */
 export function realPath(folder: string): string {
   try {
-    return realpathSync(folder);
+    const path = realpathSync.native(folder);
+    // A drive that leads to a server keeps its letter: some programs start in no such folder.
+    if (!path.startsWith("\\\\")) return path;
+    return realpathSync(folder).replace(/^[a-z](?=:)/, (letter) => letter.toUpperCase());
   } catch {
     return resolve(folder);
   }
