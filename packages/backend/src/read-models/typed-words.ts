@@ -6,6 +6,7 @@ import type { Database, Sql } from "../store/sql.ts";
 import type { ReadModel } from "./read-model.ts";
 
 const REQUEST = "quillmere.session.run_requested";
+const MESSAGE = "quillmere.session.message_posted";
 const ANSWER = "quillmere.session.permission_resolved";
 
 /** Stores with forgotten words that their files may still hold. */
@@ -52,14 +53,25 @@ export function cleanFiles({ sql, exec }: Database): void {
 
 function forgetHeard(sql: Sql, event: StoredEvent): void {
   const { type, sessionId = "", arrival } = event;
-  if (type === "quillmere.session.message_delivered") {
-    const { messageEventId } = event.payload;
-    noteForgotten(sql, sql.run`DELETE FROM typed_words WHERE event_id = ${messageEventId}`);
+  switch (type) {
+    case "quillmere.session.run_started":
+    case "quillmere.session.run_declined":
+      forget(sql, REQUEST, sessionId, arrival);
+      break;
+    case "quillmere.session.run_ended":
+      forget(sql, ANSWER, sessionId, arrival);
+      break;
+    case "quillmere.session.message_delivered": {
+      const { messageEventId } = event.payload;
+      noteForgotten(sql, sql.run`DELETE FROM typed_words WHERE event_id = ${messageEventId}`);
+      break;
+    }
+    // What was written before it is handed to nobody.
+    case "quillmere.session.steering_revoked":
+      forget(sql, MESSAGE, sessionId, arrival);
+      break;
+    default:
   }
-  if (type === "quillmere.session.run_started" || type === "quillmere.session.run_declined") {
-    forget(sql, REQUEST, sessionId, arrival);
-  }
-  if (type === "quillmere.session.run_ended") forget(sql, ANSWER, sessionId, arrival);
 }
 
 function forget(sql: Sql, type: EventType, sessionId: string, until: number): void {
