@@ -79,5 +79,9 @@ test("in a hosted workspace a teammate reads a run, and steers it once its perso
     localAttachmentsDir(computer.env),
   );
   await reader.hears(`You said: Look\n\n[File #1: ${path}]`);
+  await reader.hears(`Look\n\n[File #1: ${location}]`);
+  const [, sha256 = ""] = /^attachment:(\w+)/.exec(location) ?? [];
+  const wanted = { sessionId: reader.sessionId, sha256 };
+  expect(await his.query("attachments.read", wanted)).toMatchObject({ base64: tides.base64 });
   await reader.stop();
 });
