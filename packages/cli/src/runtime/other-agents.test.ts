@@ -82,6 +82,14 @@ test("a fork of one goes on in another", async () => {
   await fork.stop();
 });
 
+test("Codex says which file it would change", async () => {
+  const session = await ana.send("Make a change", ana.client, { ...CODEX, mode: "read-only" });
+  const detail = expect.stringContaining("src/tide-table.js");
+  await session.answer({ tool: "Edit", detail }, "decline");
+  await session.hears("Then I leave it.");
+  await session.stop();
+});
+
 test("Codex is answered what it asks", async () => {
   const session = await ana.send("Ask one question", ana.client, CODEX);
   const answers = { "Where should the tides come from?": "The national tables" };
