@@ -13,7 +13,9 @@ export function inputOf(name: string, input: Json): Json {
 /** `run` is what OpenCode notes of a call: its input, state and output. */
 export function resultOf(run: Json, name: string, toolUseId: string): SessionContentBlock {
   const exit = recordOf(run.metadata).exit;
-  const isError = run.status === "error" || (typeof exit === "number" && exit !== 0);
+  const hasFailed = typeof exit === "number" && exit !== 0;
+  // What the agent called by a wrong name, or with a wrong input, counts as a call of this tool.
+  const isError = run.status === "error" || hasFailed || name === "invalid";
   const output = textOf(run.output) ?? textOf(run.error) ?? "";
   const answers =
     name === "question" && !isError

@@ -10,6 +10,8 @@ const ID = "opencode";
 
 /** Titles that say nothing yet. */
 const PLACEHOLDER = /^(?:New|Child) session - /;
+/** Stands behind the title of a subagent's session, which is known as such. */
+const OF_SUBAGENT = / \(@\S+ subagent\)$/;
 
 interface Message {
   role: MessageFact["role"];
@@ -69,7 +71,7 @@ function head(before: State, record: Json): Reading<State> {
   const session = sessionIdOf(ID, id);
   const parent = textOf(record.parentID);
   const at = timeOf(recordOf(record.time).created, before.at);
-  const title = textOf(record.title) ?? "";
+  const title = textOf(record.title)?.replace(OF_SUBAGENT, "") ?? "";
   const isTitled = title !== "" && title !== before.title && !PLACEHOLDER.test(title);
   const facts: Fact[] = isTitled ? [{ kind: "title", session, title }] : [];
   if (before.session) return { state: { ...before, title }, facts };
