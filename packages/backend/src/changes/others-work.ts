@@ -1,12 +1,12 @@
-import { changedLines, markedFile, newContent } from "@quillmere/computer/git/file-marks.ts";
+import { changedLines, markedFile } from "@quillmere/computer/git/file-marks.ts";
 import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { relativePath } from "@quillmere/schema/paths.ts";
 import type { TreeRecord } from "../read-models/tree-records.ts";
 import { OF_TURN } from "../read-models/written-files.ts";
 import type { Sql } from "../store/sql.ts";
-import { type TurnLines, turnReader } from "./own-lines.ts";
 import { firstCallAt, type RecordedTurn, withSubagents } from "./turn.ts";
+import { type Command, commandsIn, possibleCalls } from "./turn-commands.ts";
 
 /** Answers, for one turn, whether a file in git's record of it is the work of others. */
 export type OthersWork = (
@@ -20,50 +20,43 @@ export type OthersWork = (
  */
 export function othersWork(sql: Sql, sessionId: string, turns: readonly TreeRecord[]): OthersWork {
   const edits = editsDuring(sql, sessionId, turns);
-  const workOn = workReader(sql);
+  const commandsOf = commandReader(sql);
   return (eventId, { root, startedAt, endedAt, files }) => {
     const times = { began_at: Date.parse(startedAt), ended_at: Date.parse(endedAt) };
     const turn = { session_id: sessionId, event_id: eventId, root, ...times };
     const writings = writingsBeside(sql, turn, files);
+    /** Commands of a turn that may have written the file when it last changed. */
+    const ranIn = (one: RecordedTurn, file: WorktreeFileChange) =>
+      possibleCalls(commandsOf(one), file, turn.ended_at).filter(({ text }) => text !== undefined);
     return (file) => {
       const edited = (edits.get(file.path) ?? []).filter(
         ({ at }) => firstCallAt(turn) <= at && at <= turn.ended_at,
       );
       const others = writings.get(relativePath(file.path, root) ?? file.path) ?? [];
       if (edited.length + others.length === 0 || edited.some(({ isOwn }) => isOwn)) return false;
-      const works = others
-        .filter(({ mark }) => mark === OF_TURN)
-        .map((other) => workOn(other, file, turn.ended_at));
+      const own = ranIn(turn, file);
+      // An edit tells more than a command that ran meanwhile.
+      if (edited.length > 0) return !own.some((command) => hasWritten(command, file, root));
+      if (own.length > 0) return false;
       const { marks } = markedFile(file, root);
-      const isKnown = edited.length > 0 || works.some(isWriter);
-      const isLikely =
-        others.some(({ mark }) => marks.includes(mark)) ||
-        works.some(({ unsure }) => unsure.length > 0);
-      if (!isKnown && !isLikely) return false;
-      const own = workOn(turn, file, turn.ended_at);
-      return !isWriter(own) && (isKnown || own.unsure.length === 0);
+      return others.some((other) =>
+        other.mark === OF_TURN ? ranIn(other, file).length > 0 : marks.includes(other.mark),
+      );
     };
   };
 }
 
-function isWriter({ edited, run }: TurnLines): boolean {
-  return edited.length > 0 || run.length > 0;
+function hasWritten({ linesOf }: Command, file: WorktreeFileChange, root: string): boolean {
+  return linesOf({ ...file, root, starts: [root] }, changedLines(file)).length > 0;
 }
 
-/** Reads what a turn did to a file until some time, each turn once for all files. */
-function workReader(sql: Sql) {
-  const readers = new Map<string, ReturnType<typeof turnReader>>();
-  return (turn: RecordedTurn, file: WorktreeFileChange, until: number): TurnLines => {
-    const read = readers.get(turn.event_id) ?? turnReader(sql, turn);
-    readers.set(turn.event_id, read);
-    const path = relativePath(file.path, turn.root) ?? file.path;
-    const lines = changedLines(file);
-    return read({
-      linesOf: new Map([[path, lines]]),
-      fileOf: new Map([[path, { whole: lines, blob: newContent(file) }]]),
-      authoredAt: until,
-      committedAt: until,
-    });
+/** Reads the commands of each turn once. */
+function commandReader(sql: Sql): (turn: RecordedTurn) => readonly Command[] {
+  const read = new Map<string, readonly Command[]>();
+  return (turn) => {
+    const commands = read.get(turn.event_id) ?? commandsIn(sql, turn);
+    read.set(turn.event_id, commands);
+    return commands;
   };
 }
 
