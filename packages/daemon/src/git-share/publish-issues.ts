@@ -45,7 +45,10 @@ export async function publishIssues(
     }),
   };
   if (!previous && index.issues.length === 0) return;
-  if (before && JSON.stringify(before) === JSON.stringify(SharedIssuesIndex.parse(index))) return;
+  // A list of an earlier version does not say yet whose it is.
+  const isNamed = previous?.team === teamTag(team);
+  const isSame = JSON.stringify(before) === JSON.stringify(SharedIssuesIndex.parse(index));
+  if (isSame && isNamed) return;
 
   const known = new Map(before?.issues.map(({ itemId, version }) => [itemId, version]));
   const items = new Map<string, SharedIssue>();

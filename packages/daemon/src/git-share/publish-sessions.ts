@@ -247,7 +247,9 @@ export class SessionPublisher {
     const files = isSameKey ? await itemFiles(repository, previous) : [];
     const isKept = (id: string) => !items.has(id) && sessions.some((one) => one.sessionId === id);
     const kept = files.filter(({ path }) => isKept(basename(path)));
-    if (!isSameKey || items.size > 0 || kept.length < files.length) {
+    // A list of an earlier version does not say yet whose it is.
+    const isNamed = previous?.team === teamTag(team);
+    if (!isSameKey || !isNamed || items.size > 0 || kept.length < files.length) {
       const by = await nameToShare(repository);
       const name = await repositoryName(repository);
       const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };

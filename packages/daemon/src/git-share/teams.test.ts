@@ -1,7 +1,9 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { expect, onTestFinished, test } from "vitest";
 import { publishTree } from "./publish-tree.ts";
+import { sharedTrees } from "./shared-tree.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
+import { teamTag } from "./team-tag.ts";
 import { type MadeTeammate, MadeTeams } from "./test-teams.ts";
 
 const TEAMS = ["org_platform", "org_second"] as const;
@@ -60,6 +62,8 @@ test("what was shared before keys belonged to teams stays with the people who ha
 
   await ana.publish();
   expect(await ben.reads()).toEqual(["For Platform"]);
+  const trees = await sharedTrees({ root, env }, "sessions");
+  expect(trees.map(({ team }) => team)).toEqual([PLATFORM, SECOND].map(teamTag));
   expect(await ben.strangersOpened()).toEqual([]);
 });
 
