@@ -85,6 +85,17 @@ test("an agent with work in the background waits for that, not for its person", 
   await vi.waitFor(() => expect(waits()).toBe(0));
 });
 
+test("what our own runs do is theirs to tell, from their first hook on", async () => {
+  await engine.stop();
+  engine = computer.engine({ isLaunched: () => true });
+  engine.start();
+  for (const name of ["SessionStart", "UserPromptSubmit", "Notification", "SessionEnd"]) {
+    await hook(name, { pid: process.pid });
+  }
+  await engine.report();
+  expect([...computer.log.activities, ...computer.log.beats]).toEqual([]);
+});
+
 test("a session is read whose worktree is gone since it began", async () => {
   const beside = join(computer.home, "beside");
   computer.git("commit", "--quiet", "--allow-empty", "--message", "Begin");
@@ -245,6 +256,8 @@ test("a session ends when its agent says so, whatever is read of it afterwards",
   await vi.waitFor(() =>
     expect(types().filter((type) => type === "message_posted")).toHaveLength(2),
   );
+  // A new agent in the folder has not written anything yet.
+  agents = [{ harness: "claude-code", folder: computer.repository }];
   await engine.report();
   expect(computer.log.beats.at(-1)?.alive ?? []).toEqual([]);
 });

@@ -21,7 +21,7 @@ function namedAnew(event: NewEvent, root: string): NewEvent {
   if (role !== "user" || typeof text !== "string") return event;
   const named = text.replace(ATTACHMENT_MARKER, (marker: string, _kind, _number, path: string) => {
     if (!pathWithin(root, path)) return marker;
-    return marker.replace(path, `attachment:${basename(dirname(path))}/${basename(path)}`);
+    return marker.replace(path, () => `attachment:${basename(dirname(path))}/${basename(path)}`);
   });
   return named === text ? event : { ...event, payload: { ...payload, text: named } };
 }

@@ -35,6 +35,8 @@ export interface StoredRow {
   idle: SessionRow;
   live: Pick<SessionRow, "needsInput" | "waitingOn" | "lastActivity" | "status" | "attributes">;
   jobs: BackgroundJob[];
+  /** When the agent's own transcript told something last; "" before that. */
+  toldAt: string;
 }
 
 export function storedRow(state: FoldedSession, sources: RowSources): StoredRow {
@@ -77,7 +79,7 @@ export function storedRow(state: FoldedSession, sources: RowSources): StoredRow 
     status: liveStatus(state, waitingOn, jobs, status),
     attributes,
   };
-  return { idle, live, jobs };
+  return { idle, live, jobs, toldAt: state.transcript.tip?.at ?? "" };
 }
 
 /** The short words beside a session that waits for its background jobs. */

@@ -183,6 +183,34 @@ test("a captured session is live while its machine says so, and ends when its pr
   expect(await row()).toEqual([true, "working", undefined]);
 });
 
+test("an agent that asks in its own terminal needs its person, whatever is said in the app", async () => {
+  const { backend, clock, dana } = home;
+  const sessionId = await capturedSession("Ask me there");
+  const blocks = [{ kind: "tool_use" as const, toolUseId: "t1", name: "Bash", input: {} }];
+  const message = { sessionId, messageId: "1", text: "", origin: "transcript", blocks } as const;
+  const call = now("quillmere.session.message_posted", { ...message, role: "assistant" });
+  await append([call]);
+  await backend.call("capture.heartbeat", { host: "mini", alive: [sessionId], gone: [] }, dana);
+  clock.now += 1_000;
+  const since = new Date(clock.now).toISOString();
+  const tell = (source: "runtime" | "hook") => {
+    const status = { state: "waiting", since, source } as const;
+    return backend.call("capture.activity", { sessionId, status }, dana);
+  };
+  const waitingOn = async () => {
+    const { sessions } = await backend.call("sessions.list", {}, dana);
+    return sessions.find((session) => session.sessionId === sessionId)?.waitingOn;
+  };
+  // Our own runs write down what they ask: this one has just handed back its turn.
+  await tell("runtime");
+  expect(await waitingOn()).toBeUndefined();
+  await tell("hook");
+  expect(await waitingOn()).toBe("approval");
+  const said = { sessionId, text: "Carry on", target: "room" } as const;
+  await backend.call("terminal.postMessage", said, dana);
+  expect(await waitingOn()).toBe("approval");
+});
+
 test("a machine that falls silent leaves its sessions open, and one word takes that back", async () => {
   const { backend, clock, dana } = home;
   const sessionId = await capturedSession("Left open");

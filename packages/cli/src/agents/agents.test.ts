@@ -41,6 +41,7 @@ test.each([
 });
 
 test.skipIf(process.platform === "win32").each([
+  { id: "claude-code", program: "claude", says: '{ "loggedIn": true }', signedIn: true },
   { id: "codex", says: "Logged in using ChatGPT", signedIn: true },
   { id: "codex", says: "Not logged in", signedIn: false },
   { id: "codex", file: ".codex/config.toml", text: 'model_provider = "harbor"', signedIn: true },
@@ -57,7 +58,7 @@ test.skipIf(process.platform === "win32").each([
     signedIn: false,
   },
 ])("$id that says $says and has $text is signed in: $signedIn", async (given) => {
-  install(given.id, given.says);
+  install(given.program ?? given.id, given.says);
   if (given.file) {
     mkdirSync(dirname(join(home, given.file)), { recursive: true });
     writeFileSync(join(home, given.file), given.text);

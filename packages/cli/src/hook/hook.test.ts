@@ -44,6 +44,8 @@ test("a message waits for the agent's next step, is handed over once, and then n
 
   // Cursor runs these hooks, too: the message is not for its agent.
   expect((await fire("PostToolUse", { cursor_version: "3.18.25" })).stdout).toBe("");
+  // Nor is it for a helper of the agent.
+  expect((await fire("PostToolUse", { agent_id: "a1" })).stdout).toBe("");
   const told: unknown[] = [];
   await vi.waitFor(async () => {
     // A hook has little time. What it could not confirm on a busy computer waits again.

@@ -25,7 +25,7 @@ export class RunFiles {
     let words = text;
     for (const { location } of parseAttachments(text)) {
       const path = (await this.#fetched(location)) ?? location;
-      words = words.replaceAll(location, path);
+      words = words.replaceAll(location, () => path);
       const file = realPath(path);
       // Anybody can write a path down. Only what lies here was attached.
       if (pathWithin(realPath(this.#root), file)) this.#paths.add(file);

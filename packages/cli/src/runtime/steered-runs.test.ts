@@ -49,6 +49,9 @@ describe.concurrent("what people say reaches the agent", () => {
       const { messages } = await session.tail();
       expect(messages.filter(({ text }) => text === "All tests pass.")).toHaveLength(2);
     }, PATIENCE);
+    // A yes to one command is none to a freer mode.
+    const { runEvents } = await session.tail();
+    expect(runEvents.map(({ type }) => type)).not.toContain("quillmere.session.run_mode_changed");
     await session.stop();
   });
 

@@ -215,13 +215,15 @@ export class ScriptedAgent {
     const { tell } = this.#options;
     const requestId = randomUUID();
     const rule = { type: "addRules", rules: [{ toolName: tool }], behavior: "allow" };
+    // As the real one, which proposes more than it was asked for.
+    const freer = { type: "setMode", mode: "acceptEdits", destination: "session" };
     const request = {
       subtype: "can_use_tool",
       tool_name: tool,
       input,
       tool_use_id: id,
       // Nobody allows questions and plans for good.
-      ...(!ASKS_ALWAYS.has(tool) && { permission_suggestions: [rule] }),
+      ...(!ASKS_ALWAYS.has(tool) && { permission_suggestions: [freer, rule] }),
     };
     const { promise, resolve, reject } = Promise.withResolvers<Answer>();
     this.#answers.set(requestId, resolve);
