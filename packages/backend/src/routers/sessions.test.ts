@@ -528,6 +528,32 @@ test.each([
   if (agent) expect(requests[0]?.payload).not.toHaveProperty("permissionMode");
 });
 
+test("a fork of a session from a terminal begins at its last commit", async () => {
+  const { backend, dana } = home;
+  const sessionId = await capturedSession("In a terminal");
+  const [repo, repository] = ["/home/dana/app", "https://github.com/acme/app"];
+  const commits = ["1".repeat(40), "2".repeat(40)].map((sha, place) => {
+    return captured(
+      dana,
+      "git.commit.session_linked",
+      { sha, repo, sessionId },
+      `09:0${place + 1}`,
+    );
+  });
+  await append([
+    captured(dana, "quillmere.session.repository_observed", { sessionId, repository }, "09:01"),
+    said(dana, sessionId, "Write the docs", "09:01"),
+    ...commits,
+  ]);
+  const { intoSessionId } = await backend.call("sessions.fork", { sessionId }, dana);
+  const message = { sessionId: intoSessionId, text: "Go on" };
+  await backend.call("terminal.postMessage", message, dana);
+  const { runEvents } = await backend.call("terminal.page", { sessionId: intoSessionId }, dana);
+  expect(runEvents.at(-1)?.payload).toMatchObject({
+    repository: { fullName: "acme/app", ref: "2".repeat(40) },
+  });
+});
+
 test.each([
   { source: "codex", fork: "codex@quillmere" },
   { source: "claude-agent-sdk", fork: "claude-agent-sdk" },

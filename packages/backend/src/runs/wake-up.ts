@@ -70,7 +70,7 @@ function lastSettings(sql: Sql, { standing }: FoldedSession): RunSettings | unde
 
 /**
  * A fork never ran: a machine of its starter that has the repository takes it up, best the one where its
- * source ran last. It runs as that did, on the same branch; another agent knows other models and modes.
+ * source ran last. It runs as that did, and begins where that stood; another agent knows other models and modes.
  */
 function firstSettings(sql: Sql, sessionId: string, state: FoldedSession): RunSettings | undefined {
   const fullName = repositoryIdentity(repositoryOf(state))?.fullName;
@@ -81,26 +81,35 @@ function firstSettings(sql: Sql, sessionId: string, state: FoldedSession): RunSe
       accepting && repositories.some((name) => repositoryKey(name) === repositoryKey(fullName)),
   );
   const source = sourceOf(sql, sessionId);
-  const before = source && lastSettings(sql, source);
+  const before = source && lastSettings(sql, source.state);
   const same = machines.find(({ runtimeId }) => runtimeId === before?.runtimeId);
   const { runtimeId } = same ?? machines[0] ?? {};
   if (!runtimeId) return undefined;
-  const ref = same && source && (branchOf(sql, source) ?? before?.repository.ref);
+  const ref = source && (standOf(sql, source) ?? before?.repository.ref);
   const settings = before?.harness === harness ? before : undefined;
   return { ...settings, runtimeId, harness, repository: { fullName, ref } };
 }
 
-/** The session that a fork began with; of a fork of a fork that never ran, the one that did. */
-function sourceOf(sql: Sql, sessionId: string): FoldedSession | undefined {
-  const fork = eventsOfType(sql, sessionId, "quillmere.session.forked").at(-1);
-  if (fork?.type !== "quillmere.session.forked") return undefined;
-  const { fromSessionId } = fork.payload;
-  const source = sessionState(sql, fromSessionId);
-  return source?.request ? source : (sourceOf(sql, fromSessionId) ?? source);
+interface Source {
+  sessionId: string;
+  state: FoldedSession;
 }
 
-/** The branch of its own that a session worked on last. */
-function branchOf(sql: Sql, state: FoldedSession): string | undefined {
+/** The session that a fork began with; of a fork of a fork that never ran, the one that did. */
+function sourceOf(sql: Sql, forkId: string): Source | undefined {
+  const fork = eventsOfType(sql, forkId, "quillmere.session.forked").at(-1);
+  if (fork?.type !== "quillmere.session.forked") return undefined;
+  const { fromSessionId: sessionId } = fork.payload;
+  const state = sessionState(sql, sessionId);
+  const source = state && { sessionId, state };
+  return state?.request ? source : (sourceOf(sql, sessionId) ?? source);
+}
+
+/** The branch that a session has for itself, else its last commit. */
+function standOf(sql: Sql, { sessionId, state }: Source): string | undefined {
   const placement = lastPlacement(sql, state);
-  return placement?.kind === "local" ? placement.worktree?.branch : undefined;
+  const branch = placement?.kind === "local" ? placement.worktree?.branch : undefined;
+  if (branch) return branch;
+  const commit = eventsOfType(sql, sessionId, "git.commit.session_linked").at(-1);
+  return commit?.type === "git.commit.session_linked" ? commit.payload.sha : undefined;
 }

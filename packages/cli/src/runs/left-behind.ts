@@ -6,12 +6,14 @@ const MOST_NAMES = 5;
 const MOST_LENGTH = 800;
 
 /**
- * What to say about the files that a branch's own checkout has and none of its commits: whoever begins at the
- * branch goes without them.
+ * What to say about the files that no commit has: whoever goes on with a session begins without them. They lie
+ * where its branch is checked out; one without a branch of its own worked in the person's checkout.
  */
-export async function leftBehind(branch: string, options: GitOptions): Promise<string | undefined> {
-  const where = ["for-each-ref", "--format=%(worktreepath)", `refs/heads/${branch}`];
-  const folder = await gitText(options, ...where);
+export async function leftBehind(
+  ref: string | undefined,
+  options: GitOptions,
+): Promise<string | undefined> {
+  const folder = await folderOf(ref, options);
   if (!folder) return undefined;
   const status = ["status", "--porcelain", "--no-renames", "-z"];
   const answer = await git({ ...options, folder }, ...status).catch(() => "");
@@ -23,6 +25,13 @@ export async function leftBehind(branch: string, options: GitOptions): Promise<s
   const others = files.length - MOST_NAMES;
   const names = files.slice(0, MOST_NAMES);
   if (others > 0) names.push(`${others} more`);
-  const line = `${plural(files.length, "uncommitted file")} of the earlier session stayed in ${folder}: ${joinNames(names)}`;
+  const line = `${plural(files.length, "uncommitted file")} stayed in ${folder}: ${joinNames(names)}`;
   return `${line.slice(0, MOST_LENGTH)}.`;
+}
+
+async function folderOf(ref: string | undefined, options: GitOptions): Promise<string | undefined> {
+  const format = "--format=%(refname) %(worktreepath)";
+  const known = ref && (await gitText(options, "for-each-ref", format, `refs/heads/${ref}`));
+  if (!known) return options.folder;
+  return known.slice(`refs/heads/${ref} `.length) || undefined;
 }

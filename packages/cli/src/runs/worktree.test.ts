@@ -41,8 +41,15 @@ test("a fork begins at its source's branch where there is one, and says what it 
   };
   expect(await fork("6b0b1c2d", before.branch)).toEqual({
     hasTides: true,
-    lacks: `1 uncommitted file of the earlier session stayed in ${before.folder}: moon.ts.`,
+    lacks: `1 uncommitted file stayed in ${before.folder}: moon.ts.`,
   });
   expect(await fork("7c0b1c2d", "gone")).toEqual({ hasTides: false, lacks: undefined });
+  // Of a session from a terminal the last commit is known, and it worked here.
+  writeFileSync(join(computer.repository, "sun.ts"), "export {};\n");
+  const commit = computer.git("rev-parse", before.branch).trim();
+  expect(await fork("8d0b1c2d", commit)).toEqual({
+    hasTides: true,
+    lacks: `1 uncommitted file stayed in ${computer.repository}: sun.ts.`,
+  });
   computer.remove();
 });

@@ -41,8 +41,12 @@ export async function worktreeFor(
     const how = start ? ["-b", branch, folder, start] : [folder, branch];
     try {
       await git(options, "worktree", "add", "--quiet", ...how);
-      const goesOnFrom = start && resume && repository.ref;
-      return { folder, branch, lacks: goesOnFrom && (await leftBehind(goesOnFrom, options)) };
+      const isFork = start !== undefined && resume !== undefined;
+      return {
+        folder,
+        branch,
+        lacks: isFork ? await leftBehind(repository.ref, options) : undefined,
+      };
     } catch (error) {
       // Git fails when it meets a worktree that another run is just making.
       if (tries === MOST_TRIES) throw error;
