@@ -34,6 +34,8 @@ const EXPRESSION = /^[A-Za-z_]\w*(?:\??\.[A-Za-z_]\w*)+[,;)]*$/;
 const FIELD =
   /((?<!:)(?:passw(?:or)?d|secret|token|api[-_]?key|access[-_]?key)(?:\\*["'])?[ \t]*[:=][ \t]*)(?:(\\*["'])([^\s"'\\]{6,})\2|([^\s"'`\\(){}<>[\];,&|]{8,})(?=[ \t\r]*$|["'\\&]))/gim;
 const ADDRESS_OR_COLOUR = /^https?:|^#[\da-f]{3,8}$/i;
+/** The same for a value that is told apart from its name, which may be a question. */
+const SECRET_NAME = /(?:passw(?:or)?d|secret|token|(?:api|access)[-_ ]?key)\W*$/i;
 /** Names in programs have digits at their end, if at all. */
 const NAME = /^[A-Za-z_$]+\d{0,3}$/;
 
@@ -62,13 +64,17 @@ function withoutPlainSecrets(text: string): string {
  * A value without the secrets in its texts; names of fields are left out. What is nested deeper than
  * any agent's work goes: whoever walks through it later would run out of stack.
  */
+export function redactedDeep<Value>(value: Value, depth?: number): Value;
 export function redactedDeep(value: unknown, depth = 0): unknown {
   if (typeof value === "string") return redacted(value);
   if (typeof value !== "object" || value === null) return value;
   if (depth === DEEPEST) return null;
   if (Array.isArray(value)) return value.map((inner) => redactedDeep(inner, depth + 1));
   return Object.fromEntries(
-    Object.entries(value).map(([name, inner]) => [name, redactedDeep(inner, depth + 1)]),
+    Object.entries(value).map(([name, inner]) => {
+      const isSecret = typeof inner === "string" && SECRET_NAME.test(name) && looksSecret(inner);
+      return [name, isSecret ? "[REDACTED_VALUE]" : redactedDeep(inner, depth + 1)];
+    }),
   );
 }
 
@@ -112,13 +118,16 @@ function hiddenField(
   bare?: string,
 ): string {
   const value = quoted ?? bare ?? "";
-  const isSecret =
-    /[A-Za-z]/.test(value) &&
-    /[\d!@#%^*]/.test(value) &&
-    isLiteral(value) &&
-    !ADDRESS_OR_COLOUR.test(value) &&
-    !(bare && NAME.test(bare));
+  const isSecret = looksSecret(value) && !(bare && NAME.test(bare));
   return isSecret ? `${start}${quote}[REDACTED_VALUE]${quote}` : whole;
+}
+
+function looksSecret(value: string): boolean {
+  return (
+    /^(?=.*[A-Za-z])(?=.*[\d!@#%^*])\S{6,}$/.test(value) &&
+    isLiteral(value) &&
+    !ADDRESS_OR_COLOUR.test(value)
+  );
 }
 
 function isLiteral(value: string): boolean {

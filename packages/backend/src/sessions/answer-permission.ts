@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
-import { redacted } from "@quillmere/schema/redact.ts";
+import { redactedDeep } from "@quillmere/schema/redact.ts";
 import type { WriteContext } from "../context.ts";
 import { askOf } from "../read-models/asks.ts";
 import { openSession } from "../read-models/session-lookup.ts";
@@ -20,7 +20,7 @@ type Asked = PayloadOf<"quillmere.session.permission_requested">;
 /** Answers what a run asks. The first answer wins; the same one by the same person succeeds again. */
 export function answerPermission(context: WriteContext, answer: Answer): null {
   const { sessionId, requestId, optionId } = answer;
-  const answers = answer.answers && hidden(answer.answers);
+  const answers = redactedDeep(answer.answers);
   openSession(context, sessionId);
   const ask = askOf(context.sql, sessionId, requestId);
   if (ask?.answered_by) {
@@ -46,12 +46,6 @@ export function answerPermission(context: WriteContext, answer: Answer): null {
   });
   keepTyped(context.sql, answerEventId, { answers: answer.answers });
   return null;
-}
-
-function hidden(answers: Record<string, string>): Record<string, string> {
-  return Object.fromEntries(
-    Object.entries(answers).map(([question, said]) => [question, redacted(said)]),
-  );
 }
 
 /** Questions can always be answered, and plans be decided, whether or not that is listed. */

@@ -1,4 +1,4 @@
-import { redacted } from "@quillmere/schema/redact.ts";
+import { redacted, redactedDeep } from "@quillmere/schema/redact.ts";
 import { markedText } from "@quillmere/schema/visible-text.ts";
 
 const MOST_DETAIL = 8_000;
@@ -22,7 +22,7 @@ export function shownPlan(plan: string): string {
 
 /** All that a tool is given. A field that is not shown may be the one that does the harm. */
 export function shownInput(input: Readonly<Record<string, unknown>>): string | undefined {
-  const fields = Object.entries(input);
+  const fields = Object.entries(redactedDeep(input));
   const [first] = fields;
   if (fields.length === 1 && typeof first?.[1] === "string") return shownDetail(first[1]);
   const lines = fields.map(([name, value]) => `${name}: ${setIn(value)}`);
