@@ -35,6 +35,8 @@ const RepositoryWorkspace = z.looseObject({
   /** "kept" when nobody chose it: it was pinned before a second workspace could take the work. */
   how: z.string().catch(""),
   previous: z.unknown().optional(),
+  /** Since when the person is not in it any more. */
+  lostAt: z.string().optional().catch(undefined),
 });
 export type RepositoryWorkspace = z.infer<typeof RepositoryWorkspace>;
 
@@ -193,10 +195,14 @@ export function saveWorkspaceList(
     (file) => {
       const isOpen = (root: string) => !file.repositories[root] && !file.pending?.includes(root);
       const kept = pin ? enabledRoots.filter(isOpen).map((root) => [root, pin] as const) : [];
+      const isListed = (orgId: string) => list.workspaces.some((one) => one.orgId === orgId);
+      const known = Object.entries(file.repositories).map(([root, { lostAt = at, ...chosen }]) => {
+        return [root, isListed(chosen.orgId) ? chosen : { ...chosen, lostAt }] as const;
+      });
       return {
         ...file,
         list: { ...list, fetchedAt: at },
-        repositories: { ...file.repositories, ...Object.fromEntries(kept) },
+        repositories: Object.fromEntries([...known, ...kept]),
       };
     },
     now,

@@ -1,6 +1,7 @@
 import { keptSince, repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import { isNotWorkspaceMember } from "@quillmere/api-client/client-errors.ts";
 import { openHostedApi, workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { localRoutesFor } from "@quillmere/api-client/local-routes.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
@@ -109,7 +110,11 @@ export class CaptureRoutes {
     const route = workspaceRouteFor(this.#env, root, () => root);
     const userId = signedInUser(this.#env);
     if (route.kind === "unchosen" || !userId) return [];
-    const earlier = route.kind === "recorded" ? earlierWorkspaces(route.previous) : [];
+    // A workspace that the person has left keeps what began in it.
+    const left = readWorkspacesFile(this.#env).repositories[root];
+    const previous =
+      route.kind === "recorded" ? route.previous : left && { ...left, endedAt: left.lostAt };
+    const earlier = earlierWorkspaces(previous);
     const places = [{ orgId: routeHeader(route), endedAt: undefined }, ...earlier];
     const logs: CaptureLog[] = [];
     for (const [place, { orgId, endedAt }] of places.entries()) {

@@ -1,4 +1,5 @@
 import { workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
+import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import type { Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
@@ -104,6 +105,14 @@ test("a workspace that the person is no longer in counts as none chosen", async 
     suggested: expect.any(String),
   });
   expect(route()).toEqual({ kind: "unchosen", root: notes });
-  await choose(notes, acme.orgId);
-  expect(route()).toMatchObject({ kind: "recorded", orgId: acme.orgId });
+  const leftAt = Date.now();
+  expect(await choose(notes, acme.orgId)).toMatchObject({
+    message: "notes syncs to Acme. Its waiting sessions go there now.",
+  });
+  // What began in the other one stays out of this one.
+  const previous = { orgId: pier.orgId, endedAt: expect.any(String) };
+  expect(route()).toMatchObject({ kind: "recorded", orgId: acme.orgId, previous });
+  const { repositories: chosen } = readWorkspacesFile(home.env);
+  const { endedAt }: Record<string, unknown> = Object(chosen[notes]?.previous);
+  expect(Date.parse(String(endedAt))).toBeLessThanOrEqual(leftAt);
 });

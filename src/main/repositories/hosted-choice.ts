@@ -1,4 +1,5 @@
-import { readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { chosenWorkspace, readWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
+import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ORG_ID } from "@quillmere/schema/ids.ts";
 import type { SpokenResult } from "../../shared/bridge.ts";
@@ -27,7 +28,7 @@ export async function setRepositoryWorkspace(
   }
   const { name } = repository;
   const syncs = `syncs to ${workspace.name}.`;
-  const before = readWorkspacesFile(env).repositories[repository.path];
+  const before = chosenWorkspace(repository.path, readWorkspacesFile(env), signedInUser(env));
   if (before?.orgId === orgId) return { ok: true, message: `${name} ${syncs}` };
   const result = await runEnable(cli, ["enable", "--workspace", orgId], {
     cwd: repository.path,

@@ -47,7 +47,8 @@ export function recordHostedWorkspace(
       if (before?.orgId === orgId) return { ...file, lastUsed: orgId };
       // A workspace that was only noted for a repository on Local never got a session of it.
       const isUsed = before && !(wasHere && before.how === "kept");
-      const endedAt = (wasHere && file.backends?.[root]?.chosenAt) || chosenAt;
+      // What began after the person had left that workspace waits for this one.
+      const endedAt = before?.lostAt || (wasHere && file.backends?.[root]?.chosenAt) || chosenAt;
       const previous = isUsed && {
         orgId: before.orgId,
         name: before.name,
