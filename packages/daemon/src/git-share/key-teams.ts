@@ -1,9 +1,12 @@
+import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { z } from "zod";
 import { TeamList } from "../team/team-list.ts";
 import { teamsOf } from "../team/team-people.ts";
+import { hasRelay } from "../team/team-policies.ts";
 import { listsOpenedBy } from "./opened-lists.ts";
+import { repositoryKeyName } from "./repository-config.ts";
 import { repositoryName } from "./repository-name.ts";
 import type { SharedRepository } from "./shared-tree.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
@@ -80,8 +83,11 @@ async function teamOfOldKey(
     const joinedAt = repositories[root]?.added?.[orgId];
     return joinedAt === undefined || Date.parse(joinedAt) <= savedAt;
   };
-  if (teams.length < 2 || hadTeam(likely)) return likely;
-  // The repository had another team when the key came: that one's people have it.
+  const isAlone = localRepositoryWorkspaces(root, env).filter((member) => member).length < 2;
+  if (teams.length < 2 || (isAlone && hadTeam(likely))) return likely;
+  // An earlier version gave it to the people of all these teams. Where keys travel by themselves, each
+  // team gets a new one; else it stays with the team that the repository had when it came.
+  if (hasRelay(likely, env) && repositoryKeyName(root) !== key.name) return null;
   const earlier = teams.filter(({ orgId }) => hadTeam(orgId));
-  return earlier.length === 1 ? (earlier[0]?.orgId ?? null) : null;
+  return hadTeam(likely) ? likely : earlier.length === 1 ? (earlier[0]?.orgId ?? null) : null;
 }

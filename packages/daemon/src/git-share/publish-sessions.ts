@@ -224,7 +224,7 @@ export class SessionPublisher {
     // Nothing new goes out before the person has the key and agreed to it, and the team's word is known.
     // What they stopped sharing is taken out all the same.
     const isHeld = mustWait || sealing.kind === "unagreed" || sealing.kind === "missing";
-    const key = mustWait
+    const key = isHeld
       ? readTeamKey(previous?.keyId ?? "", env)
       : await this.#keyFor(repository, team, sealing);
     if (!key) return undefined;
@@ -269,8 +269,6 @@ export class SessionPublisher {
   ): Promise<TeamKey | undefined> {
     const { root, env } = repository;
     if (sealing.kind === "usable") return sealing.key;
-    if (sealing.kind !== "none")
-      return sealing.before ? readTeamKey(sealing.before, env) : undefined;
     const word = basename(root)
       .replace(/[^A-Za-z0-9._-]+/g, "-")
       .slice(0, 50);

@@ -1,5 +1,7 @@
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
+import { OPEN_TEAM_POLICY } from "@quillmere/schema/team-policy.ts";
 import { expect, onTestFinished, test } from "vitest";
+import { saveTeamPolicy } from "../team/team-policies.ts";
 import { publishTree } from "./publish-tree.ts";
 import { sharedTrees } from "./shared-tree.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
@@ -41,7 +43,10 @@ test("each team sees what its own workspace holds, wherever the repository saves
   expect(ana.computer.lines).toEqual([]);
 });
 
-test("what was shared before keys belonged to teams stays with the people who have its key", async () => {
+test.each([
+  { keys: "travel by themselves", hasRelay: true },
+  { keys: "go by hand", hasRelay: false },
+])("where keys $keys, what an earlier version shared stays with its team", async ({ hasRelay }) => {
   const made = newTeams();
   const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
   const { env, repository: root } = ana.computer;
@@ -49,22 +54,27 @@ test("what was shared before keys belonged to teams stays with the people who ha
   for (const { computer } of [ana, ben]) saveTeamKey(key, computer.env);
   for (const person of [ana, ben]) person.join(PLATFORM);
   ana.join(SECOND);
+  for (const orgId of TEAMS) saveTeamPolicy(orgId, OPEN_TEAM_POLICY, env, { hasRelay });
   ana.saveTo(PLATFORM);
   await ana.work("For Platform");
   ana.computer.now = Date.now() + 60_000;
   ana.saveTo(SECOND);
   await ana.work("For Second");
-  // All that the earlier version left: one list, with the work of the first team.
+  // All that the earlier version left: one list, sealed with a key that people of both teams may have.
   const owner = readDeviceConfig(env)?.identity.principalId ?? "";
   const index = { v: 1, by: "Ana", repository: "", sessions: [] };
   const nothing = { previous: undefined, kept: [], items: new Map() };
   await publishTree({ root, env }, { kind: "sessions", owner, key, index, ...nothing });
 
   await ana.publish();
+  if (hasRelay) await made.settle();
   expect(await ben.reads()).toEqual(["For Platform"]);
-  const trees = await sharedTrees({ root, env }, "sessions");
-  expect(trees.map(({ team }) => team)).toEqual([PLATFORM, SECOND].map(teamTag));
   expect(await ben.strangersOpened()).toEqual([]);
+  const trees = await sharedTrees({ root, env }, "sessions");
+  expect(trees.some(({ keyId }) => keyId === key.name)).toBe(!hasRelay);
+  expect(trees.map(({ team }) => team).toSorted()).toEqual(
+    TEAMS.map((orgId) => teamTag(orgId)).toSorted(),
+  );
 });
 
 interface MadeSession {

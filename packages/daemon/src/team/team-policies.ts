@@ -7,7 +7,13 @@ import { z } from "zod";
 import { TeamList } from "./team-list.ts";
 
 /** The policy is null once the person is on the team no more. */
-const Decided = z.object({ orgId: z.string(), policy: TeamPolicy.nullable() });
+const Decided = z.object({
+  orgId: z.string(),
+  policy: TeamPolicy.nullable(),
+  /** The service has none where nobody can decide anything. */
+  hasRelay: z.boolean().default(true),
+});
+type Decided = z.infer<typeof Decided>;
 
 const policies = new TeamList("policies", Decided);
 
@@ -16,7 +22,12 @@ const policies = new TeamList("policies", Decided);
  * stands between it and its git host.
  */
 export function readTeamPolicy(orgId: string, env: Environment): TeamPolicy | undefined {
-  return decided(orgId, env) ?? undefined;
+  return decided(orgId, env)?.policy ?? undefined;
+}
+
+/** Whether keys reach the team's people by themselves. */
+export function hasRelay(orgId: string, env: Environment): boolean {
+  return decided(orgId, env)?.hasRelay ?? false;
 }
 
 /**
@@ -24,20 +35,26 @@ export function readTeamPolicy(orgId: string, env: Environment): TeamPolicy | un
  * goes out to such a team, and its work is not read.
  */
 export function hasLeftTeam(orgId: string, env: Environment): boolean {
-  if (decided(orgId, env) === null) return true;
+  if (decided(orgId, env)?.policy === null) return true;
   const { list } = readWorkspacesFile(env);
   const isOwn = list !== null && list.userId === signedInUser(env);
   return isOwn && !list.workspaces.some((one) => one.orgId === orgId);
 }
 
 /** Null: the person is on the team no more. */
-export function saveTeamPolicy(orgId: string, policy: TeamPolicy | null, env: Environment): void {
-  if (JSON.stringify(decided(orgId, env)) === JSON.stringify(policy)) return;
-  policies.change(env, (all) => [...all.filter((one) => one.orgId !== orgId), { orgId, policy }]);
+export function saveTeamPolicy(
+  orgId: string,
+  policy: TeamPolicy | null,
+  env: Environment,
+  { hasRelay = true } = {},
+): void {
+  const next = { orgId, policy, hasRelay };
+  if (JSON.stringify(decided(orgId, env)) === JSON.stringify(next)) return;
+  policies.change(env, (all) => [...all.filter((one) => one.orgId !== orgId), next]);
 }
 
-function decided(orgId: string, env: Environment): TeamPolicy | null | undefined {
-  return policies.read(env).find((one) => one.orgId === orgId)?.policy;
+function decided(orgId: string, env: Environment): Decided | undefined {
+  return policies.read(env).find((one) => one.orgId === orgId);
 }
 
 /** Without a remote a repository cannot be named, and has what all have. */

@@ -52,7 +52,9 @@ export async function fetchRelayTeam(
   await response.body?.cancel();
   if (response.status === 404) {
     // Nobody decides anything where there is no relay. Git carries what people share all the same.
-    if (!readTeamPolicy(orgId, env)) saveTeamPolicy(orgId, OPEN_TEAM_POLICY, env);
+    if (!readTeamPolicy(orgId, env)) {
+      saveTeamPolicy(orgId, OPEN_TEAM_POLICY, env, { hasRelay: false });
+    }
     throw new ActionError("off", "This service has no relay, so live sessions cannot be shared.");
   }
   if (response.status === 403) saveTeamPolicy(orgId, null, env);
