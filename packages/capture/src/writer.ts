@@ -116,6 +116,7 @@ function withWritten(state: WriterState, session: Written): WriterState {
   return { ...state, sessions: { ...state.sessions, [session.session]: session } };
 }
 
+/** Commands to the program wait until something else is said. */
 function firstMessage(
   state: WriterState,
   session: Written,

@@ -196,11 +196,14 @@ test("a review is asked for by its command, and answered by what it found", () =
     mode("UserMessage", { content: [{ type: "text", text: "Review the code, strictly." }] }),
     words(found),
     mode("ExitedReviewMode"),
+    mode("EnteredReviewMode", { user_facing_hint: "the last commit" }),
+    event("turn_aborted", { reason: "interrupted" }),
     mode("UserMessage", { content: [{ type: "text", text: "Mend it" }] }),
   );
   expect(told).toEqual([
     "user: /review current changes",
     "assistant: Say the unit.",
+    "user: /review the last commit",
     "user: Mend it",
   ]);
 });
