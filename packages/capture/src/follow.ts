@@ -27,7 +27,7 @@ export interface FollowOptions extends AdmissionOptions {
 }
 
 /** Counts the shapes that the states of readers and the writer have had: raise it with each new one. */
-const FORMAT = 4;
+const FORMAT = 5;
 
 interface SavedState {
   format: number;

@@ -11,12 +11,16 @@ const COMMAND_RESULT =
 /** The same of a tool that is no command. */
 const TOOL_RESULT = /^Wall time: [^\n]*\nOutput:\n?/;
 
+/** The same of a script. */
+const SCRIPT_RESULT = /^Script (completed|failed)\n(?:Wall time [^\n]*\nOutput:\n+)?/;
 const ABORTED = /^aborted by user after [\d.]+s$/;
 
 /** The output alone, in whichever form the version in use writes it. */
 export function outputOf(output: unknown): Output {
   const text = plainText(output);
   if (ABORTED.test(text)) return { text: "Interrupted", isError: true };
+  const [script, outcome] = SCRIPT_RESULT.exec(text) ?? [];
+  if (script) return { text: text.slice(script.length), isError: outcome === "failed" };
   const hasFailed = recordOf(output).success === false;
   const header = COMMAND_RESULT.exec(text);
   // A command that still runs has no code yet.

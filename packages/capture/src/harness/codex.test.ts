@@ -164,25 +164,38 @@ test("what a script calls is told in its place", () => {
   ]);
 });
 
-test("a command that a script leaves running is told by the script, not when it ends", () => {
-  const started =
-    'await tools.exec_command({"cmd": "npm start # \\"dev\\"", "yield_time_ms": 1000})';
-  const left = { type: "CommandExecution", id: "exec-1", command: ["npm start"], status: "failed" };
+test("a script's only command is told at once, with the first result that comes", () => {
+  const cmd = 'npm start # "dev"';
+  const script = (call_id: string, input: string) =>
+    item("custom_tool_call", { call_id, name: "exec", input });
+  const start = (id: string) => script(id, `await tools.exec_command(${JSON.stringify({ cmd })})`);
+  const ends = (turn_id: string) => {
+    const run = { type: "CommandExecution", id: "exec-1", command: ["/bin/bash", "-lc", cmd] };
+    const done = { ...run, status: "failed", aggregated_output: "Port in use" };
+    return event("item_completed", { turn_id, item: done });
+  };
+  const output = (call_id: string, text: string) =>
+    item("custom_tool_call_output", { call_id, output: text });
   const told = read(
     event("task_started", { turn_id: "one" }),
-    item("custom_tool_call", { call_id: "s1", name: "exec", input: started }),
-    item("custom_tool_call_output", {
-      call_id: "s1",
-      output: "Script completed\nWall time 1.2 seconds\nOutput:\n\nListening",
-    }),
+    start("s1"),
+    output("s1", "Script completed\nWall time 1.2 seconds\nOutput:\n\nListening"),
+    ends("one"),
+    start("s2"),
+    ends("one"),
+    output("s2", "Script completed"),
     event("task_complete", { turn_id: "one" }),
     event("task_started", { turn_id: "two" }),
-    event("item_completed", { turn_id: "one", item: left }),
-    item("custom_tool_call", { call_id: "s2", name: "exec", input: "await tools.wait()" }),
-    item("custom_tool_call_output", { call_id: "s2", output: "aborted by user after 2.9s" }),
+    ends("one"),
+    script("s3", "await tools.wait()"),
+    output("s3", "aborted by user after 2.9s"),
   );
+  const call = [`exec_command ${JSON.stringify({ cmd })}`];
   expect(told).toEqual([
-    [`exec_command ${JSON.stringify({ cmd: 'npm start # "dev"' })}`, "ok: Listening"],
+    call,
+    ["ok: Listening"],
+    call,
+    ["failed: Port in use"],
     [expect.stringMatching(/^exec /), "failed: Interrupted"],
   ]);
 });
