@@ -14,11 +14,12 @@ const pace = slowerAtRest<unknown>((_, attention) =>
 );
 
 type Permissions = ReadonlyMap<string, AttentionPermission>;
+const NONE: Permissions = new Map();
 
 /** What the reader's sessions ask, by session: out of the attention queue. */
 class WaitingPermissions {
   readonly #read: LiveRead<Permissions>;
-  #permissions: Permissions = new Map();
+  #permissions: Permissions = NONE;
 
   constructor(api: DesktopApi) {
     this.#read = new LiveRead(async () => readPermissions(api), { pace });
@@ -30,9 +31,9 @@ class WaitingPermissions {
   refresh = () => this.#read.reload();
   subscribe = (listener: () => void) => this.#read.subscribe(listener);
 
-  /** The same map while nobody asks anything else. A failed read changes nothing. */
+  /** The same map while nobody asks anything else. */
   getSnapshot = (): Permissions => {
-    const { value = this.#permissions } = this.#read.getSnapshot();
+    const { value = NONE } = this.#read.getSnapshot();
     if (!isSame([...value], [...this.#permissions])) this.#permissions = value;
     return this.#permissions;
   };

@@ -6,6 +6,7 @@ import { namesIn } from "../read-models/names.ts";
 import { reachOf } from "../read-models/reach.ts";
 import { foldersOf } from "../read-models/run-facts.ts";
 import { openSession, resolveSession } from "../read-models/session-lookup.ts";
+import { hasRole } from "../rights/session-roles.ts";
 import { wakeUp } from "../runs/wake-up.ts";
 
 /** What a page needs first of the session that an id, or the beginning of one, names. */
@@ -29,5 +30,6 @@ export function sessionHead(context: ReadContext, idOrPrefix: string): SessionHe
     reach,
     ...(created?.isCopy && { isCopy: true }),
     ...(wakeOn && { wakeOn }),
+    ...(!hasRole(context, "steerer", sessionId) && { isReader: true }),
   };
 }

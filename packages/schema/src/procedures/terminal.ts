@@ -87,6 +87,8 @@ export interface SessionHead {
   isCopy?: true;
   /** The machine on which a message would start the agent again. */
   wakeOn?: string;
+  /** The caller reads it and writes notes in its room. They may not steer its agent. */
+  isReader?: true;
 }
 
 export const PostMessageInput = SessionInput.extend({

@@ -147,3 +147,11 @@ test.each([
   await poll();
   expect(controller.getSnapshot()).toMatchObject({ status: "ready", error: null });
 });
+
+test("who is no member any more sees no sessions", async () => {
+  const { controller, backend } = openWindow();
+  await poll();
+  backend.failure = Object.assign(new Error("Your access has ended."), { code: "FORBIDDEN" });
+  await poll();
+  expect(controller.getSnapshot()).toMatchObject({ status: "error", sessions: [] });
+});

@@ -1,6 +1,6 @@
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { codeOf, isOutdated } from "../errors/failure.ts";
+import { codeOf, isOutdated, isShutOut } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
 import { LiveRead } from "../live/live-read.ts";
@@ -117,7 +117,8 @@ export class SessionsController {
   #take(): void {
     const { error, readAt } = this.#read.getSnapshot();
     if (error !== undefined) {
-      this.#publish({ status: "error", error: pollSentence(error) });
+      if (isShutOut(error)) this.#records = [];
+      this.#publish({ sessions: this.#marked(), status: "error", error: pollSentence(error) });
       return;
     }
     const status = readAt === undefined ? "loading" : "ready";

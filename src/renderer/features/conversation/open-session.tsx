@@ -52,7 +52,11 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const navigate = useNavigate();
   const now = useNow();
 
-  const source = useMemo(() => sessionSource(api, sessionId), [api, sessionId]);
+  // The head decides what stands here: without it, the page says so as if it were opened anew.
+  const source = useMemo(
+    () => sessionSource(api, sessionId, () => void reloadHead()),
+    [api, sessionId, reloadHead],
+  );
   const thread = useConversation({
     key: `${shell.generation}:${sessionId}`,
     source,

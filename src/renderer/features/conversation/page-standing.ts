@@ -30,7 +30,7 @@ export interface PageStanding {
 
 export function pageStanding({ head, thread, facts }: KnownSession, now: number): PageStanding {
   const { state, view, live = false, deliversAt } = thread;
-  const { kind, isCopy, wakeOn, startedBy: ownerName } = head;
+  const { kind, isCopy, isReader, wakeOn, startedBy: ownerName } = head;
   const session = facts?.session;
   const record = session && { ...session, neverStarted: facts.neverStarted };
   // A run that was asked for takes the messages that wait when it starts.
@@ -52,6 +52,7 @@ export function pageStanding({ head, thread, facts }: KnownSession, now: number)
       isHookless: !hasHooks(agent),
       terminal,
       isCopy,
+      isReader,
       waitsFor,
       wakeOn: reach === "none" ? wakeOn : undefined,
       ownerName,

@@ -2,12 +2,23 @@ import type { AgentQuestionAnswers } from "@quillmere/schema/events/runs.ts";
 import { type ConversationSource, tailSource } from "@quillmere/ui/conversation/fold/source.ts";
 import type { MessageTarget } from "@quillmere/ui/conversation/steering/composer-target.ts";
 import type { ConfirmedInterrupt } from "@quillmere/ui/conversation/steering/steering-composer.tsx";
+import { isShutOut } from "@quillmere/ui/errors/failure.ts";
 import { type DesktopApi, desktopApiErrorCode, noAnswerSentence } from "../../lib/procedures.ts";
 
-export function sessionSource(api: DesktopApi, sessionId: string): ConversationSource {
+/** `onShutOut` hears that the reader may not see the session any more. */
+export function sessionSource(
+  api: DesktopApi,
+  sessionId: string,
+  onShutOut: () => void,
+): ConversationSource {
+  const heard = <Answer>(answer: Promise<Answer>) =>
+    answer.catch((error: unknown) => {
+      if (isShutOut(error)) onShutOut();
+      throw error;
+    });
   return tailSource({
-    tail: (since) => api.query("terminal.tail", { sessionId, since }),
-    page: (wanted) => api.query("terminal.page", { sessionId, ...wanted }),
+    tail: (since) => heard(api.query("terminal.tail", { sessionId, since })),
+    page: (wanted) => heard(api.query("terminal.page", { sessionId, ...wanted })),
     state: () => api.query("terminal.state", { sessionId }),
   });
 }

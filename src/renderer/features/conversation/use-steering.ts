@@ -7,8 +7,11 @@ import { useSharedSessionsController } from "../../lib/sessions.ts";
 import { useApi } from "../../shell/shell-context.ts";
 import { steer, steerError } from "./steering.ts";
 
-/** What the person can do with a session. Only a run that Quillmere started can be stopped. */
-export function useSteering({ sessionId, kind }: SessionHead, refresh: () => void) {
+/**
+ * What the person can do with a session. Only a run that Quillmere started can be stopped, and who may
+ * not steer it writes notes for its room.
+ */
+export function useSteering({ sessionId, kind, isReader }: SessionHead, refresh: () => void) {
   const api = useApi();
   const writes = useMemo(() => steer(api, sessionId), [api, sessionId]);
   const { refresh: refreshSessions } = useSharedSessionsController();
@@ -25,10 +28,12 @@ export function useSteering({ sessionId, kind }: SessionHead, refresh: () => voi
   };
   return {
     send: (text: string, target?: MessageTarget) => act(writes.send(text, target), "send"),
-    answerPermission: (requestId: string, optionId: string, answers?: AgentQuestionAnswers) =>
-      act(writes.answerPermission(requestId, optionId, answers), "answer"),
+    answerPermission: isReader
+      ? undefined
+      : (requestId: string, optionId: string, answers?: AgentQuestionAnswers) =>
+          act(writes.answerPermission(requestId, optionId, answers), "answer"),
     run:
-      kind === "native"
+      kind === "native" && !isReader
         ? {
             interrupt: (confirmed?: ConfirmedInterrupt) =>
               act(writes.interrupt(confirmed), "interrupt"),

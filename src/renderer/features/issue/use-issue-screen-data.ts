@@ -1,5 +1,5 @@
 import type { IssueDetail, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
-import { failureOf } from "@quillmere/ui/errors/failure.ts";
+import { isShutOut } from "@quillmere/ui/errors/failure.ts";
 import type { IssuePlaces } from "@quillmere/ui/issues/property-choices.tsx";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useMemo } from "react";
@@ -35,21 +35,17 @@ export function useIssueScreenData(entityId: string, known?: IssueDetail) {
   );
   const { data: teams = NONE } = useScreenData(() => api.query("teams.list", ALL), "teams:all");
 
-  const shown = detail.data ?? known;
+  const shown = detail.data ?? (isShutOut(detail.reading.error) ? undefined : known);
   const data = useMemo((): IssueScreenData | undefined => {
     if (!shown || !issues.data || !people.data) return undefined;
     const places = { people: people.data, projects, teams };
     return { detail: shown, payload: issues.data, places };
   }, [shown, issues.data, people.data, projects, teams]);
 
-  const { error } = detail.reading;
-  const lastFailure = error === undefined ? undefined : failureOf(error);
-  // A read that fails leaves the page as it is, but for an issue that is gone.
-  const gone = lastFailure?.locked ? lastFailure : undefined;
   const reads = [detail, issues, people];
   return {
-    data: gone ? undefined : data,
-    failure: gone ?? (data ? undefined : reads.find(({ failure }) => failure)?.failure),
+    data,
+    failure: data ? undefined : reads.find(({ failure }) => failure)?.failure,
     slow: reads.some(({ slow }) => slow),
     reload: async () => {
       await Promise.all(reads.map(({ reload }) => reload()));

@@ -31,7 +31,7 @@ export default function ViewScreen() {
 function ViewOf({ id }: { id: string }) {
   const api = useApi();
   const navigate = useNavigate();
-  const read = useScreenData(() => api.query("views.detail", { id }), `view:${id}`);
+  const read = useScreenData(() => api.query("views.detail", { id }), `view:${id}`, ISSUES_REFRESH);
   useTabTitle({ title: read.data?.name });
   return (
     <ObjectPage kind="view" from={read}>

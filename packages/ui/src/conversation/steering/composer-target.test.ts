@@ -22,6 +22,12 @@ test.each<[string, ReachFacts, "agent" | "room", string]>([
     "agent",
     "Nothing is running this session. Sending this starts Codex again on Ada’s laptop",
   ],
+  [
+    "a run that somebody else steers",
+    facts({ isReader: true, ownerName: "Ada", wakeOn: "Ada’s laptop" }),
+    "room",
+    "Codex won’t see this: only Ada, and people they let in, can steer it.",
+  ],
   ["a run that is over", facts({ reach: "none" }), "room", "Codex can’t hear this: nothing is"],
   [
     "a terminal that hands messages over between its steps",

@@ -23,11 +23,13 @@ export interface ReachFacts {
   isCopy?: boolean;
   /** The machine on which a message would start the agent again. */
   wakeOn?: string;
+  /** Whoever writes may not steer the agent. */
+  isReader?: boolean;
 }
 
-export function reachState({ sessionKind, reach, wakeOn }: ReachFacts) {
-  const isDeaf = reach === "none";
-  const wakes = isDeaf && sessionKind === "native" && Boolean(wakeOn);
+export function reachState({ sessionKind, reach, wakeOn, isReader }: ReachFacts) {
+  const isDeaf = reach === "none" || isReader === true;
+  const wakes = isDeaf && !isReader && sessionKind === "native" && Boolean(wakeOn);
   return { wakes, roomOnly: isDeaf && !wakes };
 }
 
@@ -75,7 +77,11 @@ function boundaryLine({ agentName, ownerName, waitsFor, terminal }: ReachFacts):
 }
 
 function roomOnlyLine(facts: ReachFacts): string {
-  const { sessionKind, agentName, steerable, isHookless, isCopy } = facts;
+  const { sessionKind, agentName, steerable, isHookless, isCopy, isReader, ownerName } = facts;
+  if (isReader) {
+    const starter = ownerName || "the person who started this session";
+    return `${agentName} won’t see this: only ${starter}, and people they let in, can steer it. Your note stays here for the room.`;
+  }
   if (sessionKind === "native") {
     return `${agentName} can’t hear this: nothing is running this session right now, so nothing will pick it up. Your note stays here for the room.`;
   }

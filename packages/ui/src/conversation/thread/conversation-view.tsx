@@ -93,6 +93,7 @@ export function ConversationView(props: ConversationViewProps) {
   const { loading, hasOlder, loadingOlder, onLoadOlder, history, loadSessionFiles } = props;
   const { meId, nameOf, humanName, machineName } = props;
   const { onSend, onAnswerQuestion = onSend, onAnswerPermission, onFork, rail } = props;
+  const hearsAnswers = !page.reach?.isCopy && !page.reach?.isReader;
   const doing = activity?.status?.state;
   const view = useMemo(() => viewDuring(props.view, doing), [props.view, doing]);
   const folders = useFolders(root, props.otherFolders);
@@ -173,7 +174,7 @@ export function ConversationView(props: ConversationViewProps) {
                       }}
                       speakers={{ agent, agentName, meId, nameOf, humanName, machineName }}
                       actions={{
-                        onAnswerQuestion: page.reach?.isCopy ? undefined : onAnswerQuestion,
+                        onAnswerQuestion: hearsAnswers ? onAnswerQuestion : undefined,
                         onAnswerPermission,
                         onForkFrom: onFork && forkFrom,
                       }}
