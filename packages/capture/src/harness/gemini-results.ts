@@ -26,6 +26,10 @@ export function resultOf(call: Json, name: string, toolUseId: string): SessionCo
   };
 }
 
+/** Stands before what a subagent answered. */
+const SUBAGENT_RESULT =
+  /^(?:Subagent '[^'\n]*'|Browser agent) finished\.\nTermination Reason: (\w+)\nResult:\n/;
+
 function readable(name: string, output: string, hasFailed: boolean, args: Json) {
   if (name === "Bash" && !hasFailed) return commandResult(output);
   if (name === "ExitPlanMode" && !/^Plan file /.test(output)) {
@@ -37,6 +41,8 @@ function readable(name: string, output: string, hasFailed: boolean, args: Json) 
     const lines = answerLines(askedIn(args), (_asked, index) => textOf(answers[index]));
     return { content: lines ?? output, isError: false };
   }
+  const [header, reason] = SUBAGENT_RESULT.exec(output) ?? [];
+  if (header) return { content: output.slice(header.length), isError: reason !== "GOAL" };
   return { content: hasFailed ? failure(output) : output, isError: hasFailed };
 }
 
