@@ -120,7 +120,9 @@ test("whoever was taken out and is invited again gets in by opening the session"
     throw new Refusal("removed", "Ben took you out of this session.");
   };
   Object.assign(daemon.answers, { watching: removed, join: removed });
-  await expect(joins.tail(handle, null, null)).rejects.toThrow("Ben took you out of this session.");
+  expect(await joins.tail(handle, null, null)).toMatchObject({
+    shutOut: "Ben took you out of this session.",
+  });
   await expect(open()).rejects.toThrow("Could not join Ben's session: Ben took you out");
 
   daemon.answers.join = (body) => {
@@ -129,7 +131,8 @@ test("whoever was taken out and is invited again gets in by opening the session"
   };
   ben.says("Welcome back.");
   await open();
-  expect((await joins.tail(handle, null, null)).messages).toHaveLength(1);
+  const tail = await joins.tail(handle, null, null);
+  expect([tail.messages.length, tail.shutOut]).toEqual([1, undefined]);
 });
 
 test("the app's end leaves every session, also one that is still being joined", async () => {

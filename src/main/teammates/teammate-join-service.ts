@@ -86,6 +86,7 @@ export class TeammateJoinService {
       cursor: String(events.length),
       reach: watchReach(watch),
       state: watchState(watch, name, heard),
+      ...(watch.shutOut && { shutOut: watch.shutOut }),
     };
   }
 

@@ -1,5 +1,5 @@
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { TestDaemon } from "../cli/test-daemon.ts";
+import { Refusal, TestDaemon } from "../cli/test-daemon.ts";
 import { TeammateWatch } from "./teammate-watch.ts";
 import { BEN, SESSION, TestTeammate } from "./test-teammate.ts";
 
@@ -44,6 +44,13 @@ const EVENTS: Record<string, () => unknown> = {
   over: () => {
     ben.state = "ended";
   },
+  /** Ana is on the team no more: first its relay is gone, then the daemon knows why. */
+  expel: () => {
+    ben.isWatched = false;
+    daemon.answers.live = () => {
+      throw new Refusal("off", "You are not on this team any more.");
+    };
+  },
   /** The watch itself says that the session ended, or that Ben's computer fell silent. */
   ended: () => {
     ben.ended = "ended";
@@ -54,6 +61,7 @@ const EVENTS: Record<string, () => unknown> = {
 };
 
 function state(): string {
+  if (watch.shutOut) return watch.shutOut;
   if (watch.ended) return "ended";
   if (watch.watching) return "joined";
   return watch.quiet ? "quiet" : "dropped";
@@ -76,6 +84,8 @@ test.each([
   ["join ended read", "ended"],
   ["join ended read live later read", "ended"],
   ["join leave", "dropped"],
+  ["join expel read", "You are not on this team any more."],
+  ["join drop offline read later expel read", "You are not on this team any more."],
 ])("after %s the watch is %s", async (events, expected) => {
   for (const event of events.split(" ")) await EVENTS[event]?.();
   expect(state()).toBe(expected);

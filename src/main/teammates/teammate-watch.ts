@@ -11,6 +11,8 @@ import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
 const CALL_LIMIT_MS = 20_000;
 /** How often a lost session is looked for. */
 const REJOIN_MS = 2_000;
+/** The daemon's codes: the owner ended it, or the person is on the team no more. */
+const SHUT_OUT: ReadonlySet<string> = new Set(["removed", "revoked", "off"]);
 
 interface TeammateWatchOptions {
   env: Environment;
@@ -37,6 +39,7 @@ export class TeammateWatch {
   #watching = false;
   #quiet = false;
   #hasFailed = false;
+  #shutOut: string | undefined;
   #ended: { reason: null; occurredAt: string } | null = null;
   #activity: ActivityView = EMPTY_ACTIVITY;
   #joining: Promise<void> | undefined;
@@ -77,6 +80,11 @@ export class TeammateWatch {
     return this.#hasFailed;
   }
 
+  /** Why this person may not follow the session any more. */
+  get shutOut(): string | undefined {
+    return this.#shutOut;
+  }
+
   get ended(): { reason: null; occurredAt: string } | null {
     return this.#ended;
   }
@@ -94,7 +102,7 @@ export class TeammateWatch {
 
   /** The events since the last read. Fails when the daemon does. */
   async read(): Promise<EventEnvelope[]> {
-    if (this.#ended) return [];
+    if (this.#ended || this.#shutOut) return [];
     if (!this.#watching) {
       await this.#recover();
       return [];
@@ -105,6 +113,7 @@ export class TeammateWatch {
       this.#hasFailed = false;
     } catch (error) {
       this.#hasFailed = !isLost(error);
+      if (this.#noteShutOut(error)) return [];
       if (this.#hasFailed) throw error;
     }
     const fresh = this.#unheard(heard?.events ?? []);
@@ -147,6 +156,7 @@ export class TeammateWatch {
     this.#read = 0;
     this.#quiet = false;
     this.#hasFailed = false;
+    this.#shutOut = undefined;
   }
 
   async #hear(): Promise<HeardWatch | undefined> {
@@ -179,7 +189,8 @@ export class TeammateWatch {
     this.#watching = false;
     if (this.#isLeft || this.#now() - this.#lookedAt < REJOIN_MS) return;
     this.#lookedAt = this.#now();
-    const live = await this.#call("live", {}).catch(() => undefined);
+    const live = await this.#call("live", {}).catch((error) => void this.#noteShutOut(error));
+    if (this.#shutOut) return;
     const row = live?.sessions.find(({ sessionId }) => sessionId === this.#options.sessionId);
     if (row?.state === "ended") {
       this.#end(row.lastEventAt ?? row.heardAt);
@@ -187,6 +198,15 @@ export class TeammateWatch {
     }
     this.#quiet = true;
     if (row?.state === "live" && !this.#isLeft) await this.join().catch(() => {});
+  }
+
+  #noteShutOut(error: unknown): boolean {
+    const isOut = error instanceof LocalTeamError && SHUT_OUT.has(error.code);
+    if (isOut) {
+      this.#hasFailed = true;
+      this.#shutOut = error.message;
+    }
+    return isOut;
   }
 
   #end(occurredAt: string): void {

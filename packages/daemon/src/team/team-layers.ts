@@ -75,6 +75,9 @@ export class TeamLayers {
       throw new ActionError("off", "Sign in to share live sessions with your team.");
     }
     const layer = this.#layers.get(workspace ?? localTeamOf(env, userId)?.orgId ?? "");
+    if (workspace && !teamsOf(env, userId).includes(workspace)) {
+      throw new ActionError("off", "You are not on this team any more.");
+    }
     if (!layer) {
       throw new ActionError(
         "off",

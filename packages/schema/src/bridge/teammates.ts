@@ -106,4 +106,6 @@ export interface TeammateTail extends Omit<TailAnswer, "interrupts" | "cursor"> 
   /** How many events were read since the join. */
   cursor: string;
   state: TeammateStateView;
+  /** Why the reader may not follow the session any more, as a sentence. */
+  shutOut?: string;
 }

@@ -114,6 +114,20 @@ test.each([
   expect(await screen.findByRole("button", { name: ends })).toBeTruthy();
 });
 
+test("who is taken out of a session reads who did it, and nothing of the session any more", async () => {
+  const tail = tailWith({ kind: "working", words: "working", canSteer: true });
+  const shutOut = "Priya took you out of this session.";
+  let isOut = false;
+  openPage({
+    open: async () => ({ ...join, handle: "out" }),
+    tail: async () => (isOut ? { ...tail, messages: [], shutOut } : tail),
+  });
+  await screen.findByText("One rate a day.");
+  isOut = true;
+  expect(await screen.findByText(shutOut, {}, { timeout: 3_000 })).toBeTruthy();
+  expect(screen.queryByText("One rate a day.")).toBeNull();
+});
+
 test("files of a joined session are named from the folder that its agent works in", async () => {
   const said = { occurredAt: row.startedAt, actorPrincipalId: "p" };
   const input = { file_path: "/srv/harbor/src/rates.ts", old_string: "1", new_string: "2" };

@@ -102,7 +102,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
   const navigate = useNavigate();
 
   const isJoinable = joinable && live?.state === "live";
-  const joining = useTeammateJoin(isJoinable ? live : undefined, teamInView(shell));
+  const { joining, endJoin } = useTeammateJoin(isJoinable ? live : undefined, teamInView(shell));
   const join = joining.is === "joined" ? joining.join : undefined;
   const [watched, setWatched] = useState<Watched>();
   const { state, folder } = (watched?.handle === join?.handle && watched) || {};
@@ -117,8 +117,9 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
         const known = last?.handle === handle ? last.folder : undefined;
         return { handle, state: said, folder: told ?? known };
       });
-    return watchSource({ teammatesLive, handle, heard: () => heard.current, onState });
-  }, [join, opened, teammatesLive]);
+    const heardNow = () => heard.current;
+    return watchSource({ teammatesLive, handle, heard: heardNow, onState, onShutOut: endJoin });
+  }, [join, opened, teammatesLive, endJoin]);
   const thread = useConversation({
     key: `${shell.generation}:shared:${owner}/${id}${join ? `:joined:${join.handle}` : ""}`,
     source,

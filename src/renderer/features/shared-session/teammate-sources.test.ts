@@ -33,6 +33,7 @@ test("a joined session opens with what happened last, and goes back page by page
     handle: "h",
     heard: () => undefined,
     onState: () => {},
+    onShutOut: () => {},
   });
   const newest = await source.readPage?.({});
   expect(newest?.inputs).toHaveLength(80);

@@ -46,15 +46,18 @@ export interface WatchOptions {
   heard: () => string | undefined;
   /** `folder` is told once. */
   onState: (state: TeammateStateView, folder: string | undefined) => void;
+  /** The reader may not follow it any more: the sentence says why. */
+  onShutOut: (sentence: string) => void;
 }
 
 /** A joined session as it goes on. What was read at the join is handed out page by page. */
 export function watchSource(options: WatchOptions): ConversationSource {
-  const { teammatesLive, handle, heard, onState } = options;
+  const { teammatesLive, handle, heard, onState, onShutOut } = options;
   let kept: TailBatch["inputs"] = [];
   const read = async (cursor?: string): Promise<TailBatch> => {
-    const { state, ...tail } = await teammatesLive.tail(handle, cursor ?? null, heard());
-    onState(state, folderIn(tail.runEvents));
+    const { state, shutOut, ...tail } = await teammatesLive.tail(handle, cursor ?? null, heard());
+    if (shutOut) onShutOut(shutOut);
+    else onState(state, folderIn(tail.runEvents));
     return fromTail({ ...tail, interrupts: interruptsIn(tail.runEvents) });
   };
   const pageBefore = (end: number) => {

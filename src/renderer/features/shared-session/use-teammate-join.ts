@@ -1,28 +1,25 @@
 import type { TeammateJoin, TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { useBridge } from "../../shell/shell-context.ts";
 
-export type JoinState =
+type JoinState =
   | { is: "apart" }
   | { is: "joining" }
   | { is: "joined"; join: TeammateJoin }
   | { is: "failed"; sentence: string };
 
-const APART: JoinState = { is: "apart" };
+const APART = { is: "apart" } as const;
 
 /**
  * Holds a teammate's live session for as long as the page shows it. Once it was wanted, it stays so:
  * a laptop that goes to sleep does not end the join. A failed one is not tried again.
  */
-export function useTeammateJoin(
-  wanted: TeammateLiveRow | undefined,
-  workspace: string | null,
-): JoinState {
+export function useTeammateJoin(wanted: TeammateLiveRow | undefined, workspace: string | null) {
   const { teammatesLive } = useBridge();
   const [row, setRow] = useState(wanted);
   if (wanted && !row) setRow(wanted);
-  const [state, setState] = useState(APART);
+  const [state, setState] = useState<JoinState>(APART);
   useEffect(() => {
     if (!row) return;
     const { sessionId, person } = row;
@@ -40,5 +37,7 @@ export function useTeammateJoin(
       joining.then(leave, () => {});
     };
   }, [teammatesLive, row, workspace]);
-  return state;
+  /** The page stands as if the session were opened only now, and could not be joined. */
+  const endJoin = useCallback((sentence: string) => setState({ is: "failed", sentence }), []);
+  return { joining: state, endJoin };
 }
