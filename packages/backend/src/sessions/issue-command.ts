@@ -12,6 +12,14 @@ export interface TypedCommand {
   rest: string;
 }
 
+interface Issued {
+  sessionId: string;
+  state: FoldedSession;
+  command: TypedCommand;
+  /** Whom the person was shown before they cleared the context. */
+  presentAtConfirm?: string[];
+}
+
 /**
  * The command that a message to a session is. Any other name is the agent's own: it goes there as typed, and so
  * does a path.
@@ -25,7 +33,7 @@ export function commandIn(text: string, { created }: FoldedSession): TypedComman
 /** Changes the session for everyone in it. Whatever cannot act on it from here is refused with the reason. */
 export function issueCommand(
   context: WriteContext,
-  { sessionId, state, command }: { sessionId: string; state: FoldedSession; command: TypedCommand },
+  { sessionId, state, command, presentAtConfirm }: Issued,
 ): { messageId: string } {
   const { entry, rest: model } = command;
   const { name } = entry;
@@ -51,7 +59,7 @@ export function issueCommand(
     sessionId,
     commandId,
     command: name,
-    ...(name === "model" && { model }),
+    ...(name === "model" ? { model } : { presentAtConfirm }),
   });
   return { messageId: commandId };
 }

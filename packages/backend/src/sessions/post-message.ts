@@ -20,12 +20,13 @@ interface Message {
   sessionId: string;
   text: string;
   target: "agent" | "room";
+  presentAtConfirm?: string[];
 }
 
 /** Writes a person's message into a session. One to an agent that sleeps on its machine wakes it. */
 export function postMessage(
   context: WriteContext,
-  { sessionId, text: typed, target }: Message,
+  { sessionId, text: typed, target, presentAtConfirm }: Message,
 ): { messageId: string } {
   const { sql } = context;
   const state = openSession(context, sessionId);
@@ -39,7 +40,7 @@ export function postMessage(
   if (command?.entry.name === "note") {
     return postMessage(context, { sessionId, text: command.rest, target: "room" });
   }
-  if (command) return issueCommand(context, { sessionId, state, command });
+  if (command) return issueCommand(context, { sessionId, state, command, presentAtConfirm });
   const messageId = randomUUID();
   const text = redacted(typed);
   const mentions = mentionsIn(text, mentionablePeople(context));

@@ -94,6 +94,8 @@ export interface SessionHead {
 export const PostMessageInput = SessionInput.extend({
   text: typedText(64_000, "The message"),
   target: z.enum(["agent", "room"]).default("agent"),
+  /** Whom the person was shown before they cleared the agent's context for all. */
+  presentAtConfirm: z.array(z.string().max(200)).max(100).optional(),
 });
 
 const InterruptInput = SessionInput.extend({

@@ -27,6 +27,7 @@ import { sessionNotes } from "./session-notes.tsx";
 import { SessionRail } from "./session-rail.tsx";
 import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource } from "./steering.ts";
+import { useConfirmedClear } from "./use-confirmed-clear.ts";
 import { useFork } from "./use-fork.ts";
 import { useJoinSession } from "./use-join-session.ts";
 import { useMachineNames, useNames } from "./use-names.ts";
@@ -88,6 +89,10 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const steering = useSteering(head, thread.refresh);
   const invites = useSessionInvites(sessionId, title);
   const people = session?.participants ?? [];
+  const others = people
+    .filter(({ kind, principalId }) => kind === "human" && principalId !== me?.id)
+    .map(({ name, principalId }) => name ?? nameOf(principalId) ?? "Somebody else");
+  const send = useConfirmedClear(others, steering.send);
   const starterId = people.find(({ role }) => role === "starter")?.principalId;
   const onJoin = useJoinSession(sessionId, { meId: me?.id, starterId });
   const fork = useFork(sessionId);
@@ -126,7 +131,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
             (await api.query("sessions.changes", { sessionId, view: "turns" })).files
           }
           onSend={(text, target) =>
-            invites.isInvite(text) ? invites.invite(text) : steering.send(text, target)
+            invites.isInvite(text) ? invites.invite(text) : send(text, target)
           }
           onInterrupt={steering.run?.interrupt}
           onStop={steering.run?.stop}

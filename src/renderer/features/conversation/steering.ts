@@ -26,8 +26,8 @@ export function sessionSource(
 /** What a person may write into one session. Each press is a request of its own. */
 export function steer(api: DesktopApi, sessionId: string, now: () => number = Date.now) {
   return {
-    send: (text: string, target: MessageTarget = "agent") =>
-      api.mutate("terminal.postMessage", { sessionId, text, target }),
+    send: (text: string, target: MessageTarget = "agent", presentAtConfirm?: string[]) =>
+      api.mutate("terminal.postMessage", { sessionId, text, target, presentAtConfirm }),
     interrupt: (confirmed?: ConfirmedInterrupt) =>
       api.mutate("terminal.interrupt", { sessionId, ...confirmed }),
     stop: () =>

@@ -27,7 +27,8 @@ export function useSteering({ sessionId, kind, isReader }: SessionHead, refresh:
     }
   };
   return {
-    send: (text: string, target?: MessageTarget) => act(writes.send(text, target), "send"),
+    send: (text: string, target?: MessageTarget, presentAtConfirm?: string[]) =>
+      act(writes.send(text, target, presentAtConfirm), "send"),
     answerPermission: isReader
       ? undefined
       : (requestId: string, optionId: string, answers?: AgentQuestionAnswers) =>
