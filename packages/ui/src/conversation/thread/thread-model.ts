@@ -65,10 +65,18 @@ export function conversationRows(facts: ThreadFacts): ConversationRow[] {
     const showHeader = thread.speaker !== (agent ?? "");
     rows.push({ id: draftId(draft), kind: "draft", draft, at: draftAt, showHeader });
   }
-  if (status && status.state !== "idle" && view.status !== "ended") {
+  const isOver = status?.state === "idle" || view.status === "ended";
+  if (status && !isOver && !isAnswered(items, status)) {
     rows.push({ id: "~status", kind: "status", status });
   }
   return rows;
+}
+
+/** The agent no longer waits for a person who has answered, also before its machine wakes and says so. */
+function isAnswered(items: readonly ConversationItem[], status: AgentActivityStatus): boolean {
+  if (status.state !== "waiting" || status.background) return false;
+  const last = items.findLast(({ kind }) => kind !== "notice");
+  return (last?.kind === "question" || last?.kind === "permission") && last.state === "answered";
 }
 
 /**
