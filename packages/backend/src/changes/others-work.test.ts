@@ -70,6 +70,12 @@ const CASES: Case[] = [
     others: () => ({ "14": runs("node make.js"), "16": ENDS }),
     isOwn: true,
   },
+  {
+    what: "edited by the other before, and perhaps written by this one's script",
+    own: () => ({ "14": runs("node make.js"), "16": ENDS }),
+    others: (at) => ({ "10": edit(at), "11": ENDS }),
+    isOwn: true,
+  },
   { what: "changed by the person, while both worked", isOwn: true },
   { what: "brought by the other's commit", isCommitted: true, isOwn: false },
 ];

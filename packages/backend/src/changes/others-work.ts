@@ -29,9 +29,9 @@ export function othersWork(sql: Sql, sessionId: string, turns: readonly TreeReco
     const ranIn = (one: RecordedTurn, file: WorktreeFileChange) =>
       possibleCalls(commandsOf(one), file, turn.ended_at).filter(({ text }) => text !== undefined);
     return (file) => {
-      const edited = (edits.get(file.path) ?? []).filter(
-        ({ at }) => firstCallAt(turn) <= at && at <= turn.ended_at,
-      );
+      const edited = (edits.get(file.path) ?? []).filter(({ at, isOwn }) => {
+        return (isOwn ? firstCallAt(turn) : turn.began_at) <= at && at <= turn.ended_at;
+      });
       const others = writings.get(relativePath(file.path, root) ?? file.path) ?? [];
       if (edited.length + others.length === 0 || edited.some(({ isOwn }) => isOwn)) return false;
       const own = ranIn(turn, file);
@@ -76,10 +76,10 @@ function editsDuring(
   const calls = sql.all<{ path: string; called_at: string; is_own: number }>`
     SELECT value AS path, called_at,
       ${sessionId} IN (edit_calls.session_id, ifnull(root_id, '')) AS is_own
-    FROM edited_paths JOIN edit_calls USING (session_id, paths)
-      JOIN session_rows ON session_rows.session_id = edit_calls.session_id,
-      json_each(edit_calls.paths)
-    WHERE first_at <= ${to} AND last_at >= ${from} AND called_at <= ${to} AND failed = 0`;
+    FROM edit_calls JOIN session_rows USING (session_id), json_each(paths)
+    WHERE session_id IN (
+        SELECT session_id FROM edited_paths WHERE first_at <= ${to} AND last_at >= ${from})
+      AND called_at <= ${to} AND failed = 0`;
   const edits = calls.map(({ path, called_at, is_own }) => {
     return { path, at: Date.parse(called_at), isOwn: is_own === 1 };
   });
