@@ -64,7 +64,7 @@ export async function teamOfKey(
 
 /**
  * Keys that came by hand or from an earlier version say nothing of a team. They belong to the one that
- * lists name with them, else to the repository's first.
+ * lists name with them, else to the repository's own.
  */
 async function teamOfOldKey(
   key: TeamKey,
@@ -85,9 +85,10 @@ async function teamOfOldKey(
   };
   const isAlone = localRepositoryWorkspaces(root, env).filter((member) => member).length < 2;
   if (teams.length < 2 || (isAlone && hadTeam(likely))) return likely;
-  // An earlier version gave it to the people of all these teams. Where keys travel by themselves, each
-  // team gets a new one; else it stays with the team that the repository had when it came.
+  // An earlier version gave it to the people of all the repository's teams. Where keys travel by themselves,
+  // each team gets a new one; else it stays with the team that the repository had when it came.
   if (hasRelay(likely, env) && repositoryKeyName(root) !== key.name) return null;
-  const earlier = teams.filter(({ orgId }) => hadTeam(orgId));
-  return hadTeam(likely) ? likely : earlier.length === 1 ? (earlier[0]?.orgId ?? null) : null;
+  if (hadTeam(likely)) return likely;
+  const [only, ...others] = teams.filter(({ orgId }) => hadTeam(orgId));
+  return only && others.length === 0 ? only.orgId : null;
 }
