@@ -2,7 +2,7 @@ const DEEPEST = 100;
 
 /** Most texts hold nothing secret: one look decides. */
 const SUSPICIOUS =
-  /PRIVATE KEY|eyJ|(?<![A-Za-z0-9])(?:sk-|[rs]k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|A[KS]IA|AIza|npm_|lin_api_)|\\[nrt](?:sk|rk_|g|xox|A|npm_|lin_)|:team-key:|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)(?:\s*=|: )/;
+  /PRIVATE KEY|eyJ|sk-|k_live_|gh[oprsu]_|github_pat_|glpat-|xox[abp]-|A[KS]IA|AIza|npm_|lin_api_|:team-key:|uthorization|AUTHORIZATION|:\/\/[^\s/@:]{0,200}:[^\s/@]{1,500}@|(?:KEY|TOKEN|SECRET|PASSWORD)(?:\s*=|: )/;
 
 /** At the start of a word: behind the mark of a patch's line or a written line break, too. */
 const TOKEN =
