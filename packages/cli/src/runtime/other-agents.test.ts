@@ -9,6 +9,8 @@ const CODEX = { harness: "codex", mode: "workspace-write" };
 const OPENCODE = { harness: "opencode", mode: "ask" };
 
 const ana = new MadeRuntime();
+const send = (prompt: string, agent: typeof CODEX) => ana.send(prompt, ana.client, agent);
+
 beforeAll(async () => {
   for (const plays of ["codex", "opencode"] as const) {
     installScriptedAgent(ana.computer.home, { stepMs: 50, plays });
@@ -19,15 +21,13 @@ beforeAll(async () => {
 });
 afterAll(() => ana.leave());
 
-describe.each([
-  { agent: CODEX, yes: "accept", files: ".codex/sessions" },
-  { agent: OPENCODE, yes: "once", files: ".local/share/opencode/storage" },
-])("$agent.harness", ({ agent, yes, files }) => {
-  const send = (prompt: string) => ana.send(prompt, ana.client, agent);
-
-  test("asks, is interrupted, and goes on after it was stopped", async () => {
-    const session = await send(`Run the tests, ${agent.harness}`);
-    await session.answer({ tool: "Bash", detail: "npm test" }, yes);
+describe.concurrent("other agents than Claude Code", () => {
+  test.each([
+    { agent: CODEX, yes: "accept" },
+    { agent: OPENCODE, yes: "once" },
+  ])("$agent.harness asks, is interrupted, and goes on after it was stopped", async (given) => {
+    const session = await send(`Run the tests, ${given.agent.harness}`, given.agent);
+    await session.answer({ tool: "Bash", detail: "npm test" }, given.yes);
     await session.hears("All tests pass.");
     await session.say("Watch the water");
     await session.hears("I watch the water until you tell me something.");
@@ -43,57 +43,61 @@ describe.each([
     await session.stop();
   });
 
-  test("that has lost its session begins anew with what was said in it", async () => {
-    const session = await send(`Remember the tide, ${agent.harness}`);
-    await session.hears(`You said: Remember the tide, ${agent.harness}`);
+  test("their models are known to those who send runs", async () => {
+    const efforts = [
+      { value: "low", label: "Low" },
+      { value: "high", label: "High" },
+    ];
+    await vi.waitFor(async () => {
+      const [machine] = await ana.client.query("runtimes.mine");
+      const known = machine?.harnesses.flatMap(({ models = [] }) => models);
+      expect(known).toEqual([
+        { id: "tide", label: "Tide", efforts, defaultEffort: "low" },
+        { id: "made/tide", label: "Tide (made)", efforts },
+      ]);
+    }, PATIENCE);
+  });
+
+  test("a fork of one goes on in another", async () => {
+    const session = await send("Count the boats", CODEX);
+    await session.hears("You said: Count the boats");
     await session.stop();
-    rmSync(join(ana.computer.home, files), { recursive: true });
-    await session.say("What are your instructions?");
-    const told = readFileSync(await session.toldToRead(), "utf8");
-    expect(told).toContain(`Person: Remember the tide, ${agent.harness}`);
+    const fork = await session.fork("opencode@quillmere");
+    await fork.say("What are your instructions?");
+    const told = readFileSync(await fork.toldToRead(), "utf8");
+    expect(told).toContain("Codex: You said: Count the boats");
+    await fork.event("run_started", { harness: "opencode" });
+    await fork.stop();
+  });
+
+  test("Codex says which file it would change", async () => {
+    const session = await send("Make a change", { ...CODEX, mode: "read-only" });
+    const detail = expect.stringContaining("src/tide-table.js");
+    await session.answer({ tool: "Edit", detail }, "decline");
+    await session.hears("Then I leave it.");
+    await session.stop();
+  });
+
+  test("Codex is answered what it asks", async () => {
+    const session = await send("Ask one question", CODEX);
+    const answers = { "Where should the tides come from?": "The national tables" };
+    await session.answer({ tool: "request_user_input" }, "answer", answers);
+    await session.hears("I take this: The national tables.");
     await session.stop();
   });
 });
 
-test("what models they have is known to those who send runs", async () => {
-  const efforts = [
-    { value: "low", label: "Low" },
-    { value: "high", label: "High" },
-  ];
-  await vi.waitFor(async () => {
-    const [machine] = await ana.client.query("runtimes.mine");
-    const known = machine?.harnesses.flatMap(({ models = [] }) => models);
-    expect(known).toEqual([
-      { id: "tide", label: "Tide", efforts, defaultEffort: "low" },
-      { id: "made/tide", label: "Tide (made)", efforts },
-    ]);
-  }, PATIENCE);
-});
-
-test("a fork of one goes on in another", async () => {
-  const session = await ana.send("Count the boats", ana.client, CODEX);
-  await session.hears("You said: Count the boats");
+// After the others: it takes away all sessions of an agent.
+test.each([
+  { agent: CODEX, files: ".codex/sessions" },
+  { agent: OPENCODE, files: ".local/share/opencode/storage" },
+])("$agent.harness that has lost its session begins anew with what was said", async (given) => {
+  const words = `Remember the tide, ${given.agent.harness}`;
+  const session = await send(words, given.agent);
+  await session.hears(`You said: ${words}`);
   await session.stop();
-  const fork = await session.fork("opencode@quillmere");
-  await fork.say("What are your instructions?");
-  const told = readFileSync(await fork.toldToRead(), "utf8");
-  expect(told).toContain("Codex: You said: Count the boats");
-  await fork.event("run_started", { harness: "opencode" });
-  await fork.stop();
-});
-
-test("Codex says which file it would change", async () => {
-  const session = await ana.send("Make a change", ana.client, { ...CODEX, mode: "read-only" });
-  const detail = expect.stringContaining("src/tide-table.js");
-  await session.answer({ tool: "Edit", detail }, "decline");
-  await session.hears("Then I leave it.");
-  await session.stop();
-});
-
-test("Codex is answered what it asks", async () => {
-  const session = await ana.send("Ask one question", ana.client, CODEX);
-  const answers = { "Where should the tides come from?": "The national tables" };
-  await session.answer({ tool: "request_user_input" }, "answer", answers);
-  await session.hears("I take this: The national tables.");
+  rmSync(join(ana.computer.home, given.files), { recursive: true });
+  await session.say("What are your instructions?");
+  expect(readFileSync(await session.toldToRead(), "utf8")).toContain(`Person: ${words}`);
   await session.stop();
 });
