@@ -4,29 +4,38 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addLoginItem, removeLoginItem } from "./login-item.ts";
 
-test("Windows starts capture at login without a console window, wherever the tool lies", async () => {
-  const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
-  onTestFinished(() => rmSync(HOME, { recursive: true }));
-  const noteRun = `#!/bin/sh\nprintf '%s\\n' "$*" >>"${HOME}/registry"\n`;
-  writeFileSync(join(HOME, "reg.exe"), noteRun, { mode: 0o755 });
-  vi.stubEnv("PATH", `${HOME}:${process.env.PATH}`);
-  onTestFinished(() => void vi.unstubAllEnvs());
+// Its registry is a script of a Unix shell.
+const onUnix = test.skipIf(process.platform === "win32");
 
-  const tool = { program: "C:\\Größe 1\\node.exe", args: ["C:\\Größe 1\\quillmere.js"] };
-  await addLoginItem({ HOME }, tool, "win32");
-  await addLoginItem({ HOME }, tool, "win32");
-  const [added, again] = readFileSync(`${HOME}/registry`, "utf8").trimEnd().split("\n");
-  const script = /wscript\.exe .*"(.*)"/.exec(added ?? "")?.[1] ?? "";
-  expect(again).toBeUndefined();
+onUnix(
+  "Windows starts capture at login without a console window, wherever the tool lies",
+  async () => {
+    const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
+    onTestFinished(() => rmSync(HOME, { recursive: true }));
+    const noteRun = `#!/bin/sh\nprintf '%s\\n' "$*" >>"${HOME}/registry"\n`;
+    writeFileSync(join(HOME, "reg.exe"), noteRun, { mode: 0o755 });
+    vi.stubEnv("PATH", `${HOME}:${process.env.PATH}`);
+    vi.stubEnv("HOME", HOME);
+    onTestFinished(() => void vi.unstubAllEnvs());
 
-  const execute = vi.fn();
-  class Shell {
-    ShellExecute = execute;
-  }
-  new Function("ActiveXObject", readFileSync(script, "utf8"))(Shell);
-  const words = '"C:\\Größe 1\\quillmere.js" "capture-tailer"';
-  expect(execute).toHaveBeenCalledWith("C:\\Größe 1\\node.exe", words, "", "open", 0);
+    const tool = { program: "C:\\Größe 1\\node.exe", args: ["C:\\Größe 1\\quillmere.js"] };
+    await addLoginItem({ HOME }, tool, "win32");
+    await addLoginItem({ HOME }, tool, "win32");
+    const [added, again] = readFileSync(`${HOME}/registry`, "utf8").trimEnd().split("\n");
+    const script = /wscript\.exe .*"(.*)"/.exec(added ?? "")?.[1] ?? "";
+    expect(again).toBeUndefined();
 
-  await removeLoginItem({ HOME }, "win32");
-  expect(existsSync(script)).toBe(false);
-});
+    const execute = vi.fn();
+    class Shell {
+      ShellExecute = execute;
+    }
+    new Function("ActiveXObject", readFileSync(script, "utf8"))(Shell);
+    const words = '"C:\\Größe 1\\quillmere.js" "capture-tailer"';
+    expect(execute).toHaveBeenCalledWith("C:\\Größe 1\\node.exe", words, "", "open", 0);
+
+    await removeLoginItem({ HOME: "/elsewhere" }, "win32");
+    expect(existsSync(script)).toBe(true);
+    await removeLoginItem({ HOME }, "win32");
+    expect(existsSync(script)).toBe(false);
+  },
+);
