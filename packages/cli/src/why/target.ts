@@ -1,4 +1,4 @@
-import { isAbsolute, relative, resolve } from "node:path";
+import { isAbsolute, relative, resolve, sep } from "node:path";
 import { isWhyTarget, type WhyTarget } from "@quillmere/schema/why.ts";
 
 const PULL_REQUEST =
@@ -18,7 +18,9 @@ export function whyTarget(text: string, root: string, cwd: string): WhyTarget {
   const fromHere = relative(root, resolve(cwd, path));
   const isHere = cwd !== root && !fromHere.startsWith("..") && !isAbsolute(fromHere);
   const isOutside = isAbsolute(path) || isHere;
-  return { kind: "line", file: isOutside ? fromHere : path, line: Number(line) };
+  // Git knows its files with one kind of slash.
+  const file = (isOutside ? fromHere : path).replaceAll(sep, "/");
+  return { kind: "line", file, line: Number(line) };
 }
 
 /** The repository, as "owner/name", that a pull request's address names. */
