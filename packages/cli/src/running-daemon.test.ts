@@ -51,13 +51,19 @@ test.concurrent("turning a repository off takes its agents' consent back, also w
   expect(await ana.consent()).toBe("steering_enabled");
 });
 
-test.concurrent("the daemon starts with the person's session while a repository is on", async (context) => {
-  const ana = await newAna(context);
-  const loginItems = () => readdirSync(join(homeFolder(ana.env), ".config/autostart"));
-  expect(loginItems()).toHaveLength(1);
-  await ana.tell(["disable", "--repository", "."]);
-  expect(loginItems()).toEqual([]);
-});
+// Windows has its login items in the registry of the account.
+test
+  .skipIf(process.platform === "win32")
+  .concurrent(
+    "the daemon starts with the person's session while a repository is on",
+    async (context) => {
+      const ana = await newAna(context);
+      const loginItems = () => readdirSync(join(homeFolder(ana.env), ".config/autostart"));
+      expect(loginItems()).toHaveLength(1);
+      await ana.tell(["disable", "--repository", "."]);
+      expect(loginItems()).toEqual([]);
+    },
+  );
 
 test.concurrent("what is off stays off, whatever agents that still run call", async (context) => {
   const ana = await newAna(context);
@@ -66,14 +72,17 @@ test.concurrent("what is off stays off, whatever agents that still run call", as
   expect(await ana.tell(["local", "status"])).toContain("The Local daemon is not running.");
 });
 
-test.concurrent("a daemon that hears nothing any more can be stopped", async (context) => {
-  const ana = await newAna(context);
-  ana.signalDaemon("SIGSTOP");
-  const copy = readRunningCopy(ana.env);
-  if (copy)
-    writeRunningCopy({ ...copy, heartbeatAt: copy.startedAt.replace(/^\d+/, "2020") }, ana.env);
-  expect(await ana.tell(["local", "status"])).toContain("runs but does not answer now");
-  expect(await ana.tell(["local", "stop"])).toBe("The Local daemon has stopped.\n");
-  await ana.tell(["local", "start"]);
-  await vi.waitUntil(() => daemonAnswers(ana.env));
-});
+// Windows cannot halt a process.
+test
+  .skipIf(process.platform === "win32")
+  .concurrent("a daemon that hears nothing any more can be stopped", async (context) => {
+    const ana = await newAna(context);
+    ana.signalDaemon("SIGSTOP");
+    const copy = readRunningCopy(ana.env);
+    if (copy)
+      writeRunningCopy({ ...copy, heartbeatAt: copy.startedAt.replace(/^\d+/, "2020") }, ana.env);
+    expect(await ana.tell(["local", "status"])).toContain("runs but does not answer now");
+    expect(await ana.tell(["local", "stop"])).toBe("The Local daemon has stopped.\n");
+    await ana.tell(["local", "start"]);
+    await vi.waitUntil(() => daemonAnswers(ana.env));
+  });

@@ -41,9 +41,11 @@ test.each([
 test.runIf(process.platform === "win32")(
   "a checkout has one root, in whatever letters its path is written",
   async () => {
-    const written = join(home, "HARBOR").replace(/^[A-Z]/, (drive) => drive.toLowerCase());
-    expect(gitCheckoutRoot(written)).toBe(join(home, "harbor"));
-    expect(await findGitCheckoutRoot(written)).toBe(join(home, "harbor"));
+    const harbor = join(home, "harbor");
+    const written = harbor.replace(/^[A-Z]/, (drive) => drive.toLowerCase());
+    expect(gitCheckoutRoot(written)).toBe(harbor);
+    expect(await findGitCheckoutRoot(written)).toBe(harbor);
+    expect(realPath(written.toUpperCase())).toBe(harbor);
   },
 );
 
