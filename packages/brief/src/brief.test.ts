@@ -12,7 +12,7 @@ const line = (fields: Partial<BriefLine>): BriefLine => ({
 });
 
 const brief = (fields: Partial<IssueBrief> = {}): IssueBrief => ({
-  issue: { ref: "FER-128", title: "Totals drift", description: " A cent is lost. " },
+  issue: { ref: "FER-128", title: "Totals drift", description: " A cent is\u202E lost. " },
   lines: [],
   struck: [],
   sessions: { read: 1, concluded: 1, mentionedOnly: 0 },

@@ -1,4 +1,5 @@
 import type { BriefLine, IssueBrief } from "@quillmere/schema/procedures/briefs.ts";
+import { visibleText } from "@quillmere/schema/visible-text.ts";
 import { emptyReason, provenanceOf, readFrom } from "./about.ts";
 import { BRIEF_SECTIONS } from "./brief.ts";
 
@@ -54,5 +55,5 @@ function promptOf({ issue }: IssueBrief, lines: readonly BriefLine[], note = "")
     return texts.length > 0 ? ["", heading, ...texts] : [];
   });
   const own = note.trim() ? ["", "Note", note.trim()] : [];
-  return [`${ref}: ${title}`, "", scope, ...sections, ...own].join("\n");
+  return visibleText([`${ref}: ${title}`, "", scope, ...sections, ...own].join("\n"));
 }

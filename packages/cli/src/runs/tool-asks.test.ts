@@ -10,6 +10,11 @@ function ask(tool_name: string, input: Record<string, unknown>): ToolAsk {
 
 test.each([
   ["Bash", { command: "ls", description: "Lists" }, "ls"],
+  [
+    "Bash",
+    { command: "ls", dangerouslyDisableSandbox: true },
+    "command: ls\ndangerouslyDisableSandbox: true",
+  ],
   ["Write", { file_path: "/a.md", content: "x" }, "/a.md"],
   ["WebSearch", { query: "tides\u202E" }, "tides\uFFFD"],
   [
