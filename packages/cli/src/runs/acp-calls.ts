@@ -67,7 +67,8 @@ export class AcpCalls {
 }
 
 function permissionReply(answer: AskAnswer | undefined): object {
-  if (!answer) return { outcome: { outcome: "cancelled" } };
+  // Some agents offer no way to say no.
+  if (!answer?.optionId) return { outcome: { outcome: "cancelled" } };
   return { outcome: { outcome: "selected", optionId: answer.optionId } };
 }
 
