@@ -3,8 +3,13 @@ import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
+import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import {
+  credentialsPath,
+  readCredentials,
+  signedInUser,
+} from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import type { EventEnvelope } from "@quillmere/schema/events/envelope.ts";
@@ -252,7 +257,9 @@ export class SessionPublisher {
     if (!isSameKey || !isNamed || items.size > 0 || kept.length < files.length) {
       const by = await nameToShare(repository);
       const name = await repositoryName(repository);
-      const index: SharedSessionsIndex = { v: 1, by, repository: name, sessions };
+      const userId = signedInUser(env);
+      const principalId = team && userId ? teamPrincipalId(team, userId) : undefined;
+      const index: SharedSessionsIndex = { v: 1, by, principalId, repository: name, sessions };
       const list = { team: teamTag(team), key, index, kept, items };
       await publishTree(repository, { kind: "sessions", ...own, ...list });
       countFeature("gitPublishesOk", { env });

@@ -38,6 +38,8 @@ export interface SharedSessionOf extends SharedSessionSummary {
   /** Their device's principal id, and their name. */
   owner: string;
   by: string | null;
+  /** Theirs in each team that they share it with. */
+  principalIds: string[];
 }
 
 /** With `fetch` the remote is asked first; else what the last look left here is read. */
@@ -61,7 +63,12 @@ export async function teammatesIn(
     try {
       const index = await readIndex(repository, tree);
       for (const one of index.sessions) {
-        sessions.set(`${owner} ${one.sessionId}`, { ...one, owner, by: index.by });
+        const key = `${owner} ${one.sessionId}`;
+        const principalIds = [
+          ...(sessions.get(key)?.principalIds ?? []),
+          ...(index.principalId ? [index.principalId] : []),
+        ];
+        sessions.set(key, { ...one, owner, by: index.by, principalIds });
       }
     } catch (error) {
       problems.push(messageOf(error));

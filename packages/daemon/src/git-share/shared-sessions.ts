@@ -25,6 +25,8 @@ export const SharedSessionsIndex = z.object({
   v: z.literal(1),
   /** The person's name. */
   by: TextOrNull,
+  /** Their id in the team that the list is for. */
+  principalId: z.guid().optional().catch(undefined),
   /** Where it belongs, by `repositoryName`: it could have been copied to another git host. */
   repository: TextOrNull,
   sessions: understoodList(SharedSessionSummary),

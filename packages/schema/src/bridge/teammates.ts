@@ -8,6 +8,8 @@ export interface TeammatePublishedRow {
   /** The publisher's id; their name is `by`. */
   owner: string;
   by: string | null;
+  /** Theirs in the teams that they share it with. */
+  principalIds?: string[];
   title: string | null;
   agent: string | null;
   repo: string;

@@ -34,6 +34,10 @@ export const teamHref = ({ entityId }: Linked) => `/teams/${entityId}`;
 export const docHref = ({ entityId }: Linked) => `/knowledge/${encodeURIComponent(entityId)}`;
 export const profileHref = (principalId: string) => `/people/${encodeURIComponent(principalId)}`;
 
+/** A session that a teammate shared. */
+export const sharedSessionHref = (owner: string, sessionId: string) =>
+  `/shared-sessions/${encodeURIComponent(owner)}/${encodeURIComponent(sessionId)}`;
+
 const PAGE_PATH =
   /^\/(?:issues|knowledge|people|projects|sessions|shared-sessions|teams|views)(?:\/[^/?#]+){0,2}(?:[?#]|$)/;
 

@@ -1,12 +1,11 @@
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { ReactNode } from "react";
 import { LabelPill } from "../controls/pill.tsx";
 import { PriorityIcon } from "../controls/priority-icon.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { absoluteTime, timeAgo } from "../format/time.tsx";
 import { RunPill } from "../issues/run-pill.tsx";
-import { issueHref, sessionHref } from "../links/hrefs.ts";
+import { issueHref, sessionHref, sharedSessionHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { RunDot } from "../marks/run-dot.tsx";
@@ -18,22 +17,28 @@ import { RUN_LABEL } from "../session-state/run-state.ts";
 import { runStateOf } from "../session-state/session-state.ts";
 import styles from "./desk-rows.module.css";
 import { type AttentionItem, attentionLabel } from "./person.ts";
+import type { DeskSession } from "./shared-work.ts";
 
 const LABELS = 2;
 
 interface OfSession {
-  session: SessionRow;
+  session: DeskSession;
   now: number;
 }
 
-export const titleOf = ({ displayTitle }: SessionRow) => displayTitle ?? "Untitled session";
+const titleOf = ({ displayTitle }: DeskSession) => displayTitle ?? "Untitled session";
 
-const SessionLink = ({ session }: { session: SessionRow }) => (
-  <UiLink href={sessionHref(session)}>{titleOf(session)}</UiLink>
+const hrefOf = (session: DeskSession) =>
+  session.publisher
+    ? sharedSessionHref(session.publisher, session.sessionId)
+    : sessionHref(session);
+
+export const SessionLink = ({ session }: { session: DeskSession }) => (
+  <UiLink href={hrefOf(session)}>{titleOf(session)}</UiLink>
 );
 
 /** The issue that a session works on. */
-function WorkRef({ session }: { session: SessionRow }) {
+function WorkRef({ session }: { session: DeskSession }) {
   const work = session.work.primary;
   if (!work) return null;
   return (
@@ -113,7 +118,7 @@ function Mark({ item: { kind, issue } }: { item: AttentionItem }) {
 
 export interface DeskIssueProps {
   issue: IssueRow;
-  sessions: readonly SessionRow[];
+  sessions: readonly DeskSession[];
   now: number;
 }
 

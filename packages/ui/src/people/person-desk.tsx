@@ -1,19 +1,23 @@
 import { STATUS_CATEGORY_LABEL } from "@quillmere/schema/issues.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
-import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { firstName, plural } from "@quillmere/schema/words.ts";
 import { useMemo, useState } from "react";
 import { SecondaryLink } from "../controls/button-link.tsx";
 import { Segmented } from "../controls/segmented.tsx";
 import { StatusIcon } from "../controls/status-icon.tsx";
 import { absoluteTime, timeAgo, useNow } from "../format/time.tsx";
-import { sessionHref } from "../links/hrefs.ts";
-import { UiLink } from "../links/link.tsx";
 import { PrincipalAvatar } from "../marks/principal-avatar.tsx";
 import { RUN_LABEL } from "../session-state/run-state.ts";
 import { runStateOf } from "../session-state/session-state.ts";
-import { AttentionRow, DeskGroup, DeskIssue, PastRow, RunningRow, titleOf } from "./desk-rows.tsx";
+import {
+  AttentionRow,
+  DeskGroup,
+  DeskIssue,
+  PastRow,
+  RunningRow,
+  SessionLink,
+} from "./desk-rows.tsx";
 import { DeskSection } from "./desk-section.tsx";
 import {
   ATTENTION_DAYS,
@@ -24,6 +28,7 @@ import {
 } from "./person.ts";
 import styles from "./person-desk.module.css";
 import { PersonRail } from "./person-rail.tsx";
+import type { DeskSession } from "./shared-work.ts";
 
 /** How often the page takes the time again. */
 const TICK_MS = 15_000;
@@ -41,7 +46,7 @@ export interface PersonDeskProps {
   sessionCount: number | null;
   /** All that the reader may see. */
   issues: readonly IssueRow[];
-  sessions: readonly SessionRow[];
+  sessions: readonly DeskSession[];
   /** There are no older sessions than these. */
   hasAllSessions: boolean;
   now?: () => number;
@@ -134,13 +139,13 @@ function RunningNow({ desk, name, now }: SectionProps & { name: string }) {
   );
 }
 
-function LastSession({ session, now }: { session: SessionRow; now: number }) {
+function LastSession({ session, now }: { session: DeskSession; now: number }) {
   const state = runStateOf(session, now);
   const { startedAt, lastEventAt } = session;
   return (
     <>
       {" Last session: "}
-      <UiLink href={sessionHref(session)}>{titleOf(session)}</UiLink>
+      <SessionLink session={session} />
       {state === "never-started"
         ? `, created ${timeAgo(startedAt, now)}. No agent ran in it.`
         : `, ${RUN_LABEL[state].toLowerCase()} ${timeAgo(lastEventAt ?? startedAt, now)}.`}
@@ -148,7 +153,7 @@ function LastSession({ session, now }: { session: SessionRow; now: number }) {
   );
 }
 
-function Assigned(props: SectionProps & { name: string; sessions: readonly SessionRow[] }) {
+function Assigned(props: SectionProps & { name: string; sessions: readonly DeskSession[] }) {
   const { desk, name, sessions, now } = props;
   const { open, openCount, closed } = desk;
   const [shown, show] = useState<"open" | "closed">("open");

@@ -1,12 +1,12 @@
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import { PRIORITY_ORDER, type ShownStatusCategory } from "@quillmere/schema/issues.ts";
 import type { IssueRow } from "@quillmere/schema/procedures/issues.ts";
-import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { repositoryIdentity, repositoryLabels } from "@quillmere/schema/repository.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { startOfDay } from "../format/time.tsx";
 import { agentIdentity } from "../marks/agents.ts";
 import { runStateOf, sessionState } from "../session-state/session-state.ts";
+import type { DeskSession } from "./shared-work.ts";
 
 const DAY = 86_400_000;
 /** How far back runs need a look, and how long an issue may stand still. */
@@ -28,7 +28,7 @@ export interface AttentionItem {
   key: string;
   issue?: IssueRow;
   /** Of a run; an issue that stands still has none. */
-  session?: SessionRow;
+  session?: DeskSession;
   /** When it last moved. */
   at: string;
 }
@@ -48,15 +48,15 @@ export interface Collaborator {
 
 /** What one person has running, in trouble, on their plate and behind them. */
 export interface PersonDeskView {
-  running: SessionRow[];
+  running: DeskSession[];
   attention: AttentionItem[];
   open: { category: ShownStatusCategory; issues: IssueRow[] }[];
   openCount: number;
   closed: IssueRow[];
   /** All they took part in, the newest activity first. */
-  sessions: SessionRow[];
+  sessions: DeskSession[];
   /** The newest that is over. */
-  lastSession?: SessionRow;
+  lastSession?: DeskSession;
   harnesses: Tally[];
   repositories: Tally[];
   collaborators: Collaborator[];
@@ -66,13 +66,13 @@ export interface PersonDeskView {
 export function personDesk(
   principalId: string,
   issues: readonly IssueRow[],
-  sessions: readonly SessionRow[],
+  sessions: readonly DeskSession[],
   now: number,
 ): PersonDeskView {
   const theirs = sessions
     .filter(({ participants }) => participants.some((one) => one.principalId === principalId))
     .toSorted((a, b) => activityMs(b) - activityMs(a));
-  const isActive = (session: SessionRow) => sessionState(session, now) === "active";
+  const isActive = (session: DeskSession) => sessionState(session, now) === "active";
   const assigned = issues.filter(({ assignee }) => assignee?.id === principalId);
   const open = OPEN_ORDER.map((category) => ({
     category,
@@ -103,12 +103,12 @@ export function personDesk(
 
 interface PersonsWork {
   /** The person's own sessions. */
-  theirs: readonly SessionRow[];
+  theirs: readonly DeskSession[];
   /** The person's own issues. */
   open: PersonDeskView["open"];
   /** Everybody's. */
   issues: readonly IssueRow[];
-  sessions: readonly SessionRow[];
+  sessions: readonly DeskSession[];
 }
 
 function attentionOf(
@@ -143,7 +143,7 @@ function attentionOf(
 /** What agents work on first, then by priority, then the newest movement. */
 function rankIssues(
   issues: readonly IssueRow[],
-  sessions: readonly SessionRow[],
+  sessions: readonly DeskSession[],
   now: number,
 ): IssueRow[] {
   const running = new Set(
@@ -160,16 +160,16 @@ function rankIssues(
 }
 
 /** In milliseconds; 0 for an issue that never moved. */
-function lastMovement(issue: IssueRow, sessions: readonly SessionRow[]): number {
+function lastMovement(issue: IssueRow, sessions: readonly DeskSession[]): number {
   const working = sessions.filter(({ work }) => work.primary?.ref === issue.ref);
   return Math.max(msOf(issue.updatedAt), ...working.map(activityMs));
 }
 
 const msOf = (time: string | null) => Date.parse(time ?? "") || 0;
-const activityMs = ({ lastEventAt, startedAt }: SessionRow) => msOf(lastEventAt ?? startedAt);
+const activityMs = ({ lastEventAt, startedAt }: DeskSession) => msOf(lastEventAt ?? startedAt);
 
 /** A remote is written in many ways: it counts as one repository. */
-function repositoriesOf(sessions: readonly SessionRow[]): Tally[] {
+function repositoriesOf(sessions: readonly DeskSession[]): Tally[] {
   const repositories = sessions.flatMap(({ repo }) => repositoryIdentity(repo) ?? []);
   const labels = repositoryLabels(repositories);
   return tally(
@@ -186,7 +186,7 @@ function tally(keys: readonly (string | null | undefined)[], labelOf = (key: str
     .toSorted((a, b) => b.count - a.count || a.label.localeCompare(b.label));
 }
 
-function collaboratorsOf(me: string, sessions: readonly SessionRow[]): Collaborator[] {
+function collaboratorsOf(me: string, sessions: readonly DeskSession[]): Collaborator[] {
   const known = new Map<string, Collaborator>();
   for (const { participants } of sessions) {
     for (const [principalId, { name, kind }] of new Map(
@@ -213,8 +213,8 @@ export interface ActivityStripView {
 }
 
 export function activityStrip(
-  theirs: readonly SessionRow[],
-  page: readonly SessionRow[],
+  theirs: readonly DeskSession[],
+  page: readonly DeskSession[],
   isWholePage: boolean,
   now: number,
   length = 14,

@@ -9,6 +9,7 @@ import { notInTeamNote } from "@quillmere/ui/settings/roster.ts";
 import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
 import { type TeamMembers, teamRoster } from "@quillmere/ui/teams/member-status.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
+import { useWithSharedWork } from "../../lib/published-sessions.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { HostedTeamBlock } from "./hosted-team-block.tsx";
 import { LocalTeamBlock } from "./local-team-block.tsx";
@@ -41,7 +42,8 @@ export default function PeopleScreen() {
     "people",
     REFRESH,
   );
-  const { people = NOBODY, meId, team = null } = read.data ?? {};
+  const { people: known = NOBODY, meId, team = null } = read.data ?? {};
+  const people = useWithSharedWork(known);
   const { statuses, pending, members, others } = teamRoster(people, team, { meId, backend });
   const { focusedId } = useListKeys(
     [...members, ...others].map(({ principalId }) => principalId),

@@ -1,9 +1,13 @@
+import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { PersonDesk } from "@quillmere/ui/people/person-desk.tsx";
+import { PersonDesk, type PersonDeskProps } from "@quillmere/ui/people/person-desk.tsx";
+import { sharedSessionsOf } from "@quillmere/ui/people/shared-work.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
+import { useMemo } from "react";
 import { isOwnWork } from "../../lib/attached-sessions.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
+import { usePublishedSessions, useWithSharedWork } from "../../lib/published-sessions.ts";
 import { useApi, useNavigate, useRoute, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./people.module.css";
 
@@ -36,9 +40,31 @@ function PersonOf({ id }: { id: string }) {
         what="Could not load this person."
         onBack={navigate.back}
       >
-        {(known) => <PersonDesk {...known} />}
+        {(known) => <KnownPerson {...known} />}
       </ScreenData>
     </div>
+  );
+}
+
+interface KnownPersonProps extends Omit<PersonDeskProps, "lastActiveAt" | "sessionCount"> {
+  people: readonly PersonRow[];
+}
+
+function KnownPerson({ people, ...person }: KnownPersonProps) {
+  const { principalId } = person;
+  const { sessions: published } = usePublishedSessions().view;
+  const row = useWithSharedWork(people).find((one) => one.principalId === principalId);
+  const sessions = useMemo(
+    () => [...person.sessions, ...sharedSessionsOf(principalId, people, published)],
+    [person.sessions, principalId, people, published],
+  );
+  return (
+    <PersonDesk
+      {...person}
+      sessions={sessions}
+      lastActiveAt={row?.lastActiveAt ?? null}
+      sessionCount={row?.sessionCount ?? null}
+    />
   );
 }
 
@@ -58,8 +84,7 @@ async function readPerson(api: DesktopApi, principalId: string) {
     name: row?.displayName ?? principal?.displayName ?? "Unnamed member",
     kind: principal?.kind ?? "human",
     isMe: me?.principalId === principalId,
-    lastActiveAt: row?.lastActiveAt ?? null,
-    sessionCount: row?.sessionCount ?? null,
+    people,
     issues,
     sessions: page.sessions.filter(isOwnWork),
     hasAllSessions: page.nextCursor === null,

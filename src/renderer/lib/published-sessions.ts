@@ -1,0 +1,59 @@
+import type { TeammateSessionList } from "@quillmere/schema/bridge/teammates.ts";
+import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
+import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { withSharedWork } from "@quillmere/ui/people/shared-work.ts";
+import { useMemo } from "react";
+import { useApi, useBridge, useShell } from "../shell/shell-context.ts";
+
+/** The team's repositories are fetched for it. */
+const PACE_MS = 300_000;
+
+const NOTHING: TeammateSessionList = { sessions: [], problems: [] };
+
+export interface PublishedSessions {
+  status: "loading" | "ready" | "error";
+  view: TeammateSessionList;
+  error: string | undefined;
+  /** When the whole list came last, or first did not; never is the end of time. */
+  readAt: number;
+  reload: () => Promise<void>;
+}
+
+/** What teammates share through git. On Local the workspace's own list has none of it. */
+export function usePublishedSessions(): PublishedSessions {
+  const { teammates } = useBridge();
+  const { backend, ready } = useShell();
+  const isOn = backend === "local" && ready;
+  // What was fetched before is there at once; the whole list takes the network.
+  const cached = useScreenData(
+    isOn ? () => teammates.sessions("cached") : undefined,
+    "teammates-published:cached",
+  );
+  const whole = useScreenData(
+    isOn ? () => teammates.sessions() : undefined,
+    "teammates-published",
+    { pace: PACE_MS },
+  );
+  const view = whole.data ?? cached.data;
+  const { error, failingSince, readAt = Infinity } = whole.reading;
+  const isRead = view !== undefined || !isOn;
+  return {
+    status: error === undefined ? (isRead ? "ready" : "loading") : "error",
+    view: view ?? NOTHING,
+    error: error === undefined ? undefined : ipcSentence(error),
+    readAt: failingSince ?? readAt,
+    reload: whole.reload,
+  };
+}
+
+/** People with all their work that shows here, whoever was at work last first. */
+export function useWithSharedWork(people: readonly PersonRow[]): readonly PersonRow[] {
+  const api = useApi();
+  const { sessions } = usePublishedSessions().view;
+  const { data: me } = useScreenData(() => api.query("principals.me"), "principals:me");
+  return useMemo(
+    () => withSharedWork(people, sessions, me?.principalId),
+    [people, sessions, me?.principalId],
+  );
+}
