@@ -12,8 +12,8 @@ export function fromPayingStores<Found>(
   read: (sql: Sql) => Found,
 ): Found[] {
   const own = read(sql);
-  if (workspace.side === "hosted") return [own];
-  const file = sql.get<{ file: string }>`PRAGMA database_list`?.file ?? "";
+  const file = sql.get<{ file: string }>`PRAGMA database_list`?.file;
+  if (workspace.side === "hosted" || !file) return [own];
   const others = readdirSync(dirname(file))
     .map((name) => join(dirname(file), name))
     .filter((path) => path.endsWith(".db") && path !== file);

@@ -354,6 +354,7 @@ test("a command changes the session or is refused with the reason, and other wor
     "/copy does nothing here: drag over the text to select and copy it.",
   );
   expect(await post("/model")).toBe("/model needs the model it switches to");
+  expect(await post("/model gpt 6")).toBe("The name of a model is one word.");
   expect(await post("/clear", captured)).toMatch(/^Nothing is running this session/);
   for (const text of ["/model gpt-6", "/clear", "/note Look here", "/tides now", "/etc/hosts"]) {
     expect(await post(text)).toBe("taken");

@@ -6,6 +6,9 @@ import { type FoldedSession, isNative } from "../read-models/folded-session.ts";
 import { Refusal } from "../refusal.ts";
 import { stopRun } from "./stop.ts";
 
+/** As a run takes it. */
+const MODEL = /^\S{1,100}$/;
+
 export interface TypedCommand {
   entry: SlashMenuEntry;
   /** What stands behind the name. */
@@ -54,6 +57,9 @@ export function issueCommand(
   }
   if (name === "model" && !model) {
     throw new Refusal("BAD_REQUEST", "/model needs the model it switches to");
+  }
+  if (name === "model" && !MODEL.test(model)) {
+    throw new Refusal("BAD_REQUEST", "The name of a model is one word.");
   }
   context.append("quillmere.session.command_issued", {
     sessionId,

@@ -15,7 +15,8 @@ export interface KeyPress {
   meta: boolean;
 }
 
-/** Of the keys that are no letter and no digit. */
+const F1 = 112;
+/** Of the other keys that are no letter and no digit. */
 const NUMBERS: Record<string, number> = {
   "[": 219,
   "]": 221,
@@ -28,7 +29,6 @@ const NUMBERS: Record<string, number> = {
   Tab: 9,
   Return: 13,
   esc: 27,
-  F11: 122,
   Numpad0: 96,
   NumpadAdd: 107,
   NumpadSubtract: 109,
@@ -67,7 +67,8 @@ export function keyPress(key: string, platform: Platform): KeyPress {
 }
 
 function numberOf(name: string): number {
-  return NUMBERS[name] ?? name.charCodeAt(0);
+  const place = /^F(\d+)$/.exec(name)?.[1];
+  return place ? F1 - 1 + Number(place) : (NUMBERS[name] ?? name.charCodeAt(0));
 }
 
 /** A menu key as the person's keyboard labels it: "Shift+Ctrl+T". */

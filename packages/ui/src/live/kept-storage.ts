@@ -30,9 +30,14 @@ function note(key: string, value: string | null): void {
   });
 }
 
-/** Brings back what a crash of the browser took. While another window is open, there was none. */
+/**
+ * Brings back what a crash of the browser took. There was none while another window is open, or when this one
+ * only loads its page again.
+ */
 export async function restoreStorage(): Promise<void> {
-  if (!(await isFirstPage())) return;
+  const isLoadedAgain = sessionStorage.getItem(PAGE) !== null;
+  sessionStorage.setItem(PAGE, "loaded");
+  if (!(await isFirstPage()) || isLoadedAgain) return;
   for (const { key, value } of await journal.entries()) {
     if (value === null) localStorage.removeItem(key);
     else localStorage.setItem(key, value);
