@@ -86,6 +86,9 @@ describe.concurrent("what people say reaches the agent", () => {
     await session.hears("Read.");
     await session.hears("High at noon.");
     await session.stop();
+    await session.say("Mind the log again");
+    await session.answer({ tool: "Read", detail: other }, "allow_once");
+    await session.stop();
   });
 
   test("stops of single jobs in its background, which wake it as their ends do", async () => {
