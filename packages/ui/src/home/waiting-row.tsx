@@ -1,6 +1,7 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { AgentQuestionAnswers, PermissionOption } from "@quillmere/schema/events/runs.ts";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
+import { AskDetail } from "../conversation/rows/ask-detail.tsx";
 import { useSend } from "../conversation/steering/use-send.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { rowStateSentence } from "../session-state/row-words.ts";
@@ -65,6 +66,11 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
       now={now}
       onOpen={() => onOpen(session.id)}
     >
+      {asked === "prompt" && permission?.detail && (
+        <div className={styles.asked}>
+          <AskDetail text={permission.detail} />
+        </div>
+      )}
       {asked === "question" && permission?.questions && (
         <QuestionForm
           key={permission.requestId}

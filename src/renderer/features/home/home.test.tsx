@@ -134,11 +134,13 @@ const homeCount = () =>
 
 test("a press answers what an agent asks, and every count of the window follows", async () => {
   const backend = new Backend();
-  backend.asking("s1", "Mend the totals", ask);
+  backend.asking("s1", "Mend the totals", { ...ask, detail: "rm totals.csv" });
   backend.asking("s2", "Retry deliveries", { ...ask, requestId: "r2" });
   openHome(backend);
   const list = await needsYou();
   const [first] = await list.findAllByRole("button", { name: "Allow once" });
+  // Nobody allows what they do not see.
+  expect(list.getByText("rm totals.csv")).toBeDefined();
   expect(homeCount()).toBe("Home2");
   if (first) fireEvent.click(first);
   await vi.waitFor(() => expect(homeCount()).toBe("Home1"));
