@@ -44,6 +44,8 @@ export function dispatchErrorView({ code, message = "" }: DispatchRefusal): Disp
             field: "target",
             text: "That machine is not available to you any more. Pick another place to run this.",
           };
+    case "DISK_FULL":
+      return { text: told };
     case "UNAUTHORIZED":
       return { text: "Sign in again to start a session." };
     case "TOO_MANY_REQUESTS":

@@ -152,6 +152,7 @@ test.each([
   ["NOT_FOUND", undefined, "target", /That machine is not available/],
   ["NOT_FOUND", "No such issue", "issue", /That issue is not available/],
   ["TOO_MANY_REQUESTS", "slow down", undefined, /Too many sessions/],
+  ["DISK_FULL", "The disk is full.", undefined, "The disk is full."],
   [undefined, "socket hang up", undefined, /could not start/],
 ])("%s with %j is told at its chooser", (code, message, field, text) => {
   const view = dispatchErrorView({ code, message });
