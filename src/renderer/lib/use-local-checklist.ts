@@ -2,7 +2,7 @@ import type { Route } from "@quillmere/schema/places.ts";
 import { outcomeOf } from "@quillmere/ui/errors/outcome.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { LocalChecklistProps } from "@quillmere/ui/teams/local-checklist.tsx";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useBridge, useRouteNow, useShell } from "../shell/shell-context.ts";
 import { perTeamMode, teamOfComputer } from "../workspace/local-workspaces.ts";
 import { goOnAt } from "./go-on.ts";
@@ -29,6 +29,14 @@ export function useLocalChecklist(): Pick<
   const state = useShell();
   const routeNow = useRouteNow();
   const read = useScreenData(() => local.repositoryLocalWorkspaces(), "local-checklist");
+  const { reload } = read;
+  const teams = state.localTeams.map(({ orgId, name }) => `${orgId} ${name}`).join();
+  const readFor = useRef(teams);
+  useEffect(() => {
+    if (readFor.current === teams) return;
+    readFor.current = teams;
+    void reload();
+  }, [teams, reload]);
   const [answered] = useState(() => firstAnswer);
   useEffect(
     () => () => {
@@ -48,7 +56,7 @@ export function useLocalChecklist(): Pick<
         "That did not work. Try again.",
       );
       if (isOnePlace && answer.ok) goOnAfterFirstChoice(routeNow(), { path, answer });
-      await read.reload();
+      await reload();
       return answer;
     },
   };

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { Credentials } from "@quillmere/backend/http/handler.ts";
 import { Refusal } from "@quillmere/backend/refusal.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
@@ -13,7 +14,7 @@ export interface HostedCaller {
 
 /** Refuses whoever has no business here, and for a workspace that is not theirs. */
 export function callerOf(
-  { bearer = "", workspace: named }: Credentials,
+  { bearer = "", workspace: named, isAboutTeams }: Credentials,
   issuer: Issuer,
   directory: Directory,
 ): HostedCaller {
@@ -28,6 +29,7 @@ export function callerOf(
   if (named) {
     throw new Refusal("FORBIDDEN", "You are not a member of this workspace.", "not_member");
   }
+  if (isAboutTeams) return { person, workspace: lobbyOf(person), signInOrg: signIn.orgId };
   if (signIn.orgId) {
     throw new Refusal(
       "FORBIDDEN",
@@ -40,4 +42,18 @@ export function callerOf(
     "You are in no workspace yet. Ask a teammate to invite you.",
     "not_invited",
   );
+}
+
+/** Where somebody stands who is in no workspace: they can still be invited to a Local team. */
+function lobbyOf({ userId }: Person): Workspace {
+  return {
+    orgId: `org_lobby_${userId}`,
+    tenantId: randomUUID(),
+    workspaceId: randomUUID(),
+    name: "",
+    githubOwners: [],
+    isLocalTeam: false,
+    members: [],
+    invitations: [],
+  };
 }

@@ -17,17 +17,22 @@ export function memberships({
   signInOrgOf,
   connectedIn,
 }: MembershipsOptions): Memberships {
-  const lookUp = ({ caller, workspace }: { caller: Caller; workspace: StoredWorkspace }) => {
+  const personOf = ({ caller }: { caller: Caller }): Person => {
     const person = directory.people.find(({ principalId }) => principalId === caller.principalId);
+    if (!person) throw notFound();
+    return person;
+  };
+  const lookUp = ({ caller, workspace }: { caller: Caller; workspace: StoredWorkspace }) => {
+    const person = personOf({ caller });
     const place = directory.workspaces.find(
       ({ workspaceId }) => workspaceId === workspace.workspaceId,
     );
-    if (!person || !place) throw notFound();
+    if (!place) throw notFound();
     return { person, workspace: place };
   };
   return {
     "principals.workspaces": (_input, from) => {
-      const { person } = lookUp(from);
+      const person = personOf(from);
       const signInOrg = signInOrgOf(from.caller);
       return {
         workspaces: directory.workspacesOf(person.userId).map((known) => ({
@@ -80,12 +85,12 @@ export function memberships({
       return { name };
     },
     "localTeams.create": ({ name }, from) => {
-      const { person } = lookUp(from);
+      const person = personOf(from);
       const { orgId } = directory.addWorkspace(name, [person], { isLocalTeam: true });
       return { orgId, name };
     },
     "localTeams.invited": (_input, from) => ({
-      invitations: invitationsFor(directory, lookUp(from).person).map(({ invitation, team }) => ({
+      invitations: invitationsFor(directory, personOf(from)).map(({ invitation, team }) => ({
         id: invitation.id,
         orgId: team.orgId,
         team: team.name,
@@ -93,7 +98,7 @@ export function memberships({
       })),
     }),
     "localTeams.accept": ({ invitationId }, from) => {
-      const { person } = lookUp(from);
+      const person = personOf(from);
       const waiting = invitationsFor(directory, person);
       const found = waiting.find(({ invitation }) => invitation.id === invitationId);
       if (!found) throw notFound();

@@ -65,7 +65,7 @@ test("people see their workspaces, invite others and learn who is there", async 
 test("a Local team grows by invitations", async () => {
   const { directory } = service;
   const [gus, hana] = [directory.addPerson("Gus"), directory.addPerson("Hana")];
-  directory.addWorkspace("Home", [gus, hana]);
+  directory.addWorkspace("Home", [gus]);
   const { orgId } = await machineOf(gus).mutate("localTeams.create", { name: "Tide" });
   await apiOf(gus).forWorkspace(orgId).mutate("workspace.invite", { email: hana.email });
   const { invitations } = await machineOf(hana).query("localTeams.invited");
@@ -76,6 +76,8 @@ test("a Local team grows by invitations", async () => {
     gus.userId,
     hana.userId,
   ]);
+  const { workspaces } = await apiOf(hana).query("principals.workspaces", {});
+  expect(workspaces).toMatchObject([{ orgId, localTeam: true }]);
 });
 
 test("the assistant answers on the service's model, or on a key that the workspace brought", async () => {

@@ -23,7 +23,16 @@ export interface Credentials {
   bearer?: string;
   /** "org_…"; absent for the person's own. */
   workspace?: string;
+  /** Only the person's teams are asked about, which need no workspace. */
+  isAboutTeams?: boolean;
 }
+
+const ABOUT_TEAMS: ReadonlySet<string> = new Set([
+  "localTeams.accept",
+  "localTeams.create",
+  "localTeams.invited",
+  "principals.workspaces",
+]);
 
 export type BackendHandler = (request: IncomingMessage, response: ServerResponse) => Promise<void>;
 
@@ -73,9 +82,10 @@ async function requestContext(
   { headers }: IncomingMessage,
   calls: readonly { path: string }[],
 ): Promise<RequestContext> {
+  const isAboutTeams = calls.every(({ path }) => ABOUT_TEAMS.has(path));
   const admission = calls.every(({ path }) => isOpen(path))
     ? undefined
-    : await options.admit(credentialsOf(headers)).catch((error: unknown) => {
+    : await options.admit({ ...credentialsOf(headers), isAboutTeams }).catch((error: unknown) => {
         throw protocolError(error);
       });
   const request = headerText(headers["x-quillmere-request"])?.slice(0, 200);

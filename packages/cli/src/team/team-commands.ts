@@ -1,13 +1,17 @@
 import {
   changeWorkspacesFile,
   knownLocalTeams,
+  knownWorkspaceFrom,
   localTeamOf,
 } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureLocalTeamWorkspace } from "@quillmere/api-client/local-workspaces.ts";
+import { refreshMembers } from "@quillmere/daemon/team/members-files.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
 import { asked, type Hosted, openHosted } from "../hosted/hosted-calls.ts";
 import { refreshWorkspaceList } from "../hosted/workspace-list.ts";
+
+const ROLES = { created: "org:admin", chosen: "org:member" } as const;
 
 interface Team {
   orgId: string;
@@ -69,6 +73,7 @@ export const invitePerson: Command = async (surroundings) => {
   const form = { verb: "team invite", values: ["an email address"], isFreeText: true };
   const [email = ""] = readArguments(rest, form).values;
   const invitation = await asked(hosted.client(team.orgId).mutate("workspace.invite", { email }));
+  await noteMembers(team.orgId, surroundings);
   answer(surroundings, { invitation }, [`Invited ${invitation.email} to ${team.name}.`]);
 };
 
@@ -86,6 +91,7 @@ export const revokeInvitation: Command = async (surroundings) => {
   const form = { verb: "team revoke", values: ["an invitation"] };
   const [id = ""] = readArguments(rest, form).values;
   await asked(hosted.client(team.orgId).mutate("workspace.revokeInvitation", { id }));
+  await noteMembers(team.orgId, surroundings);
   answer(surroundings, {}, ["Withdrew the invitation."]);
 };
 
@@ -132,6 +138,26 @@ async function joinHere(
   ensureLocalTeamWorkspace({ orgId, name }, env, now);
   const chosenAt = new Date(now()).toISOString();
   const localTeam = { orgId, name, chosenAt, how };
-  changeWorkspacesFile(env, (file) => ({ ...file, localTeam }), now);
+  const team = knownWorkspaceFrom({ orgId, name, localTeam: true, role: ROLES[how] });
+  // The team shows at once, however long the service takes to list it.
+  changeWorkspacesFile(
+    env,
+    ({ list, ...file }) => {
+      const isNew = team && !list?.workspaces.some((known) => known.orgId === orgId);
+      const workspaces = [...(list?.workspaces ?? []), ...(isNew ? [team] : [])];
+      return { ...file, list: list && { ...list, workspaces }, localTeam };
+    },
+    now,
+  );
   await refreshWorkspaceList(env).catch(() => undefined);
+  await noteMembers(orgId, { env, now });
+}
+
+/** The app reads from this computer's files who is on a team, and who is invited. */
+async function noteMembers(
+  orgId: string,
+  { env, now }: Pick<Surroundings, "env" | "now">,
+): Promise<void> {
+  const { userId } = openHosted(env);
+  await refreshMembers({ orgId, userId, env }, now).catch(() => undefined);
 }

@@ -1,5 +1,4 @@
 import type { LocalTeamInvitation, LocalTeamView } from "@quillmere/schema/bridge/teams.ts";
-import { useState } from "react";
 import type { Outcome } from "../errors/outcome.ts";
 import { useScreenData } from "../live/use-screen-data.tsx";
 import type { TeamKeyPort } from "./team-key-block.tsx";
@@ -19,20 +18,30 @@ export interface LocalTeamPort extends TeamKeyPort {
   revokeLocalTeamInvitation: (id: string) => Acted;
 }
 
-/** The Local team as it is now: what files say at once, then what the service says, then each change. */
+/** The files change by what other windows and programs do, too. */
+const FILES_MS = 5_000;
+
+/** The Local team as it is now: what files say at once, and again once the service was asked. */
 export function useTeamView(port: LocalTeamPort) {
-  const quick = useScreenData(() => port.localTeam(), "local-team");
-  const fresh = useScreenData(() => port.localTeam(true), "local-team:fresh");
-  const [changed, setChanged] = useState<LocalTeamView>();
+  const files = useScreenData(() => port.localTeam(), "local-team", { pace: FILES_MS });
+  const { reload } = files;
+  const service = useScreenData(async () => {
+    const view = await port.localTeam(true);
+    void reload();
+    return view;
+  }, "local-team:fresh");
   const actions = useTeamActions();
   /** Answers the team after the action; undefined when it was refused. */
   const act = async (action: string, call: () => Acted) => {
-    const outcome = await actions.act(action, call);
-    if (!outcome.ok) return undefined;
-    setChanged(outcome.view);
-    return outcome.view;
+    const outcome = await actions.act(action, async () => {
+      const answer = await call();
+      // What came of it and the new state show together.
+      if (answer.ok) await reload();
+      return answer;
+    });
+    return outcome.ok ? outcome.view : undefined;
   };
-  return { ...actions, act, view: changed ?? fresh.data ?? quick.data };
+  return { ...actions, act, view: files.data ?? service.data };
 }
 
 export type TeamView = ReturnType<typeof useTeamView>;

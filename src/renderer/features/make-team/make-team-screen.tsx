@@ -77,6 +77,8 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
     }
     return made !== undefined;
   };
+  // Which steps are done is known as soon as this computer's files are read.
+  if (madeId && !view) return null;
   return (
     <>
       <p>

@@ -3,6 +3,7 @@ import {
   type SetupStatus,
   teamKeyStateOf,
 } from "@quillmere/schema/setup-checklist.ts";
+import { membersOf } from "@quillmere/ui/teams/local-checklist-words.ts";
 import { keyStatusOf } from "@quillmere/ui/teams/team-key.ts";
 import type { Bridge } from "../../../shared/bridge.ts";
 import type { LocalTeamOption, ShellState } from "../../../shared/shell-state.ts";
@@ -33,7 +34,7 @@ export async function localSetupStatus(
   const members = file?.orgId === orgId ? file : undefined;
   const saved = await orNothing(bridge.local.repositoryLocalWorkspaces());
   const repositories = saved?.repositories.filter((repository) =>
-    isPerTeam ? repository.current?.orgId === orgId : repository.backend === "local",
+    isPerTeam ? membersOf(repository, false).includes(orgId) : repository.backend === "local",
   );
   const keys = repositories?.length ? await orNothing(bridge.team.keys()) : undefined;
   const paths = new Set(repositories?.map(({ path }) => path));
