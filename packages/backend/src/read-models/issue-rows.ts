@@ -1,4 +1,5 @@
 import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issues.ts";
+import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import type { ReadContext } from "../read-context.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
@@ -31,13 +32,13 @@ export function issuesIn(context: ReadContext, projectId: string) {
   return newestIssues(context, part`row ->> '$.projectEntityId' = ${projectId}`);
 }
 
-/** What is open and assigned to one of these. */
-export function openIssuesOf(context: ReadContext, principalIds: readonly string[]) {
-  const ids = JSON.stringify(principalIds);
+/** What is open and the team's own, or assigned to one of its members. */
+export function openIssuesOf(context: ReadContext, { entityId, members }: Team) {
+  const ids = JSON.stringify(members);
   return newestIssues(
     context,
-    part`status_group <> 'done'
-      AND coalesce(principal_id, assignee_id) IN (SELECT value FROM json_each(${ids}))`,
+    part`status_group <> 'done' AND (row ->> '$.teamEntityId' = ${entityId}
+      OR coalesce(principal_id, assignee_id) IN (SELECT value FROM json_each(${ids})))`,
   );
 }
 

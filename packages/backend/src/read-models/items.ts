@@ -113,6 +113,22 @@ export function openItemCounts({ sql, caller }: Reader): ReadonlyMap<string, num
   return new Map(rows.map(({ assignee, open }) => [assignee, open]));
 }
 
+interface TeamIssues {
+  team: string;
+  assignee: string | null;
+  open: number;
+}
+
+/** Open issues of teams that the caller may read, by team and assignee. */
+export function openTeamIssues({ sql, caller }: Reader): TeamIssues[] {
+  return sql.all<TeamIssues>`
+    SELECT row ->> '$.teamEntityId' AS team, coalesce(principal_id, assignee_id) AS assignee,
+      count(*) AS open
+    FROM items LEFT JOIN merged_people ON person_id = assignee_id
+    WHERE team IS NOT NULL AND deleted = 0 AND status_group <> 'done' AND ${visibleTo(caller)}
+    GROUP BY team, assignee`;
+}
+
 export interface ItemShare {
   item_id: string;
   /** The teammate's device. */

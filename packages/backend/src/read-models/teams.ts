@@ -1,7 +1,7 @@
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import type { ReadContext } from "../read-context.ts";
 import type { StoredEvent } from "../store/event-log.ts";
-import { openItemCounts } from "./items.ts";
+import { openItemCounts, openTeamIssues } from "./items.ts";
 import { type Latest, type LatestFacts, latest, withFacts } from "./latest.ts";
 import type { ReadModel } from "./read-model.ts";
 
@@ -41,6 +41,7 @@ export function teamRows(
   { includeArchived }: { includeArchived: boolean },
 ): Team[] {
   const openItems = openItemCounts(context);
+  const teamIssues = openTeamIssues(context);
   const rows = context.sql.all<{ team_id: string; state: string }>`
     SELECT team_id, state FROM teams WHERE deleted = 0`;
   return rows
@@ -51,7 +52,11 @@ export function teamRows(
         .filter(([, { value: isMember }]) => isMember)
         .sort(([, a], [, b]) => (a.at === b.at ? 0 : a.at < b.at ? -1 : 1))
         .map(([id]) => id);
-      const openIssueCount = members.reduce((sum, id) => sum + (openItems.get(id) ?? 0), 0);
+      const ofMembers = members.map((id) => openItems.get(id) ?? 0);
+      const ofOthers = teamIssues
+        .filter(({ team, assignee }) => team === entityId && !members.includes(assignee ?? ""))
+        .map(({ open }) => open);
+      const openIssueCount = [...ofMembers, ...ofOthers].reduce((sum, count) => sum + count, 0);
       const archived = facts.archived?.value ?? false;
       return [{ entityId, name: facts.name.value, archived, members, openIssueCount }];
     })

@@ -55,7 +55,7 @@ test("a deleted project lets go of its issues", async () => {
   expect(issues.find(({ ref }) => ref === issue.ref)?.projectEntityId).toBeNull();
 });
 
-test("a team shows the open work of its members, whoever they are by then", async () => {
+test("a team shows its own open issues and the work of its members, whoever they are by then", async () => {
   const { backend, dana, lee } = home;
   const [danaId, leeId] = [dana.caller.principalId, lee.caller.principalId];
   const team = await backend.call(
@@ -68,14 +68,22 @@ test("a team shows the open work of its members, whoever they are by then", asyn
   const assigned = { entityId: issue.entityId, assigneePrincipalId: leeId };
   await backend.call("items.assign", assigned, dana);
   const workOf = async () => {
-    const { issues, members } = await backend.call("teams.detail", { entityId }, dana);
-    return { refs: issues.map(({ ref }) => ref), members: members.map(({ id }) => id) };
+    const { team, issues, members } = await backend.call("teams.detail", { entityId }, dana);
+    expect(team.openIssueCount).toBe(issues.length);
+    return { refs: issues.map(({ ref }) => ref).toSorted(), members: members.map(({ id }) => id) };
   };
   expect(await workOf()).toEqual({ refs: [], members: [danaId] });
+  const own = { title: "Oil the winch", teamEntityId: entityId };
+  const winch = await backend.call("items.create", own, dana);
+  const given = { entityId: winch.entityId, assigneePrincipalId: danaId };
+  for (const isGiven of [false, true]) {
+    if (isGiven) await backend.call("items.assign", given, dana);
+    expect(await workOf()).toEqual({ refs: [winch.ref], members: [danaId] });
+  }
 
   for (const _ of [1, 2]) {
     await backend.call("teams.addMember", { entityId, principalId: leeId }, dana);
   }
   await backend.call("teams.removeMember", { entityId, principalId: danaId }, dana);
-  expect(await workOf()).toEqual({ refs: [issue.ref], members: [leeId] });
+  expect(await workOf()).toEqual({ refs: [issue.ref, winch.ref], members: [leeId] });
 });

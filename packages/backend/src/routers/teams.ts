@@ -15,7 +15,7 @@ export const teamsRouter: Router = {
       return {
         team,
         members: team.members.flatMap((id) => known.get(id) ?? []),
-        ...openIssuesOf(context, team.members),
+        ...openIssuesOf(context, team),
       };
     },
     "teams.list": teamRows,
