@@ -89,6 +89,7 @@ export function appBridge(scope: BridgeScope, newStreamId: () => string): Bridge
       harnessSignIn: (harness) => request(IPC.localHarnessSignIn, harness),
       enabledRepositories: () => request(IPC.localEnabledRepositories),
       removeRepository: (path) => request(IPC.localRemoveRepository, path),
+      shareRepository: (path, isShared) => request(IPC.localShareRepository, path, isShared),
       repositoryWorkspaces: () => request(IPC.localRepositoryWorkspaces),
       setRepositoryWorkspace: (path, orgId) =>
         request(IPC.localSetRepositoryWorkspace, path, orgId),

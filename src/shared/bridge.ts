@@ -150,6 +150,7 @@ export interface Bridge {
     harnessSignIn(harness: string): Promise<ActionResult>;
     enabledRepositories(): Promise<EnabledRepository[]>;
     removeRepository(path: string): Promise<ActionResult>;
+    shareRepository(path: string, isShared: boolean): Promise<ActionResult>;
     repositoryWorkspaces(): Promise<RepositoryWorkspacesView>;
     setRepositoryWorkspace(path: string, orgId: string): Promise<SpokenResult>;
     repositoryLocalWorkspaces(): Promise<RepositoryWorkspacesView>;

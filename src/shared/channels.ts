@@ -50,6 +50,7 @@ export const IPC = {
   localHarnessSignIn: "local:harness-sign-in",
   localEnabledRepositories: "local:enabled-repositories",
   localRemoveRepository: "local:remove-repository",
+  localShareRepository: "local:share-repository",
   localRepositoryWorkspaces: "local:repository-workspaces",
   localSetRepositoryWorkspace: "local:set-repository-workspace",
   localRepositoryLocalWorkspaces: "local:repository-local-workspaces",

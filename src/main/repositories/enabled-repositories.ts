@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { readEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
+import { sharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 
@@ -14,6 +15,7 @@ export function enabledRepositories(env: Environment): EnabledRepository[] {
     path: root,
     name: basename(root),
     repository,
+    ...(repository && { isShared: sharingAnswer(root, env) === true }),
   }));
 }
 

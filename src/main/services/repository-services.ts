@@ -15,6 +15,7 @@ import { repositoryLocalWorkspaces } from "../repositories/local-view.ts";
 import { removeRepository } from "../repositories/remove-repository.ts";
 import { setRepositoryLocalMembership } from "../repositories/set-local-membership.ts";
 import { setRepositoryLocalWorkspace } from "../repositories/set-local-workspace.ts";
+import { shareRepository } from "../repositories/share-repository.ts";
 import type { ShellIpcDeps } from "../shell/channels/shell-ipc-deps.ts";
 
 /** How long an enable waits until this computer has registered its new checkouts. */
@@ -44,6 +45,7 @@ export function repositoryServices(app: App): ShellIpcDeps["repositories"] {
     pick: () => pickRepositories(app),
     enabled: () => enabledRepositories(env),
     remove: (path) => removeRepository(cli.localCli(), path, env),
+    share: (path, isShared) => shareRepository(path, isShared, env, Date.now),
     workspaces: () => repositoryWorkspaces(env),
     setWorkspace: (path, orgId) => setRepositoryWorkspace(cli.localCli(), path, orgId, env),
     localWorkspaces: () => repositoryLocalWorkspaces(controller.refresh().localTeams, env),

@@ -9,9 +9,9 @@ import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts"
 import { type BackendKind, ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
+import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
-import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { saveSubscriptionAnswer } from "@quillmere/daemon/model/subscription.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";

@@ -1,6 +1,7 @@
 import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
+import { agreeToKey } from "@quillmere/api-client/sharing-answers.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { commitAsPerson, git, gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
@@ -14,7 +15,6 @@ import {
 import { teamKeyOf } from "@quillmere/daemon/git-share/repository-key.ts";
 import { keyToLeave } from "@quillmere/daemon/git-share/sealing-key.ts";
 import { teamOfRepository } from "@quillmere/daemon/git-share/shared-workspaces.ts";
-import { agreeToKey } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import {
   heldKeyNames,
   isKeyName,

@@ -1,3 +1,4 @@
+import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { sealingKey } from "@quillmere/daemon/git-share/sealing-key.ts";
@@ -5,7 +6,6 @@ import {
   type SharingHurdle,
   sharingHurdle,
 } from "@quillmere/daemon/git-share/shareable-sessions.ts";
-import { saveSharingAnswer } from "@quillmere/daemon/git-share/sharing-answers.ts";
 import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";

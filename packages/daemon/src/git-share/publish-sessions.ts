@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
+import { agreedKey, sharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import { teamPrincipalId } from "@quillmere/api-client/team-principal.ts";
 import { countFailure, countFeature } from "@quillmere/api-client/usage/counts.ts";
 import {
@@ -48,7 +49,6 @@ import {
   type SharedTree,
 } from "./shared-tree.ts";
 import { sharedWorkspaces } from "./shared-workspaces.ts";
-import { agreedKey, sharingAnswer } from "./sharing-answers.ts";
 import { heldKeyNames, newTeamKey, readTeamKey, saveTeamKey, type TeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

@@ -1,9 +1,9 @@
+import { agreedKey } from "@quillmere/api-client/sharing-answers.ts";
 import { teamOfKey } from "./key-teams.ts";
 import { ownTrees } from "./own-trees.ts";
 import { teamKeyOf } from "./repository-key.ts";
 import type { SharedRepository } from "./shared-tree.ts";
 import { teamOfRepository } from "./shared-workspaces.ts";
-import { agreedKey } from "./sharing-answers.ts";
 import type { TeamKey } from "./team-key.ts";
 
 /**

@@ -9,6 +9,7 @@ import { changeEnabledRepositories } from "@quillmere/api-client/enabled-reposit
 import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
+import { agreeToKey, saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { Positions } from "@quillmere/capture/positions.ts";
@@ -27,7 +28,6 @@ import { open, seal } from "./sealed.ts";
 import { sharingHurdle } from "./shareable-sessions.ts";
 import { readIndex } from "./shared-memories.ts";
 import { fetchShared, sharedTrees } from "./shared-tree.ts";
-import { agreeToKey, saveSharingAnswer } from "./sharing-answers.ts";
 import { type IssueStore, takeIssuesOf } from "./take-issues.ts";
 import { newTeamKey, saveTeamKey } from "./team-key.ts";
 

@@ -14,6 +14,7 @@ import {
   primaryWorkspace,
   readLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
+import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import { Backend } from "@quillmere/backend/backend.ts";
 import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
@@ -30,7 +31,6 @@ import { listsOpenedBy } from "./opened-lists.ts";
 import { SessionPublisher } from "./publish-sessions.ts";
 import { readSharedSession, teammatesIn } from "./read-teammates.ts";
 import { fetchShared } from "./shared-tree.ts";
-import { saveSharingAnswer } from "./sharing-answers.ts";
 import { heldKeyNames, readTeamKey } from "./team-key.ts";
 import { teamTag } from "./team-tag.ts";
 

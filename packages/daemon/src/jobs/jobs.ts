@@ -1,6 +1,7 @@
 import { localTeamOf } from "@quillmere/api-client/hosted-workspaces.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import { hasSharingAnswers } from "@quillmere/api-client/sharing-answers.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { AttentionPresence } from "@quillmere/schema/attention.ts";
@@ -8,7 +9,6 @@ import { z } from "zod";
 import type { ActionRequest } from "../actions/action.ts";
 import { type ActionAnswer, type ActionFamilies, answerAction } from "../actions/answer-action.ts";
 import type { SessionPublisher } from "../git-share/publish-sessions.ts";
-import { hasSharingAnswers } from "../git-share/sharing-answers.ts";
 import { Linear } from "../linear/linear.ts";
 import { readKeptKey } from "../model/kept-key.ts";
 import { accessInEnvironment } from "../model/model-access.ts";

@@ -13,6 +13,7 @@ import {
   mutateLocalWorkspaces,
 } from "@quillmere/api-client/local-workspaces.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
+import { saveSharingAnswer } from "@quillmere/api-client/sharing-answers.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
 import { staticTokenSource } from "@quillmere/auth-client/token-source.ts";
 import { draftOf, eventFor } from "@quillmere/capture/draft.ts";
@@ -21,7 +22,6 @@ import type { Person, Workspace } from "@quillmere/hosted/directory.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { saveSharingAnswer } from "../git-share/sharing-answers.ts";
 import { startTestDaemon } from "../test-daemon.ts";
 
 const PATIENCE = { timeout: 100_000, interval: 50 };

@@ -27,6 +27,8 @@ export interface EnabledRepository {
   name: string;
   /** The repository's identity, as the command-line tool recorded it. */
   repository: string | null;
+  /** Whether the person shares it with their team. Left out when it has no remote to share through. */
+  isShared?: boolean;
 }
 
 const YesOrNo = z

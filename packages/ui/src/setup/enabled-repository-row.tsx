@@ -2,49 +2,58 @@ import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts
 import { Folder } from "lucide-react";
 import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
-import { outcomeOf } from "../errors/outcome.ts";
-import { SettingsRow } from "../settings/settings-rows.tsx";
+import { type Outcome, outcomeOf } from "../errors/outcome.ts";
+import { SettingsRow, SettingsSwitch } from "../settings/settings-rows.tsx";
 import type { RepositorySetup } from "./inputs.ts";
 
 export interface EnabledRepositoryRowProps {
   repository: EnabledRepository;
   onRemove: RepositorySetup["remove"];
-  onRemoved: () => void;
+  onShare: RepositorySetup["share"];
+  /** It was removed, or shared in another way. */
+  onChanged: () => Promise<void>;
 }
 
 /** A repository that is saved. Removing it asks once. */
 export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
-  const { repository, onRemove, onRemoved } = props;
-  const { path, name } = repository;
+  const { repository, onRemove, onShare, onChanged } = props;
+  const { path, name, isShared } = repository;
   const [isAsking, setAsking] = useState(false);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string>();
-  const remove = async () => {
-    if (!onRemove) return;
+  const change = async (write: () => Promise<Outcome>) => {
     setBusy(true);
     setError(undefined);
-    const result = await outcomeOf(() => onRemove(path), "That did not work.");
+    const result = await outcomeOf(write, "That did not work.");
+    if (result.ok) await onChanged();
+    else setError(result.message);
     setBusy(false);
     setAsking(false);
-    if (result.ok) onRemoved();
-    else setError(result.message);
   };
   const asks =
     "New sessions here stop being saved. What is saved stays, and other repositories keep going.";
   return (
     <SettingsRow title={repository.repository ?? name} detail={error ?? (isAsking ? asks : path)}>
       {!onRemove && <Folder size={14} />}
+      {onShare && isShared !== undefined && !isAsking && (
+        <SettingsSwitch
+          label={`Share ${name} with your team`}
+          on={isShared}
+          disabled={isBusy}
+          onChange={(isOn) => void change(() => onShare(path, isOn))}
+        />
+      )}
       {onRemove && !isAsking && (
         <QuietButton aria-label={`Remove ${name}`} onClick={() => setAsking(true)}>
           Remove
         </QuietButton>
       )}
-      {isAsking && (
+      {isAsking && onRemove && (
         <>
           <QuietButton disabled={isBusy} onClick={() => setAsking(false)}>
             Keep
           </QuietButton>
-          <SecondaryButton disabled={isBusy} onClick={() => void remove()}>
+          <SecondaryButton disabled={isBusy} onClick={() => void change(() => onRemove(path))}>
             {isBusy ? "Removing" : "Stop saving"}
           </SecondaryButton>
         </>

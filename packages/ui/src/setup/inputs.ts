@@ -58,6 +58,7 @@ export interface RepositorySetup {
   installGit?: () => Promise<void>;
   enabled?: () => Promise<EnabledRepository[]>;
   remove?: (path: string) => Promise<Outcome>;
+  share?: (path: string, isShared: boolean) => Promise<Outcome>;
   enable: (
     plan: EnablePlan,
     onLine: (line: string) => void,

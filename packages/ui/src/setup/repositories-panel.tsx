@@ -64,6 +64,8 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
     setAnswers(NOTHING_PICKED);
     await saved.reload();
   };
+  const asksToShare = ready.some(({ remote }) => remote);
+  const canShare = saved.data?.some(({ isShared }) => isShared !== undefined);
   const hasRows = picked.length > 0 || (saved.data?.length ?? 0) > 0;
   return (
     <div className={styles.panel}>
@@ -79,7 +81,8 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
               key={repository.path}
               repository={repository}
               onRemove={repositories.remove}
-              onRemoved={() => void saved.reload()}
+              onShare={repositories.share}
+              onChanged={saved.reload}
             />
           ))}
           {picked.map((row) => (
@@ -95,8 +98,9 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
         </SettingsRows>
       )}
       {ready.length > 0 && localWorkspaces?.note && <p>{localWorkspaces.note}</p>}
-      {ready.some(({ remote }) => remote) && (
+      {(asksToShare || canShare) && (
         <p>
+          {!asksToShare && `Sharing a repository with your team ${SHARING_MEANS} `}
           <ShareGuideLink onOpenExternal={onOpenExternal} />
         </p>
       )}

@@ -12,6 +12,9 @@ export function wireRepositoryChannels(channels: TrustedChannels, deps: ShellIpc
   channels.answer(IPC.localPickRepositories, () => repositories.pick());
   channels.answer(IPC.localEnabledRepositories, () => repositories.enabled());
   channels.answerAction(IPC.localRemoveRepository, (path) => repositories.remove(path));
+  channels.answerAction(IPC.localShareRepository, (path, isShared) =>
+    repositories.share(path, isShared),
+  );
   channels.answer(IPC.localRepositoryWorkspaces, () => repositories.workspaces());
   channels.answerAction(IPC.localSetRepositoryWorkspace, (path, orgId) =>
     repositories.setWorkspace(path, orgId),

@@ -76,6 +76,7 @@ interface RepositoriesService {
   pick: Served<Bridge["local"]["pickRepositories"]>;
   enabled: Served<Bridge["local"]["enabledRepositories"]>;
   remove: Served<Bridge["local"]["removeRepository"]>;
+  share: Served<Bridge["local"]["shareRepository"]>;
   workspaces: Served<Bridge["local"]["repositoryWorkspaces"]>;
   setWorkspace: Served<Bridge["local"]["setRepositoryWorkspace"]>;
   localWorkspaces: Served<Bridge["local"]["repositoryLocalWorkspaces"]>;

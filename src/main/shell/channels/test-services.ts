@@ -27,6 +27,7 @@ export const NO_SERVICES: Omit<
     pick: absent,
     enabled: absent,
     remove: absent,
+    share: absent,
     workspaces: absent,
     setWorkspace: absent,
     localWorkspaces: absent,

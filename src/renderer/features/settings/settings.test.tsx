@@ -192,6 +192,31 @@ test("a repository that is removed leaves the list of Local workspaces, too", as
   await expect.poll(() => screen.queryByLabelText("pier saves to Harbour")).toBeNull();
 });
 
+test("a repository that is saved already can be shared, where it has a remote", async () => {
+  const saved = [
+    { path: "/pier", name: "pier", repository: "acme/pier", isShared: false },
+    { path: "/notes", name: "notes", repository: null },
+  ];
+  openSettings("This machine", {
+    state: localState({}),
+    members: {
+      local: {
+        enabledRepositories: async () => structuredClone(saved),
+        async shareRepository(path, isShared) {
+          const row = saved.find((one) => one.path === path);
+          if (row) row.isShared = isShared;
+          return { ok: true };
+        },
+      },
+    },
+  });
+  const share = await screen.findByRole("switch", { name: "Share pier with your team" });
+  expect(share.getAttribute("aria-checked")).toBe("false");
+  fireEvent.click(share);
+  await expect.poll(() => share.getAttribute("aria-checked")).toBe("true");
+  expect(screen.queryByRole("switch", { name: "Share notes with your team" })).toBeNull();
+});
+
 test.each([
   { place: "the settings", leaves: false, stays: "Local workspaces" },
   { place: "a screen opened meanwhile", leaves: true, stays: "screen-inbox" },

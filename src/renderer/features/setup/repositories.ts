@@ -9,6 +9,7 @@ export const repositorySetup = ({ local }: Pick<Bridge, "local">): RepositorySet
   installGit: local.installGit,
   enabled: local.enabledRepositories,
   remove: local.removeRepository,
+  share: local.shareRepository,
   async enable(plan, onLine, onProgress) {
     const ends = [local.onEnableLine(onLine), onProgress && local.onEnableProgress(onProgress)];
     try {
