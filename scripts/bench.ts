@@ -1,6 +1,7 @@
 import { readdirSync } from "node:fs";
 import path from "node:path";
 import { performance } from "node:perf_hooks";
+import { pathToFileURL } from "node:url";
 import { ensureBrowser } from "./browser.ts";
 import { buildApp } from "./build.ts";
 
@@ -25,12 +26,15 @@ interface Measured {
 const ROUNDS = 5;
 const root = path.resolve(import.meta.dirname, "..");
 const wanted = process.argv[2] ?? "";
+/** What the whole app takes is read from what Linux tells of its processes. */
+const isLinux = process.platform === "linux";
 
 await ensureBrowser();
 await buildApp();
 console.log("What each takes, in times of its yardstick, which runs beside it:\n");
+if (!isLinux) console.log("The app as a whole is measured on Linux only.");
 for (const file of benchmarkFiles().filter((file) => path.relative(root, file).includes(wanted))) {
-  const benchmark: Benchmark = await import(file);
+  const benchmark: Benchmark = await import(pathToFileURL(file).href);
   const { name, goal } = benchmark;
   const ratio = await ("ratio" in benchmark ? benchmark.ratio() : ratioOf(benchmark));
   const verdict = ratio <= goal ? "" : "   too slow";
@@ -43,7 +47,7 @@ process.exit();
 
 function benchmarkFiles(): string[] {
   return readdirSync(path.join(root, "packages"))
-    .concat("../src/main", "../src/renderer")
+    .concat(isLinux ? "../src/main" : [], "../src/renderer")
     .map((name) => path.join(root, "packages", name, "bench"))
     .flatMap((folder) => {
       try {
