@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -78,7 +78,11 @@ export class AgentProcess {
     const { pid } = this.#child;
     if (pid === undefined) return false;
     try {
-      return process.kill(HAS_GROUPS ? -pid : pid, signal);
+      if (HAS_GROUPS || signal === 0) return process.kill(HAS_GROUPS ? -pid : pid, signal);
+      // With what it started, among it the agent itself, where npm installed a script that starts it.
+      const args = ["/pid", String(pid), "/t", "/f"];
+      execFile("taskkill.exe", args, { windowsHide: true }, () => undefined);
+      return true;
     } catch {
       return false;
     }
