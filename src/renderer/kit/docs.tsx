@@ -1,6 +1,7 @@
 import { SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
 import column from "@quillmere/ui/knowledge/docs/editor/doc-editor.module.css";
+import type { OwnEdit } from "@quillmere/ui/knowledge/docs/editor/own-edit.ts";
 import { RichDocEditor } from "@quillmere/ui/knowledge/docs/editor/rich-doc-editor.tsx";
 import { type DocsHost, DocsHostProvider } from "@quillmere/ui/knowledge/docs/host.tsx";
 import type { TextSelection } from "@quillmere/ui/knowledge/docs/selection.ts";
@@ -51,9 +52,9 @@ class Paper {
     this.#onChange = onChange;
   }
 
-  write(text: string): void {
-    this.#session.edit(text);
-    this.#onChange(text);
+  write({ text, before, selection, composition }: OwnEdit): void {
+    this.#session.edit(text, selection, before, composition);
+    this.#onChange(this.#session.text);
   }
 
   /** Somebody else's new text. */
@@ -114,8 +115,8 @@ function Doc({ start }: { start: string }) {
               isReadOnly={false}
               carets={[{ ...TOMAS, anchor: caret - 10, head: caret }]}
               follow={(selection, from) => paper.follow(selection, from)}
-              onEdit={(next) => paper.write(next)}
-              onOrder={(next) => paper.write(next)}
+              onEdit={(edit) => paper.write(edit)}
+              onOrder={(next, before) => paper.write({ text: next, before })}
               onSelect={() => {}}
             />
           </DocsHostProvider>

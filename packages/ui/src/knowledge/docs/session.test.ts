@@ -139,6 +139,41 @@ test("a word typed before a blank at a line's end is one step back", () => {
   expect([session.text, session.canStep("back")]).toEqual(["one ", false]);
 });
 
+test.each([
+  // Each number is a word that an input method writes; 0 is typed by key.
+  {
+    what: "a letter with an accent",
+    texts: ["c", "ca", "caf", "caf´", "café", "cafés", "cafés "],
+    compositions: [0, 0, 0, 1, 1, 0, 0],
+    steps: ["cafés", ""],
+  },
+  {
+    what: "a word that becomes others",
+    texts: ["n", "ni", "你", "你s", "你shi", "你是", "你是,"],
+    compositions: [1, 1, 1, 2, 2, 2, 0],
+    steps: [""],
+  },
+  {
+    what: "a longer word",
+    texts: ["s", "shi", "世界", "世界h", "世界和平", "世界和平x", "世界和平"],
+    compositions: [1, 1, 1, 2, 2, 3, 3],
+    steps: ["世界", ""],
+  },
+])("$what is one step back, however an input method came to it", (row) => {
+  const { session, hear } = open({ text: "" });
+  for (const [index, text] of row.texts.entries()) {
+    const composition = row.compositions[index] || undefined;
+    session.edit("!".repeat(index) + text, undefined, undefined, composition);
+    // Somebody writes meanwhile.
+    session.receive(hear(["!"]));
+  }
+  const texts: string[] = [];
+  while (session.step("back")) texts.push(session.text.replaceAll("!", ""));
+  expect(texts).toEqual(row.steps);
+  while (session.step("forth"));
+  expect(session.text.replaceAll("!", "")).toBe(row.texts.at(-1));
+});
+
 test("what was erased in one go comes back at once", () => {
   const { session } = open({ text: "one two" });
   for (const text of ["one tw", "one t", "one ", "ne ", "e ", "e t"]) session.edit(text);

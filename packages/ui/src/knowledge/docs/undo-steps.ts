@@ -27,19 +27,24 @@ export class UndoSteps {
   #forth: TextOp[] = [];
   /** While the same may go on. */
   #stroke: Stroke | undefined;
+  /** What an input method still writes is the last step; the stroke is the one before it. */
+  #composition: number | undefined;
 
-  /** Notes an edit of the person; `text` is what it was applied to. */
-  note(text: string, op: TextOp): void {
+  /**
+   * Notes an edit of the person; `text` is what it was applied to. Those of one `composition`, any number,
+   * are one step.
+   */
+  note(text: string, op: TextOp, composition?: number): void {
     const step = invert(text, op);
-    const last = this.#back.at(-1);
-    const stroke = strokeOf(op);
-    const joined = stroke && this.#stroke && join(this.#stroke, stroke);
-    this.#back =
-      last && joined
-        ? [...this.#back.slice(0, -1), compose(step, last)]
-        : [...this.#back, step].slice(-MOST_STEPS);
-    this.#stroke = joined ?? stroke;
     this.#forth = [];
+    if (composition === undefined || composition !== this.#composition) this.#endComposition(text);
+    if (composition === undefined) {
+      this.#add(step, strokeOf(op));
+      return;
+    }
+    const last = this.#composition === undefined ? undefined : this.#back.pop();
+    this.#back.push(last ? compose(step, last) : step);
+    this.#composition = composition;
   }
 
   /** Somebody else's edit of the text on screen. */
@@ -60,11 +65,34 @@ export class UndoSteps {
 
   /** The edit that takes the last step back, or forth again. */
   step(direction: "back" | "forth", text: string): TextOp | undefined {
+    this.#endComposition(text);
     const [from, to] = direction === "back" ? [this.#back, this.#forth] : [this.#forth, this.#back];
     const op = from.pop();
     if (op) to.push(invert(text, op));
     this.#stroke = undefined;
     return op;
+  }
+
+  #add(step: TextOp, stroke: Stroke | undefined): void {
+    const last = this.#back.at(-1);
+    const joined = stroke && this.#stroke && join(this.#stroke, stroke);
+    this.#back =
+      last && joined
+        ? [...this.#back.slice(0, -1), compose(step, last)]
+        : [...this.#back, step].slice(-MOST_STEPS);
+    this.#stroke = joined ?? stroke;
+  }
+
+  /** A composed letter, such as "é", goes on the word before it. A composed word is a step of its own. */
+  #endComposition(text: string): void {
+    if (this.#composition === undefined) return;
+    this.#composition = undefined;
+    const step = this.#back.pop();
+    // The person thought better of it.
+    if (!step || step.length === 0) return;
+    const stroke = strokeOf(invert(text, step));
+    if (stroke?.typed.length !== 1) this.#stroke = undefined;
+    this.#add(step, stroke);
   }
 }
 

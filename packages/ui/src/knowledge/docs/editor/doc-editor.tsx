@@ -26,6 +26,7 @@ import { DocHeader, type DocMode } from "./doc-header.tsx";
 import type { DocPlaces } from "./doc-places.ts";
 import { DocTitle } from "./doc-title.tsx";
 import { MarkdownBox, type MarkdownBoxHandle } from "./markdown-box.tsx";
+import type { OwnEdit } from "./own-edit.ts";
 import { RichDocEditor, type RichDocHandle } from "./rich-doc-editor.tsx";
 import { useDocEngine } from "./use-doc-engine.ts";
 
@@ -74,6 +75,8 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
   const hasPane = details === "open" || history.isOpen;
   const nameOf = (id: string) =>
     places.people.find((person) => person.id === id)?.displayName ?? undefined;
+  const write = ({ text: next, before, selection, composition }: OwnEdit) =>
+    engine.changed(next, selection, before, composition);
   const nameCurrent = async (name: string) => {
     const refusal = await engine.nameCurrent(name);
     if (!refusal) history.renamed();
@@ -152,7 +155,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                   isReadOnly={isReadOnly}
                   carets={view.carets}
                   follow={(selection, from) => engine.follow(selection, from)}
-                  onEdit={(next, before, selection) => engine.changed(next, selection, before)}
+                  onEdit={write}
                   onOrder={(next, before) => engine.ordered(next, before)}
                   onSelect={() => engine.reportSelection(() => rich.current?.selection())}
                 />
@@ -165,7 +168,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
                     follow={(selection, from) => engine.follow(selection, from)}
                     isReadOnly={isReadOnly}
                     carets={view.carets}
-                    onChange={(next, selection) => engine.changed(next, selection, text)}
+                    onChange={write}
                     onSelect={(selection) => engine.reportSelection(selection)}
                     onStep={(direction) => engine.step(direction)}
                   />

@@ -149,9 +149,12 @@ export class DocEngine {
     if (this.#saver.isDirty) this.#options.api.saveOnLeave(this.#id);
   }
 
-  /** The person's new text, made out of `from`; what came in since that was drawn stays. */
-  changed(next: string, selection?: TextSelection, from?: string): void {
-    this.#session.edit(next, selection, from);
+  /**
+   * The person's new text, made out of `from`; what came in since that was drawn stays. `composition` is
+   * the same for all that an input method makes of one word.
+   */
+  changed(next: string, selection?: TextSelection, from?: string, composition?: number): void {
+    this.#session.edit(next, selection, from, composition);
     this.#afterChange();
   }
 

@@ -35,6 +35,16 @@ test("a caret that a key has just moved stays there when somebody's news come at
   expect(box.selectionStart).toBe("A High".length);
 });
 
+test("an input method writes to the end of its word before others' news are drawn", () => {
+  const { box, hear } = open("High", 4, 2);
+  fireEvent.compositionStart(box);
+  fireEvent.change(box, { target: { value: "High´" } });
+  hear("A High´");
+  expect(box.value).toBe("High´");
+  fireEvent.compositionEnd(box);
+  expect([box.value, box.selectionStart]).toEqual(["A High´", "A High´".length]);
+});
+
 test.each([
   { caret: "Low", breaks: "Lower" },
   { caret: "Lo", breaks: "Lo" },

@@ -16,6 +16,7 @@ import type { RefChoice } from "../references/ref-search.ts";
 import { usePicker } from "../references/use-picker.ts";
 import type { TextSelection } from "../selection.ts";
 import styles from "./markdown-box.module.css";
+import type { OwnEdit } from "./own-edit.ts";
 import { useEndOfLine } from "./use-end-of-line.ts";
 
 const PLACEHOLDER =
@@ -35,7 +36,7 @@ export interface MarkdownBoxProps {
   follow: (selection: TextSelection, from: string) => TextSelection;
   isReadOnly: boolean;
   carets: readonly DocCaret[];
-  onChange: (text: string, selection: TextSelection) => void;
+  onChange: (edit: OwnEdit) => void;
   onSelect: (selection: TextSelection) => void;
   onStep: (direction: "back" | "forth") => void;
   ref?: Ref<MarkdownBoxHandle>;
@@ -78,9 +79,13 @@ export function MarkdownBox(props: MarkdownBoxProps) {
     isStep.current ? selection : follow(before, own.current),
   );
 
+  /** When an input method began the word that it writes. It would begin anew if the text around it changed. */
+  const [composition, setComposition] = useState<number>();
+  const shown = composition === undefined ? text : own.current;
+
   const write = (next: string, chosen: TextSelection) => {
     own.current = next;
-    onChange(next, chosen);
+    onChange({ text: next, before: shown, selection: chosen, composition });
   };
   /** Writes for the person, and puts the caret where they go on. */
   const writeAt = (next: { text: string; caret: number }) => {
@@ -97,7 +102,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
   const { list, press } = usePicker({
     mention,
     onPick: ({ insert }: RefChoice) => {
-      if (mention) writeAt(withChoice(text, mention, insert));
+      if (mention) writeAt(withChoice(shown, mention, insert));
       close();
     },
     onDismiss: () => {
@@ -118,7 +123,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
 
   useLayoutEffect(() => {
     const field = box.current;
-    if (!field) return;
+    if (!field || composition !== undefined) return;
     const wanted = caretWanted.current;
     caretWanted.current = undefined;
     if (wanted !== undefined) {
@@ -131,7 +136,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
     }
     own.current = text;
     isStep.current = false;
-  }, [text, selection]);
+  }, [text, selection, composition]);
 
   const keyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (press({ ...event, key: event.key, isComposing: event.nativeEvent.isComposing })) {
@@ -161,7 +166,9 @@ export function MarkdownBox(props: MarkdownBoxProps) {
         placeholder={PLACEHOLDER}
         spellCheck
         readOnly={isReadOnly}
-        value={text}
+        value={shown}
+        onCompositionStart={({ timeStamp }) => setComposition(timeStamp)}
+        onCompositionEnd={() => setComposition(undefined)}
         onChange={({ target }) => {
           endOfLine.moved(target.selectionEnd);
           write(target.value, selectionOf(target));
@@ -178,7 +185,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
         onBlur={close}
       />
       {(carets.length > 0 || anchor) && (
-        <TextOverlay text={text} carets={carets} className={styles.text} anchor={anchor} />
+        <TextOverlay text={shown} carets={carets} className={styles.text} anchor={anchor} />
       )}
     </div>
   );

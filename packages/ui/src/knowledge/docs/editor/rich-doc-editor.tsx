@@ -35,6 +35,7 @@ import { EnterPlace } from "./enter-place.ts";
 import { NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
+import type { OwnEdit } from "./own-edit.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { DocPlaceholder } from "./placeholder.ts";
 import { REMOTE } from "./remote.ts";
@@ -71,12 +72,8 @@ export interface RichDocEditorProps {
   carets: readonly DocCaret[];
   /** Where in `text` the selection belongs that stood so in `from`, which was `text` before. */
   follow: (selection: TextSelection, from: string) => TextSelection;
-  /**
-   * Takes the doc's whole new Markdown, and what it was before the person changed it. The selection comes
-   * along where both don't tell the place of the change.
-   */
-  onEdit: (text: string, before: string, selection?: TextSelection) => void;
-  /** The same for an edit that only puts the numbers of lists in order, which nobody typed. */
+  onEdit: (edit: OwnEdit) => void;
+  /** Takes an edit that only puts the numbers of lists in order, which nobody typed. */
   onOrder: (text: string, before: string) => void;
   onSelect: () => void;
   ref?: Ref<RichDocHandle>;
@@ -99,6 +96,8 @@ export function RichDocEditor({
   const [isLinkOpen, setLinkOpen] = useState(false);
   /** An input method writes. It would begin anew each time that the text around it changes. */
   const [isComposing, setComposing] = useState(false);
+  /** When it began its last word. */
+  const composition = useRef<number>(undefined);
   const box = useRef<HTMLDivElement>(null);
   const mention = useRichMention(box);
   /** The Markdown that the rich text was last made of or turned into. */
@@ -114,7 +113,11 @@ export function RichDocEditor({
     if (source.current === last) return;
     if (transaction.getMeta(ORDERS)) return events.onOrder(source.current, last);
     const isClear = isPlaceClear(last, source.current);
-    events.onEdit(source.current, last, isClear ? undefined : selectionIn(editor, source.current));
+    events.onEdit({
+      ...{ text: source.current, before: last },
+      selection: isClear ? undefined : selectionIn(editor, source.current),
+      composition: transaction.getMeta("composition") && composition.current,
+    });
   };
   const followed = useEffectEvent(follow);
   const open = useEffectEvent((path: string) => navigation.open(path));
@@ -154,7 +157,10 @@ export function RichDocEditor({
       handleDOMEvents: {
         // On a link or a box in the text a key is theirs, and changes nothing where the caret is.
         keydown: ({ dom }: Editor["view"], { target }: KeyboardEvent) => target !== dom,
-        compositionstart: () => setComposing(true),
+        compositionstart: (_: unknown, { timeStamp }: Event) => {
+          composition.current = timeStamp;
+          setComposing(true);
+        },
         // The next word may have begun by then.
         compositionend: (view: Editor["view"]) =>
           void setTimeout(() => setComposing(view.composing), COMPOSED_MS),

@@ -134,7 +134,9 @@ function Rich({ engine }: { engine: DocEngine }) {
       isReadOnly={view.isReadOnly}
       carets={view.carets}
       follow={(selection, from) => engine.follow(selection, from)}
-      onEdit={(next, before, selection) => engine.changed(next, selection, before)}
+      onEdit={({ text, before, selection, composition }) =>
+        engine.changed(text, selection, before, composition)
+      }
       onOrder={(next, before) => engine.ordered(next, before)}
       onSelect={() => undefined}
     />
