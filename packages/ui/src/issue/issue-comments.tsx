@@ -1,7 +1,7 @@
 import type { IssueComment } from "@quillmere/schema/procedures/issues.ts";
 import type { Principal } from "@quillmere/schema/procedures/principals.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
-import { useCallback, useEffect, useEffectEvent, useRef } from "react";
+import { useCallback, useEffect, useEffectEvent, useRef, useState } from "react";
 import { Composer } from "../composer/composer.tsx";
 import { useFlash } from "../conversation/thread/use-event-focus.ts";
 import { RelativeTime } from "../format/time.tsx";
@@ -19,19 +19,28 @@ export interface CommentListProps {
   meId: string;
   /** The event of a comment to bring into view once. */
   focusEventId?: string;
+  /** Reads the comments anew, for one that is not among them yet. */
+  onMissing: () => Promise<void>;
   /** Done, whether the comment was there or not. */
   onFocused: () => void;
 }
 
 export function CommentList(props: CommentListProps) {
-  const { comments, people, meId, focusEventId, onFocused } = props;
+  const { comments, people, meId, focusEventId, onMissing, onFocused } = props;
   const [flashed, flash] = useFlash();
   const list = useRef<HTMLUListElement>(null);
+  const asked = useRef<string>(undefined);
   const handled = useRef<string>(undefined);
+  const [readFor, setReadFor] = useState<string>();
   const focusOn = useEffectEvent((eventId: string) => {
     if (handled.current === eventId) return;
-    handled.current = eventId;
     const at = comments.findIndex((comment) => comment.eventId === eventId);
+    if (at < 0 && readFor !== eventId) {
+      if (asked.current !== eventId) void onMissing().then(() => setReadFor(eventId));
+      asked.current = eventId;
+      return;
+    }
+    handled.current = eventId;
     if (at >= 0) {
       list.current?.children[at]?.scrollIntoView({ block: "center" });
       flash(eventId);
@@ -40,7 +49,7 @@ export function CommentList(props: CommentListProps) {
   });
   useEffect(() => {
     if (focusEventId) focusOn(focusEventId);
-  }, [focusEventId]);
+  }, [focusEventId, comments, readFor]);
 
   const nameOf = useCallback(
     (id: string) => people.find((person) => person.id === id)?.displayName,

@@ -129,13 +129,19 @@ test("who looks into another window while writing goes on where they were", asyn
   await waitFor(() => expect(sent("items.update")).toHaveLength(1));
 });
 
-test("a link to a comment brings it into view once", async () => {
+test.each([
+  { comment: "it knows", earlier: 0 },
+  { comment: "newer than what it knows", earlier: 1 },
+])("a link to a comment $comment brings it into view once", async ({ earlier }) => {
   const comment = { commentId: "c", eventId: "01JF8Z3N5T6V7W8X9Y0ABCDEFG", text: "Both have tax." };
   const about = { authorPrincipalId: null, authorName: "Priya", source: "github", mentions: [] };
   const comments = [{ ...comment, ...about, occurredAt: "2026-11-04T09:30:00.000Z" }];
+  const reads = Array.from({ length: earlier }, () => detailOf(first));
   const answers = {
-    "issues.detail": { ok: true, data: { ...detailOf(first), comments } },
-  } as const;
+    get "issues.detail"(): CallResult {
+      return { ok: true, data: reads.pop() ?? { ...detailOf(first), comments } };
+    },
+  };
   openIssue(answers, comment.eventId);
   const row = (await screen.findByText("Both have tax.")).closest("li");
   expect(row?.textContent).toContain("Priyain GitHub");

@@ -87,7 +87,7 @@ function IssueOf({ id, known, event, onFound }: IssueOfProps) {
             onFocused={() =>
               navigate({ kind: "issue", id: loaded.detail.issue.entityId }, { replace: true })
             }
-            onChanged={() => void issue.reload()}
+            onReload={issue.reload}
           />
         )}
       </ScreenData>
@@ -98,11 +98,12 @@ function IssueOf({ id, known, event, onFound }: IssueOfProps) {
 interface LoadedIssueProps extends IssueScreenData {
   event?: string;
   onFocused: () => void;
-  onChanged: () => void;
+  onReload: () => Promise<void>;
 }
 
 function LoadedIssue(props: LoadedIssueProps) {
-  const { detail, payload, places, event, onFocused, onChanged } = props;
+  const { detail, payload, places, event, onFocused, onReload } = props;
+  const onChanged = () => void onReload();
   const { entityId, ref } = detail.issue;
   const api = useApi();
   const bridge = useBridge();
@@ -134,6 +135,7 @@ function LoadedIssue(props: LoadedIssueProps) {
             people={places.people}
             meId={payload.identity.principalId}
             focusEventId={event}
+            onMissing={onReload}
             onFocused={onFocused}
           />
           <CommentBox
