@@ -46,6 +46,8 @@ export interface NewSessionFacts {
   /** Folders whose sessions are saved here, and which no run can name. */
   withoutRemote?: readonly string[];
   issues: readonly IssueChoice[];
+  /** The issue that the session is started from, until it is known whether there is one. */
+  awaitedIssue?: string;
   /** When the machines were read. */
   now: number;
 }
@@ -62,6 +64,8 @@ export interface NewSessionView {
   repositoryName?: string;
   noRepository: boolean;
   issue?: IssueChoice;
+  /** The id of the issue that the run works on. */
+  issueRef?: string;
   models: readonly HarnessModelOption[];
   model?: HarnessModelOption;
   efforts: readonly HarnessEffort[];
@@ -94,6 +98,8 @@ export function newSessionView(
       : (choices.repository?.fullName ?? context?.repository);
   const models = modelChoices(target, harness?.id);
   const model = models.find(({ id }) => id === choices.model);
+  const issue = facts.issues.find(({ entityId }) => entityId === choices.issueEntityId);
+  const isAwaited = choices.issueEntityId === facts.awaitedIssue;
   const view = {
     targets,
     target,
@@ -103,7 +109,8 @@ export function newSessionView(
     repositoryName,
     noRepository,
     repository: repositoryNamed(repositories, repositoryName),
-    issue: facts.issues.find(({ entityId }) => entityId === choices.issueEntityId),
+    issue,
+    issueRef: issue?.entityId ?? (isAwaited ? choices.issueEntityId : undefined),
     models,
     model,
     efforts: model?.efforts ?? [],
@@ -131,9 +138,8 @@ export function dispatchDraft(
   choices: NewSessionChoices,
   { message, key }: { message: string; key: string },
 ): DispatchDraft | undefined {
-  const { target, harness, repository, models, model, permissionMode } = view;
+  const { target, harness, repository, issueRef, models, model, permissionMode } = view;
   if (!target || !harness) return undefined;
-  const issueRef = choices.issueEntityId;
   const isCloud = target.kind === "cloud";
   const effort = choices.effort === model?.defaultEffort ? undefined : choices.effort;
   return {
@@ -142,7 +148,6 @@ export function dispatchDraft(
     target: isCloud ? { kind: "cloud" } : { kind: "runtime", runtimeId: target.key },
     ...(repository && { repository: { fullName: repository.fullName } }),
     ...(!repository && view.noRepository && isCloud && { noRepository: true }),
-    // Also when the list of issues has not come yet.
     ...(issueRef && { issueRef }),
     ...modelPick(models, choices.model, effort),
     ...(!isCloud && permissionMode && { permissionMode }),

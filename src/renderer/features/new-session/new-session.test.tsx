@@ -38,6 +38,7 @@ const brief = {
 };
 
 const OLD_ISSUE = "0b1c2d3e-0000-4000-8000-000000000002";
+const GONE_ISSUE = "0b1c2d3e-0000-4000-8000-000000000003";
 const SESSION = "5a0b1c2d-0000-4000-8000-000000000001";
 
 type Dispatch = (draft: { idempotencyKey: string }) => CallResult | Promise<CallResult>;
@@ -74,7 +75,11 @@ function openWindow(
     answer: (path, input) =>
       path === "sessions.dispatch"
         ? starts(input as never)
-        : isKnown.then(() => ({ ok: true, data: answers.get(path) ?? [] })),
+        : isKnown.then(() =>
+            JSON.stringify(input ?? "").includes(GONE_ISSUE)
+              ? refused("NOT_FOUND", "There is no such issue.")
+              : { ok: true, data: answers.get(path) ?? [] },
+          ),
   });
   const { bridge, state } = background;
   render(<App bridge={bridge} initialState={state} features={features} />);
@@ -202,6 +207,15 @@ test("an issue older than those of the list is named and worked on all the same"
   start();
   await vi.waitFor(() => expect(starts).toHaveBeenCalled());
   expect(starts.mock.calls[0]?.[0]).toMatchObject({ issueRef: OLD_ISSUE });
+});
+
+test("an issue that nobody can read holds up no run", async () => {
+  const { starts, ask } = openWindow();
+  await ask({ issue: GONE_ISSUE, prompt: "Resolve HAR-3.", repository: "sam/harbor" });
+  await screen.findByRole("button", { name: "Issue: No issue" });
+  start();
+  await vi.waitFor(() => expect(starts).toHaveBeenCalled());
+  expect(starts.mock.calls[0]?.[0]).not.toHaveProperty("issueRef");
 });
 
 test("a start that is answered after the dialog went opens its session behind what is on show", async () => {
