@@ -43,8 +43,6 @@ export function FirstRunScreen() {
   const modelKeys = useModelKeys(state.ready && state.backend === "local");
   const finish = (outcome: FirstRunOutcome) => {
     markFirstRunDone(now);
-    // Who chose this computer and signed in for a team has said where the sessions go.
-    if (state.machine?.askMoveBack) quietly(shell.declineMachineMove());
     rememberFirstRunOutcome(outcome);
     navigate({ kind: "home" }, { replace: true });
   };
