@@ -5,7 +5,10 @@ import {
   keptSince,
   repositoryBackend,
 } from "@quillmere/api-client/backend-choice.ts";
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import {
+  certainEnabledRepositories,
+  readEnabledRoots,
+} from "@quillmere/api-client/enabled-repositories.ts";
 import { type BackendKind, ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localPaths, localToken } from "@quillmere/api-client/local-paths.ts";
 import { PERSONAL_KEY } from "@quillmere/api-client/local-workspaces.ts";
@@ -22,7 +25,7 @@ import {
   hostedWorkspace,
   recordHostedWorkspace,
 } from "../enable/hosted-workspace.ts";
-import { localWorkspace, moveRepository } from "../enable/local-assignment.ts";
+import { isLocalTeam, localWorkspace, moveRepository } from "../enable/local-assignment.ts";
 import { addLoginItem } from "../enable/login-item.ts";
 import { reportMoves } from "../enable/report-moves.ts";
 import { enableRepository } from "../enable/repository.ts";
@@ -109,6 +112,8 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
   if (flags.has("local") && flags.has("hosted")) {
     throw new Error("Choose either --local or --hosted, not both.");
   }
+  // One that cannot be read ends this before anything is written.
+  certainEnabledRepositories(env);
   const backend = backendOf(flags, workspace, env);
   const root = flags.has("no-folder") ? undefined : await repositoryHere({ env, cwd });
   const plan = {
@@ -120,7 +125,7 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
     subscription: yesOrNo(settings.subscription, "--subscription"),
   };
   if (backend === "local") {
-    // One that cannot be read ends this before anything is written.
+    // The same goes for the computer's own ids.
     if (existsSync(localPaths(env).device)) ensureDeviceConfig(hostname(), env);
     const member = workspace === undefined ? undefined : localWorkspace(workspace, env);
     const assign = (repository: string) => {
@@ -148,7 +153,7 @@ function backendOf(
 ): BackendKind {
   if (flags.has("hosted")) return "hosted";
   if (flags.has("local") || workspace === PERSONAL_KEY) return "local";
-  if (workspace !== undefined) return "hosted";
+  if (workspace !== undefined) return isLocalTeam(workspace, env) ? "local" : "hosted";
   return captureDestination(env).kind ?? "local";
 }
 

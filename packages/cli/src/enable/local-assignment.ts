@@ -28,10 +28,13 @@ type Clocked = Pick<Surroundings, "env" | "now">;
 /** A workspace of this computer as a person names it: "personal" or a Local team's id. */
 export function localWorkspace(name: string, env: Environment): WorkspaceMember {
   if (name === PERSONAL_KEY) return null;
-  const known = readLocalWorkspaces(env).teams.find(({ orgId }) => orgId === name);
-  const listed = knownLocalTeams(env, signedInUser(env)).find(({ orgId }) => orgId === name);
-  if (!known && !listed) throw new Error(`"${name}" is not one of your Local workspaces.`);
+  if (!isLocalTeam(name, env)) throw new Error(`"${name}" is not one of your Local workspaces.`);
   return name;
+}
+
+export function isLocalTeam(id: string, env: Environment): boolean {
+  const teams = [...readLocalWorkspaces(env).teams, ...knownLocalTeams(env, signedInUser(env))];
+  return teams.some(({ orgId }) => orgId === id);
 }
 
 /** Puts a repository in one workspace. A team also gets its last weeks. */

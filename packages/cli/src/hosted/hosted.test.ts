@@ -147,7 +147,7 @@ test.concurrent("a Local computer sends new work of one repository, and the earl
   }, PATIENCE);
 
   const imported = await person.run(["import", "--here", "--since", "30d", "--yes", "--wait"]);
-  expect(imported.stdout).toBe("Sent 2 sessions.\n");
+  expect(imported.stdout).toBe("Sent 1 session.\n");
   await seesTitles(hosted, "Show the stars", "Show the tides");
 });
 

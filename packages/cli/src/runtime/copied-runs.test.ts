@@ -64,7 +64,7 @@ test("the other workspaces of a repository keep a copy of a run, which they can 
   }, PATIENCE);
   expect(await rowIn(DOCKS, session)).toBeUndefined();
 
-  expect((await ana.run(["import"])).stdout).toBe("Saved 1 session.\n");
+  expect((await ana.run(["import"])).stdout).toMatch(/^Nothing is new: .+ \(1\) were saved/);
   expect(await said(copy)).toEqual(await said(session));
   expect(
     await ana.client.query("terminal.resolveSession", { idOrPrefix: sessionId }),

@@ -1,7 +1,4 @@
-import {
-  type EnabledRepository,
-  readEnabledRepositories,
-} from "@quillmere/api-client/enabled-repositories.ts";
+import type { EnabledRepository } from "@quillmere/api-client/enabled-repositories.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import {
@@ -18,7 +15,7 @@ import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { assertGit } from "../repository-here.ts";
-import { NOTHING_SAVED } from "../words.ts";
+import { savedRepositories } from "../saved-repositories.ts";
 import {
   type Commit,
   commitNamed,
@@ -75,8 +72,7 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
 
 /** The repository around the folder, when it is saved; else the first saved one that knows the target. */
 async function findRepository(text: string, { env, cwd }: Surroundings) {
-  const enabled = readEnabledRepositories(env);
-  if (enabled.length === 0) throw new Error(NOTHING_SAVED);
+  const enabled = savedRepositories(env);
   const here = await findGitCheckoutRoot(cwd);
   const around = enabled.filter(({ root }) => root === here);
   const address = namedRepository(text);

@@ -27,7 +27,7 @@ export function changeSharedFile<Content>(
 }
 
 /** Throws for a file that is there and cannot be read now: it must not begin anew. */
-function readText(path: string): string | undefined {
+export function readText(path: string): string | undefined {
   try {
     return readFileSync(path, "utf8");
   } catch (error) {
