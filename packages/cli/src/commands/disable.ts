@@ -1,9 +1,10 @@
 import { resolve } from "node:path";
 import {
+  certainEnabledRepositories,
   changeEnabledRepositories,
-  readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
 import { removeClaudeHooks } from "@quillmere/capture/claude-settings.ts";
+import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { withdrawConsent } from "../enable/consent.ts";
@@ -15,22 +16,27 @@ import { endDaemon } from "../running-daemon.ts";
 export const disable: Command = async (surroundings) => {
   const { env, cwd, args, platform, print } = surroundings;
   const { settings } = readArguments(args, { verb: "disable", settings: ["repository"] });
+  const saved = certainEnabledRepositories(env).map(({ root }) => root);
   if (settings.repository !== undefined) {
-    const root = resolve(cwd, settings.repository);
-    if (!readEnabledRoots(env).includes(root)) {
-      throw new Error(`${root} is not on this computer's list.`);
-    }
+    const root = await savedAround(resolve(cwd, settings.repository), saved);
     await disableRepository(root, surroundings);
     // Nothing is left to save from the start of a session on.
-    if (readEnabledRoots(env).length === 0) await removeLoginItem(env, platform);
+    if (saved.length === 1) await removeLoginItem(env, platform);
     print(`Sessions in ${root} are not saved any more. What was saved stays.`);
     return;
   }
-  for (const root of readEnabledRoots(env)) await disableRepository(root, surroundings);
+  for (const root of saved) await disableRepository(root, surroundings);
   await removeLoginItem(env, platform);
   await endDaemon(surroundings);
   print("Quillmere saves nothing on this computer any more. What was saved stays.");
 };
+
+/** The saved repository that a folder is or belongs to. One that is gone is known by its name. */
+async function savedAround(folder: string, saved: readonly string[]): Promise<string> {
+  const root = saved.includes(folder) ? folder : await findGitCheckoutRoot(folder);
+  if (root && saved.includes(root)) return root;
+  throw new Error(`${folder} is not on this computer's list.`);
+}
 
 /** It leaves the list last: when this is stopped halfway, the next try does the rest. */
 async function disableRepository(root: string, { env, now, print }: Surroundings): Promise<void> {

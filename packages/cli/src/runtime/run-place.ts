@@ -10,12 +10,13 @@ import type { Workspace } from "@quillmere/capture/draft.ts";
 import { eventId } from "@quillmere/capture/event-id.ts";
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { daemonAnswers } from "@quillmere/daemon/ensure-daemon.ts";
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { localCalls, openLocal } from "../local-calls.ts";
-import { NO_SERVICE, SIGNED_OUT } from "../words.ts";
+import { NO_SERVICE, NOTHING_SAVED, SIGNED_OUT } from "../words.ts";
 import { hostedWorkspaceOf } from "./place-repositories.ts";
 
 interface RunPlaces {
@@ -30,7 +31,7 @@ interface RunPlaces {
  */
 export async function runPlaces(env: Environment, hasAnswered: boolean): Promise<RunPlaces> {
   if (!localModeActive(env)) return { places: await hostedPlaces(env) };
-  if (!hasAnswered) await openLocal(env);
+  if (!hasAnswered) await reachLocal(env);
   const identity = readDeviceConfig(env)?.identity;
   if (!identity) return { places: [] };
   const personal = localPlace(null, identity);
@@ -40,6 +41,13 @@ export async function runPlaces(env: Environment, hasAnswered: boolean): Promise
   } catch (error) {
     return { places: [personal], hurdle: failureSentence(error) };
   }
+}
+
+/** Where nothing is saved there is nothing to run in either: a person who turned it off keeps it off. */
+async function reachLocal(env: Environment): Promise<void> {
+  const isOff = readEnabledRoots(env).length === 0 && !(await daemonAnswers(env));
+  if (isOff) throw new Error(NOTHING_SAVED);
+  await openLocal(env);
 }
 
 function localPlace(workspace: string | null, identity: Workspace): RunPlace {
