@@ -5,6 +5,7 @@ import { type Environment, quillmereFolder } from "@quillmere/computer/environme
 import { type ReleaseLock, takeLockFolder } from "@quillmere/computer/files/lock-folder.ts";
 import { widenPath } from "@quillmere/computer/login-shell.ts";
 import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
+import type { WaitingRun } from "@quillmere/schema/bridge/machine.ts";
 import { findAgents } from "../agents/agents.ts";
 import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { readArguments } from "../arguments.ts";
@@ -17,6 +18,7 @@ import {
   revokeApproval,
 } from "../runtime/approval-commands.ts";
 import { changeRuntimeConfig, newRuntimeId } from "../runtime/runtime-config.ts";
+import { waitingRunLines } from "../runtime/waiting-run-lines.ts";
 import { toldToEnd } from "../told-to-end.ts";
 import { NOT_SET_UP } from "../words.ts";
 
@@ -55,7 +57,10 @@ async function takeRuns({ env, platform, now, note, print }: Surroundings): Prom
   collectInOneThread();
   // The app asks this command for lists every few seconds, and they need nothing of it.
   const { RuntimeLoop } = await import("../runtime/runtime-loop.ts");
-  const loop = new RuntimeLoop({ env: { ...env }, platform, now, log: note });
+  const onWaiting = (run: WaitingRun) => {
+    for (const line of waitingRunLines(run)) print(line);
+  };
+  const loop = new RuntimeLoop({ env: { ...env }, platform, now, log: note, onWaiting });
   print("Waiting for runs.");
   if (!isSetUp(env)) note(NOT_SET_UP);
   while (!isOver) {

@@ -8,7 +8,7 @@ import {
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
 import { agentPathKeeper } from "@quillmere/computer/login-shell.ts";
-import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
+import type { MachineConflict, WaitingRun } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import {
   isSkipMode,
@@ -44,6 +44,8 @@ export interface RuntimeOptions {
   platform: NodeJS.Platform;
   now(): number;
   log(line: string): void;
+  /** Hears each run once that waits for the person's yes. */
+  onWaiting(run: WaitingRun): void;
 }
 
 /** Takes the runs that are sent to this computer. */
@@ -68,6 +70,8 @@ export class RuntimeLoop {
   #isAtRest = false;
   readonly #settings: SettingsWatch;
   #choice = Promise.withResolvers<void>();
+  /** The runs that the person was told of. */
+  #known: ReadonlySet<string> = new Set();
   /** What the status file says, and since when. */
   #told = "";
   #toldAt = 0;
@@ -108,6 +112,7 @@ export class RuntimeLoop {
       if (lastError !== this.#lastError) log(`Runs cannot be taken now: ${lastError}`);
     }
     this.#lastError = lastError;
+    this.#announce(awaiting);
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
     const hurdle = this.#hurdle;
     const isWorking =
@@ -128,6 +133,12 @@ export class RuntimeLoop {
       harnesses: detectedHarnesses(this.#agents),
       conflict: this.#conflict,
     });
+  }
+
+  #announce(awaiting: readonly HeldRun[]): void {
+    const news = awaiting.filter(({ requestId }) => !this.#known.has(requestId));
+    this.#known = new Set([...this.#known, ...news.map(({ requestId }) => requestId)]);
+    for (const run of news) this.#options.onWaiting(run);
   }
 
   /** Settles when the next turn is due: at once when Local has a run, or the person chose anew. */

@@ -67,9 +67,11 @@ test("a run waits for the person's yes, and works in a worktree of its own", asy
     const [held] = readHeldRuns(ana.env);
     expect(held).toMatchObject({ sessionId, approved: false, skips: false, mode: "default" });
     expect(held?.prompt).toBe("Run the tests\uFFFD");
+    expect(ana.told).toContain(`runtime decline ${sessionId}`);
   }, PATIENCE);
+  const [approve = ""] = ana.told.match(/(?<=^ {2}quillmere )runtime approve .+/m) ?? [];
   await session.say(`Quietly, please${unseen}`);
-  await ana.approve();
+  await ana.tell(approve.split(" "));
 
   await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");
   await session.hears("I keep in mind: Quietly, please");

@@ -49,9 +49,11 @@ export class MadeRuntime extends MadePerson {
 
   start(): void {
     this.#process = startTool(["runtime"], { env: this.env, cwd: this.computer.home });
-    this.#process.stderr?.on("data", (words) => {
-      this.told += words;
-    });
+    for (const stream of [this.#process.stdout, this.#process.stderr]) {
+      stream?.on("data", (words) => {
+        this.told += words;
+      });
+    }
   }
 
   end(): void {
