@@ -1,10 +1,11 @@
-import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { certainEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
 import { daemonAnswers, ensureDaemon } from "@quillmere/daemon/ensure-daemon.ts";
 import { readArguments, unknownWord } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { ownCommand } from "../own-command.ts";
 import { endDaemon, runningDaemon } from "../running-daemon.ts";
+import { savingSentence } from "../saving-place.ts";
+import { toldTime } from "../told-time.ts";
 import { NOTHING_SAVED } from "../words.ts";
 
 /** Starts, stops or describes this computer's daemon. */
@@ -25,7 +26,7 @@ export const local: Command = async (surroundings) => {
       return;
     case "status":
       print(await daemonState(surroundings));
-      print(savingState(surroundings));
+      for (const line of savingState(surroundings)) print(line);
       return;
     default:
       throw unknownWord("local", what);
@@ -39,12 +40,10 @@ async function daemonState(surroundings: Surroundings): Promise<string> {
   const state = (await daemonAnswers(surroundings.env))
     ? "is answering"
     : "runs but does not answer now";
-  return `The Local daemon ${version} ${state} (pid ${pid}, since ${startedAt}).`;
+  return `The Local daemon ${version} ${state} (pid ${pid}, since ${toldTime(startedAt)}).`;
 }
 
-function savingState({ env }: Surroundings): string {
-  const { kind, line } = captureDestination(env);
-  return kind && readEnabledRoots(env).length > 0
-    ? `Sessions are saved to: ${line}.`
-    : NOTHING_SAVED;
+function savingState({ env }: Surroundings): string[] {
+  const lines = certainEnabledRepositories(env).map(({ root }) => savingSentence(root, env));
+  return lines.length > 0 ? lines : [NOTHING_SAVED];
 }

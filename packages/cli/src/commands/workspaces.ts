@@ -1,15 +1,11 @@
 import { knownLocalTeams, knownWorkspaces } from "@quillmere/api-client/hosted-workspaces.ts";
-import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
-import {
-  memberKey,
-  PERSONAL_KEY,
-  readLocalWorkspaces,
-} from "@quillmere/api-client/local-workspaces.ts";
+import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import { signedInUser } from "@quillmere/auth-client/credential.ts";
 import { readArguments, unknownWord } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { localWorkspace, setMembership } from "../enable/local-assignment.ts";
 import { repositoryHere } from "../repository-here.ts";
+import { localNames } from "../saving-place.ts";
 
 const WHAT = "add, remove or list";
 
@@ -25,8 +21,7 @@ export const workspaces: Command = async (surroundings) => {
   }
   const root = await repositoryHere(surroundings);
   setMembership(root, localWorkspace(name, env), what === "add", surroundings);
-  const members = localRepositoryWorkspaces(root, env).map(memberKey);
-  print(`${root} saves to ${members.map((key) => nameOf(key, surroundings)).join(", ")}.`);
+  print(`${root} saves to ${localNames(root, env)}.`);
 };
 
 function list({ env, print }: Surroundings): void {
@@ -39,9 +34,4 @@ function list({ env, print }: Surroundings): void {
   const hosted = userId ? knownWorkspaces(env, userId) : [];
   if (hosted.length > 0) print("At the hosted service:");
   for (const { orgId, name } of hosted) print(`  ${orgId}  ${name}`);
-}
-
-function nameOf(key: string, { env }: Surroundings): string {
-  if (key === PERSONAL_KEY) return "Personal";
-  return readLocalWorkspaces(env).teams.find(({ orgId }) => orgId === key)?.name ?? key;
 }
