@@ -3,6 +3,14 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import type { LocalCalls } from "./local-calls.ts";
 
+/** The shortest beginning of an id that is looked for has 6 characters. */
+const SESSION_NAME = /^[0-9a-f-]{6,36}$/i;
+
+/** Whether a text can be a session's id, or the beginning of one. */
+export function isSessionName(text: string): boolean {
+  return SESSION_NAME.test(text);
+}
+
 /** A session of this computer, with the workspace that holds it; null is Personal. */
 export async function findSession(
   idOrPrefix: string,
@@ -18,5 +26,9 @@ export async function findSession(
       .catch(() => undefined);
     if (head) return { ...head, workspace };
   }
-  throw new Error(`The session "${idOrPrefix}" could not be found on this computer.`);
+  throw unknownSession(idOrPrefix);
+}
+
+export function unknownSession(name: string): Error {
+  return new Error(`The session "${name}" could not be found on this computer.`);
 }

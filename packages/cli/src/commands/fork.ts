@@ -1,7 +1,7 @@
 import { EVENT_ID } from "@quillmere/schema/ids.ts";
-import { z } from "zod";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
+import { isSessionName, unknownSession } from "../find-session.ts";
 import { forkSession } from "../why/fork-session.ts";
 
 /** Starts a new session of the person's own that carries another one's conversation. */
@@ -11,9 +11,8 @@ export const fork: Command = async (surroundings) => {
     values: ["a session"],
     settings: ["at", "owner", "into"],
   });
-  const sessionId = z.guid().safeParse(values[0]).data;
-  if (!sessionId)
-    throw new Error(`The session "${values[0]}" could not be found on this computer.`);
+  const [sessionId = ""] = values;
+  if (!isSessionName(sessionId)) throw unknownSession(sessionId);
   if (settings.at !== undefined && !EVENT_ID.test(settings.at)) {
     throw new Error("Pick a message to fork from.");
   }

@@ -71,7 +71,7 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   },
   tui: { forms: ["tui <session>"], does: "follow a session in this terminal" },
   session: {
-    forms: ["session teammates [--cached]", "session open <session> --owner <id>"],
+    forms: ["session teammates [--cached]", "session open <session> [--owner <id>]"],
     does: "read what teammates share",
     options: {
       "--cached": "what the last look found, without asking the git remote",
@@ -107,13 +107,16 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "runtime [--pause | --resume]",
       "runtime approvals | harnesses | reset",
       "runtime approve <owner/name> --harness <id> --mode <mode>",
+      "runtime approve <owner/name> --harness <id> --run <request>",
       "runtime revoke <owner/name> --harness <id>",
+      "runtime decline <session>",
     ],
     does: "take runs on this computer",
     options: {
       "--pause": "take no runs until you resume",
       "--resume": "take runs again",
       "--harness": "the agent, by the id that quillmere runtime harnesses --json tells",
+      "--run": "this run may skip its agent's permission checks; runtime prints its id",
       "--mode": "what it may do without asking, such as default, acceptEdits or plan",
     },
   },
@@ -129,6 +132,7 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   promote: { forms: ["promote"], does: "see what a repository would send to the service" },
   telemetry: { forms: ["telemetry [on|off]"], does: "what is counted, and whether" },
   update: { forms: ["update"], does: "install the newest release" },
+  help: { forms: ["help [<command>]"], does: "tell what there is, or more about one command" },
 };
 
 /** What only programs call is told when somebody asks for it. */

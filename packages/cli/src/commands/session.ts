@@ -3,11 +3,10 @@ import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { wholeTail } from "@quillmere/schema/tail.ts";
-import { z } from "zod";
 import { readArguments, unknownWord } from "../arguments.ts";
 import { answer, type Command } from "../command.ts";
 import { conversation } from "../conversation.ts";
-import { repositoryHere } from "../repository-here.ts";
+import { findSharedSession } from "../find-shared-session.ts";
 
 /** Who shares without a name. */
 const SOMEBODY = "A teammate";
@@ -49,14 +48,9 @@ const openSession: Command = async (surroundings) => {
   const { env, args } = surroundings;
   const form = { verb: "session open", values: ["a session"], settings: ["owner"] } as const;
   const { values, settings } = readArguments(args, form);
-  const sessionId = z.guid().safeParse(values[0]).data;
-  const owner = z.guid().safeParse(settings.owner).data;
-  if (!sessionId || !owner) throw new Error("Name the session and who published it.");
-  const root = await repositoryHere(surroundings);
-  const { sessions, repo } = await teammatesIn(root, { env, fetch: false });
-  const found = sessions.find((one) => one.sessionId === sessionId && one.owner === owner);
-  if (!found) throw new Error("That session is not shared in this repository any more.");
-  const { by, title, agent, createdAt, endedAt } = found;
+  const wanted = { name: values[0] ?? "", owner: settings.owner };
+  const { root, repo, session: found } = await findSharedSession(wanted, surroundings);
+  const { by, title, agent, createdAt, endedAt, sessionId, owner } = found;
   const { events } = await readSharedSession(root, owner, sessionId, env);
   const tail = wholeTail(events);
   countFeature("teammateSessionsOpened", { env });

@@ -18,6 +18,9 @@ export const why: Command = async (surroundings) => {
     values: ["a commit, a file line or a pull request"],
     settings: ["open", "fork", "into"],
   });
+  if (settings.open !== undefined && settings.fork !== undefined) {
+    throw new Error("Choose either --open or --fork, not both.");
+  }
   const found = await whyAnswer(values[0] ?? "", surroundings);
   const number = settings.open ?? settings.fork;
   if (number === undefined) {

@@ -25,7 +25,7 @@ import {
   saveTeamKey,
 } from "@quillmere/daemon/git-share/team-key.ts";
 import { messageOf, plural } from "@quillmere/schema/words.ts";
-import { isAgreed } from "../agreement.ts";
+import { askedLine, isAgreed } from "../agreement.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
 import { repositoryHere } from "../repository-here.ts";
@@ -40,8 +40,15 @@ export const listKeys: Command = async (surroundings) => {
   const root = await findGitCheckoutRoot(cwd);
   const repo = root && (await repositoryKeyState(root, env));
   const sentences = keys.length > 0 ? keys : ["No team key is on this computer yet."];
-  answer(surroundings, { keys, ...(repo && { repo }) }, sentences);
+  const used = repo ? [usedKeySentence(repo)] : [];
+  answer(surroundings, { keys, ...(repo && { repo }) }, [...sentences, ...used]);
 };
+
+function usedKeySentence({ key, held }: { key: string | null; held: boolean }): string {
+  if (key === null) return "This repository uses no team key yet.";
+  const missing = "which is not on this computer. Ask a teammate for it";
+  return `This repository uses ${key}${held ? "" : `, ${missing}`}.`;
+}
 
 async function repositoryKeyState(root: string, env: Environment) {
   const remote =
@@ -93,14 +100,15 @@ export const newKey: Command = async (surroundings) => {
 
 /** The key comes on standard input: an argument list can be read by every other program. */
 export const addKey: Command = async (surroundings) => {
-  const { env, cwd, args, readInput } = surroundings;
+  const { env, cwd, args, isTerminal, readInput } = surroundings;
   const [source] = readArguments(args, { verb: "memory key add", values: ["-"] }).values;
   if (source !== "-") {
     throw new Error(
       "Give the key on standard input, not as an argument: quillmere memory key add -",
     );
   }
-  const key = parseKeyText(await readInput());
+  const given = isTerminal ? askedLine("Paste the team key, then press Enter: ") : readInput();
+  const key = parseKeyText(await given);
   saveTeamKey(key, env);
   noteGivenKey(key.name, env);
   const here = await findGitCheckoutRoot(cwd);

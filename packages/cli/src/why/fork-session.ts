@@ -8,13 +8,14 @@ import type { ForkedSession } from "@quillmere/schema/why.ts";
 import { findAgents } from "../agents/agents.ts";
 import type { Surroundings } from "../command.ts";
 import { findSession } from "../find-session.ts";
+import { findSharedSession } from "../find-shared-session.ts";
 import { type LocalCalls, openLocal } from "../local-calls.ts";
-import { repositoryHere } from "../repository-here.ts";
 
 /** What one call of the log takes. */
 const SLICE = 200;
 
 export interface ForkRequest {
+  /** Its id, or the beginning of it. */
   sessionId: string;
   /** The last message that the fork keeps. */
   atEventId?: string;
@@ -27,14 +28,14 @@ export interface ForkRequest {
 type Place = Pick<Surroundings, "env" | "cwd" | "platform">;
 
 export async function forkSession(
-  { sessionId, atEventId, owner, into }: ForkRequest,
+  { sessionId: name, atEventId, owner, into }: ForkRequest,
   place: Place,
 ): Promise<ForkedSession> {
   const agent = into === undefined ? undefined : await readyAgent(into, place);
   const local = await openLocal(place.env);
-  const workspace = owner
-    ? await takeIn(sessionId, owner, local, place)
-    : (await findSession(sessionId, local, place.env)).workspace;
+  const { sessionId, workspace } = owner
+    ? await takeIn({ name, owner }, local, place)
+    : await findSession(name, local, place.env);
   const { intoSessionId, messageCount } = await local
     .client(workspace)
     .mutate("sessions.fork", { sessionId, atEventId, agent });
@@ -60,12 +61,12 @@ async function readyAgent(id: string, { env, platform }: Place): Promise<string>
 
 /** Reads a teammate's shared session into this computer's store, as it is in theirs. */
 async function takeIn(
-  sessionId: string,
-  owner: string,
+  wanted: { name: string; owner: string },
   local: LocalCalls,
   { env, cwd }: Place,
-): Promise<string | null> {
-  const root = await repositoryHere({ env, cwd });
+): Promise<{ sessionId: string; workspace: string | null }> {
+  const { root, session } = await findSharedSession(wanted, { env, cwd });
+  const { sessionId, owner } = session;
   const { events, team } = await readSharedSession(root, owner, sessionId, env);
   // What one team shared stays in its workspace, wherever the repository saves to.
   const own = sharedWorkspaces(env).find((shared) => team !== undefined && shared.team === team);
@@ -74,5 +75,5 @@ async function takeIn(
     const slice = events.slice(start, start + SLICE);
     await local.machine(workspace).mutate("log.append", { events: slice, from: "git" });
   }
-  return workspace;
+  return { sessionId, workspace };
 }
