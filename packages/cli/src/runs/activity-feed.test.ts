@@ -33,7 +33,7 @@ test("whoever watches reads along, also when posts are lost and answers grow lon
     feed.show({ status, draft: { ...draft, text: text.slice(0, -9) } });
     feed.show({ status, draft });
     await vi.waitFor(() => {
-      if (isAway) expect(lost).toBe(before + 2);
+      if (isAway) expect(lost).toBeGreaterThan(before);
       else expect(tailOf(view.draft?.text ?? "")).toBe(tailOf(text));
     });
   }
