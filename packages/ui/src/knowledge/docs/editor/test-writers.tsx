@@ -99,8 +99,13 @@ export class Writer {
       view.dispatch(insert());
     }
   }
-  clip(type: "cut" | "paste") {
+  /** Pastes what was taken last, or a plain text. Answers the plain text on the clipboard. */
+  clip(type: "copy" | "cut" | "paste", plain?: string): string | undefined {
     const data = this.#clipboard;
+    if (plain !== undefined) {
+      data.clear();
+      data.set("text/plain", plain);
+    }
     const clipboardData = {
       clearData: () => data.clear(),
       setData: (kind: string, text: string) => void data.set(kind, text),
@@ -108,6 +113,7 @@ export class Writer {
     };
     const event = new Event(type, { bubbles: true, cancelable: true });
     this.editor.view.dom.dispatchEvent(Object.assign(event, { clipboardData }));
+    return data.get("text/plain");
   }
   /** Where a text stands in the rich text. */
   find(text: string): number {

@@ -11,9 +11,12 @@ export interface DocTextOptions {
 }
 
 /** The words that a reader reads, without markup. */
-export function docText(markdown: string, options: DocTextOptions = {}): string {
-  return parseDoc(markdown)
-    .children.map((block) => textOf(block, "", options))
+export const docText = (markdown: string, options?: DocTextOptions) =>
+  blocksText(parseDoc(markdown).children, options);
+
+export function blocksText(blocks: readonly RichNode[], options: DocTextOptions = {}): string {
+  return blocks
+    .map((block) => textOf(block, "", options))
     .filter((text) => text.trim() !== "")
     .join("\n\n");
 }

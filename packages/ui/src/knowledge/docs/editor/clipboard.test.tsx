@@ -1,0 +1,90 @@
+// @vitest-environment jsdom
+
+import { afterEach, expect, test, vi } from "vitest";
+import { TestServer } from "../test-server.ts";
+import { closeWriters, open, Writer } from "./test-writers.tsx";
+
+afterEach(closeWriters);
+
+const README = `# Tides
+
+Read **this** first:
+
+1. \`npm test\`
+   - once
+2. [ask](https://fern.example)
+
+| a | b |
+| --- | --- |
+| 1 | 2 |`;
+
+test.each([
+  { what: "a page of Markdown", pasted: README, is: README },
+  { what: "Markdown from Windows", pasted: "# Low\r\n\r\n- a\r\n- b\r\n", is: "# Low\n\n- a\n- b" },
+  { what: "marks in a line", pasted: "Run `ls` **now**", is: "Run `ls` **now**" },
+  {
+    what: "a sum and a name",
+    pasted: "2 * 3 * 4 of __init__",
+    is: "2 \\* 3 \\* 4 of \\_\\_init\\_\\_",
+  },
+  {
+    what: "a script",
+    pasted: "# Tides\nread(__file__)",
+    is: "\\# Tides\n\nread(\\_\\_file\\_\\_)",
+  },
+  { what: "a sign in a line", text: "High", pasted: "- low", is: "High- low" },
+  { what: "a list in a line", text: "High ", pasted: "low\n- a\n- b", is: "High low\n\n- a\n- b" },
+  {
+    what: "a list in a cell",
+    text: "| a |\n| --- |",
+    pasted: "- b\n- c",
+    is: "| a- b<br>- c |\n| --- |",
+  },
+])("$what pasted as text keeps each sign or its meaning", async (row) => {
+  const { server, writers, settle } = await open(row.text ?? "", "one");
+  const [ann] = writers;
+  ann.editor.commands.setTextSelection(
+    row.text?.startsWith("|") ? 5 : ann.editor.state.doc.content.size - 1,
+  );
+  ann.clip("paste", row.pasted);
+  await settle();
+  expect(server.text).toBe(row.is);
+});
+
+test("text pasted as plain stands as it is written", async () => {
+  const { writers, settle } = await open("", "one");
+  const [{ editor }] = writers;
+  editor.view.pasteText("# Low\n\n- **a**", new Event("paste") as ClipboardEvent);
+  await settle();
+  expect(editor.state.doc.children.map(({ textContent }) => textContent)).toEqual([
+    "# Low",
+    "- **a**",
+  ]);
+});
+
+test.each([
+  {
+    text: "# Tides\n\n\n\n- low\n- high\n\n1. one\n\n---\n\nEnd",
+    is: "Tides\n\n- low\n- high\n\n1. one\n\n----\n\nEnd",
+  },
+  { text: "- low tide\n- high", from: "tide", to: "tide", is: "tide" },
+  { text: "- low tide\n- high", from: "tide", to: "high", is: "- tide\n- high" },
+  { text: "> - [x] low tide", from: "low", to: "tide", is: "low tide" },
+  { text: "| a | b |\n| --- | --- |\n| c | d |", is: "a\tb\nc\td" },
+])("other programs get $is for $text", async ({ text, from, to, is }) => {
+  const [ann] = (await open(text, "one")).writers;
+  if (from && to) {
+    ann.editor.commands.setTextSelection({ from: ann.find(from), to: ann.find(to) + to.length });
+  } else ann.editor.commands.selectAll();
+  expect(ann.clip("copy")).toBe(is);
+});
+
+test.each([[], ["<Ctrl+a>", "<ArrowLeft>"]])(
+  "whoever writes in a doc that begins with a divider keeps it (%s)",
+  async (...keys) => {
+    const ann = new Writer("ann", new TestServer("---\n\nLow"));
+    await vi.waitUntil(() => ann.editor);
+    for (const key of [...keys, "a"]) ann.press(key);
+    expect(ann.engine.session.text).toBe("---\n\naLow");
+  },
+);

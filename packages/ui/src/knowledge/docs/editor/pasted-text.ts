@@ -1,0 +1,31 @@
+import { Fragment, type ResolvedPos, Slice } from "@tiptap/pm/model";
+import { isTableCell } from "../markdown/table-cells.ts";
+import { parseDoc } from "../markdown-bridge.ts";
+
+/** A heading has no line right below it: in a script that is a comment. */
+const HEADING = /^ {0,3}#{1,6}[ \t]+\S.*$(?!\n[ \t]*\S)/m;
+const OTHER_BLOCK = /^ {0,3}(?:(?:[-+*]|\d{1,9}[.)]|>)[ \t]+\S|`{3}|~{3}|\|.+\|[ \t]*$)/m;
+/** Those that nothing else looks like: "2 * 3 * 4" and "__init__" are no emphasis. */
+const IN_LINE =
+  /(?<![\w*])\*\*[^\s*](?:[^*\n]*[^\s*])?\*\*(?![\w*])|`[^`\n]+`|\[[^\]\n]+\]\([^\s)]+\)/;
+
+/** Plain text from the clipboard. What looks like Markdown is read as such, unless the person pastes it as plain. */
+export function readPastedText(text: string, $place: ResolvedPos, isPlain: boolean): Slice {
+  const { schema } = $place.doc.type;
+  const written = text.replaceAll(/\r\n?/g, "\n");
+  if (!isPlain && isMarkdown(written, $place)) {
+    return Slice.maxOpen(parseDoc(written.trim(), schema).content);
+  }
+  const lines = written.split(/\n+/).map((line) => {
+    return schema.node("paragraph", null, line ? schema.text(line, $place.marks()) : undefined);
+  });
+  return Slice.maxOpen(Fragment.from(lines));
+}
+
+function isMarkdown(text: string, $place: ResolvedPos): boolean {
+  const hasBlocks = HEADING.test(text) || OTHER_BLOCK.test(text);
+  if (!hasBlocks) return IN_LINE.test(text);
+  // In the middle of a line there is no place for another block.
+  const isLine = $place.parent.childCount > 0 && !text.trim().includes("\n");
+  return !isLine && !isTableCell($place.node(-1));
+}
