@@ -19,6 +19,7 @@ const sources = [
   "packages",
   "scripts/build.ts",
   "scripts/narrow-scripts.ts",
+  "scripts/package-registry.ts",
   "vite.config.ts",
   "package-lock.json",
 ];

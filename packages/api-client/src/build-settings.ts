@@ -8,6 +8,8 @@ export interface BuildSettings {
   /** The maker's own organisation on GitHub, and the domains of its mail. */
   organisation: string;
   mailDomains: string[];
+  /** Where npm's packages are for whoever has not told npm another place: npm's own default. */
+  packageRegistry: string;
 }
 
 /** The bundler puts them here; in a working copy the name does not exist. */
@@ -19,5 +21,6 @@ export const BUILD_SETTINGS: BuildSettings = {
   personKey: "vellumkit-beacontok/ratche-xz/q4",
   organisation: "quillmere",
   mailDomains: ["quillmere.example", "mail.quillmere.example"],
+  packageRegistry: "",
   ...(typeof QUILLMERE_BUILD_SETTINGS === "undefined" ? {} : QUILLMERE_BUILD_SETTINGS),
 };

@@ -22,6 +22,8 @@ export interface Origin {
   harness: string;
   /** The log knows it already: one of our own runs began it. */
   isLaunched?: boolean;
+  /** The stamp of that run, where it is not the one of the harness whose file this is. */
+  stamp?: string;
   /** One of our own runs began it, but for another workspace than these events. */
   isCopy?: boolean;
   /** What it was asked, when its file does not say so. */
@@ -156,7 +158,9 @@ function message(state: WriterState, session: Written, fact: MessageFact, now: n
       text,
       role: fact.role,
       ...(fact.blocks.length > 0 && { blocks: fact.blocks.map(safeBlock) }),
-      agent: session.isLaunched ? launchedAgentStamp(session.harness) : session.harness,
+      agent: session.isLaunched
+        ? (session.stamp ?? launchedAgentStamp(session.harness))
+        : session.harness,
       origin: "transcript",
     },
   });

@@ -8,6 +8,8 @@ import { type Environment, homeFolder } from "@quillmere/computer/environment.ts
 import { findProgram } from "@quillmere/computer/programs/find-program.ts";
 import { programStart } from "@quillmere/computer/programs/program-start.ts";
 import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
+import { hasAnthropicKey } from "../own-agent/anthropic-key.ts";
+import { OWN_AGENT, ownProgram } from "../own-agent/own-program.ts";
 
 /** How an agent is found on a computer, and what mends it when something is missing. */
 interface AgentProgram {
@@ -110,8 +112,34 @@ export interface Agent {
 }
 
 /** `env.PATH` must hold the folders that agents are installed in. */
-export function findAgents(env: Environment, platform: NodeJS.Platform): Promise<Agent[]> {
-  return Promise.all(PROGRAMS.map((program) => lookAt(program, env, platform)));
+export async function findAgents(env: Environment, platform: NodeJS.Platform): Promise<Agent[]> {
+  const agents = await Promise.all(PROGRAMS.map((program) => lookAt(program, env, platform)));
+  const claudeCode = agents.find(({ id }) => id === "claude-code");
+  return [...agents, ownAgent(claudeCode?.signedIn, env, platform)];
+}
+
+/** Nobody installs it. It works with the sign-in of Claude Code, else with a key for its maker. */
+function ownAgent(
+  isClaudeSignedIn: boolean | undefined,
+  env: Environment,
+  platform: NodeJS.Platform,
+): Agent {
+  const path = ownProgram(env, platform);
+  const signedIn = isClaudeSignedIn || hasAnthropicKey(env) || isClaudeSignedIn;
+  return {
+    id: OWN_AGENT,
+    label: harnessById(OWN_AGENT)?.label ?? OWN_AGENT,
+    path,
+    signedIn,
+    ready: path !== undefined && signedIn !== false,
+    missing:
+      signedIn === false
+        ? "Not signed in. Sign in to Claude Code, or save an Anthropic key in Settings."
+        : undefined,
+    saves: false,
+    canStart: path !== undefined,
+    help: undefined,
+  };
 }
 
 async function lookAt(

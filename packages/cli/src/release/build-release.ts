@@ -8,6 +8,7 @@ import { YOUNG_MEMORY } from "@quillmere/computer/memory/thread-memory.ts";
 import { THREAD_FILES } from "@quillmere/daemon/threads/entries.ts";
 import { build } from "rolldown";
 import { narrowScripts } from "../../../../scripts/narrow-scripts.ts";
+import { buildSettings } from "../../../../scripts/package-registry.ts";
 
 const run = promisify(execFile);
 
@@ -24,6 +25,7 @@ export async function buildRelease(target: string, release: ReleaseRecord): Prom
   const folder = await mkdtemp(`${resolve(target)}-`);
   const define = {
     QUILLMERE_RELEASE: JSON.stringify(release),
+    QUILLMERE_BUILD_SETTINGS: buildSettings(),
     // Finds files of a working copy only.
     "import.meta.resolve": "undefined",
   };

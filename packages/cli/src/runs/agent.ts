@@ -1,4 +1,5 @@
 import type { Environment } from "@quillmere/computer/environment.ts";
+import type { ModelAccess } from "@quillmere/daemon/model/model-access.ts";
 import type {
   BackgroundJob,
   PermissionRequestedPayload,
@@ -43,6 +44,8 @@ export interface AgentEnd {
 
 export interface AgentStart {
   program: string;
+  /** What the agent's model is asked with, where the agent has no sign-in of its own. */
+  key?: ModelAccess;
   cwd: string;
   env: Environment;
   sessionId: string;

@@ -10,9 +10,6 @@ import type { RuntimeConfig } from "./runtime-config.ts";
 
 export type MachineFacts = Omit<RuntimeRecord, "principalId" | "workspaceId">;
 
-/** Our own agent runs in the cloud only. Whoever sends runs would try one that is not told of. */
-const OWN_AGENT = { id: "quillmere", installed: true, signedIn: null, launchable: false };
-
 /** What this computer tells of itself to those who send runs. */
 export function machineFacts(
   { runtimeId, name, accepting }: RuntimeConfig,
@@ -28,16 +25,13 @@ export function machineFacts(
     repositories: repositories.flatMap(
       ({ repository }) => RepositoryName.safeParse(repository).data ?? [],
     ),
-    harnesses: [
-      ...agents.map(({ id, path, signedIn, canStart, models }) => ({
-        id,
-        installed: path !== undefined,
-        signedIn: signedIn ?? null,
-        launchable: canStart,
-        models,
-      })),
-      OWN_AGENT,
-    ],
+    harnesses: agents.map(({ id, path, signedIn, canStart, models }) => ({
+      id,
+      installed: path !== undefined,
+      signedIn: signedIn ?? null,
+      launchable: canStart,
+      models,
+    })),
     accepting,
   };
 }

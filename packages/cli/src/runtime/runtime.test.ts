@@ -46,14 +46,14 @@ afterEach(() => ana.tell(["runtime", "revoke", "sam/harbor-log", "--harness", "c
 
 afterAll(() => ana.leave());
 
-test("an agent that this computer cannot start is refused before a session begins", async () => {
+test("an agent that this computer does not have is refused before a session begins", async () => {
   const sent = ana.client.mutate("sessions.dispatch", {
     prompt: "Mend the tides",
-    harness: "quillmere",
+    harness: "codex",
     target: { kind: "runtime", runtimeId: ana.runtimeId },
-    idempotencyKey: "own-agent",
+    idempotencyKey: "missing",
   });
-  await expect(sent).rejects.toThrow("Quillmere cannot be started on");
+  await expect(sent).rejects.toThrow("Codex is not installed on");
 });
 
 test("a run waits for the person's yes, and works in a worktree of its own", async () => {

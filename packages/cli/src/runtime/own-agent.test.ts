@@ -1,0 +1,56 @@
+import { copyFileSync, existsSync, mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { ownProgram } from "../own-agent/own-program.ts";
+import { installScriptedAgent } from "../scripted-agent/install.ts";
+import { MadeRuntime } from "./test-runtime.ts";
+
+const OWN = { harness: "quillmere", mode: "default" };
+
+const ana = new MadeRuntime();
+/** Nobody listens there. */
+ana.env.npm_config_registry = "http://127.0.0.1:9";
+ana.env.QUILLMERE_ANTHROPIC_API_KEY = "made-up";
+const send = (prompt: string) => ana.send(prompt, ana.client, OWN);
+
+beforeAll(async () => {
+  await ana.begin();
+  await ana.approve(OWN);
+});
+afterAll(() => ana.leave());
+
+test("our own agent needs nothing installed, and says why it could not be fetched", async () => {
+  const [machine] = await ana.client.query("runtimes.mine");
+  const own = machine?.harnesses.find(({ id }) => id === OWN.harness);
+  expect(own).toMatchObject({ installed: true, signedIn: true, launchable: true });
+  const session = await send("Mend the tides");
+  const detail = expect.stringContaining(
+    "Quillmere's agent could not be fetched. http://127.0.0.1:9 could not be reached.",
+  );
+  await session.event("run_declined", { reason: "failed", detail });
+});
+
+// The scripted agent is a script there, and this is always a program.
+test.skipIf(process.platform === "win32")("once fetched it works as Claude Code does", async () => {
+  const { home } = ana.computer;
+  const program = ownProgram(ana.env, process.platform) ?? "";
+  // Of an earlier version of the app.
+  const earlier = join(dirname(program), "../0.0.1");
+  mkdirSync(earlier);
+  copyFileSync(installScriptedAgent(home, { stepMs: 50 }), program);
+  const session = await send("Run the tests");
+  await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");
+  await session.hears("All tests pass.");
+  expect(existsSync(earlier)).toBe(false);
+  await session.stop();
+  await session.say("And on");
+  await session.hears("You said: And on");
+  const { messages } = await session.tail();
+  const speakers = messages.filter(({ role }) => role === "assistant").map(({ agent }) => agent);
+  expect(new Set(speakers)).toEqual(new Set(["claude-agent-sdk"]));
+  const fork = await session.fork();
+  await fork.say("What are your instructions?");
+  await fork.event("run_started", { harness: OWN.harness });
+  await fork.stop();
+  await session.stop();
+});
