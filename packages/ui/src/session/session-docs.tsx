@@ -32,10 +32,12 @@ export interface SessionDocsProps {
   client: SessionDocsClient;
   /** The agent is not at work: a doc alone wakes it up for no turn. */
   isWaiting?: boolean;
+  /** Only who may steer the agent says what it works from. */
+  isReader?: boolean;
 }
 
 /** The docs that a session's agent works from. */
-export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
+export function SessionDocs({ client, isWaiting = false, isReader }: SessionDocsProps) {
   const [docs, setDocs] = useState<readonly SessionDocRow[]>();
   const picker = useFormInPlace();
   const [status, setStatus] = useState<string>();
@@ -68,11 +70,13 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
     setStatus(undefined);
   };
 
+  if (isReader && !error && !docs?.length) return null;
   return (
     <section>
       <RailCaption
         action={
-          !picker.isOpen && (
+          !picker.isOpen &&
+          !isReader && (
             <QuietButton ref={picker.opener} size="small" onClick={picker.open}>
               <Plus size={13} aria-hidden />
               Attach
@@ -93,14 +97,16 @@ export function SessionDocs({ client, isWaiting = false }: SessionDocsProps) {
             <FileText size={14} aria-hidden />
             <UiLink href={docHref({ entityId: docEntityId })}>{title}</UiLink>
             <em title={DOC_MODES[mode].hint}>{DOC_MODES[mode].short}</em>
-            <IconButton
-              size="small"
-              className={styles.detach}
-              label={`Detach ${title}`}
-              onClick={() => void detach(docEntityId)}
-            >
-              <X />
-            </IconButton>
+            {!isReader && (
+              <IconButton
+                size="small"
+                className={styles.detach}
+                label={`Detach ${title}`}
+                onClick={() => void detach(docEntityId)}
+              >
+                <X />
+              </IconButton>
+            )}
           </li>
         ))}
       </ul>

@@ -156,7 +156,7 @@ test("what a reader writes goes to the room, and a permission shows them no butt
   });
   expect(await screen.findByText("Empty the bucket?")).toBeTruthy();
   expect(screen.queryByRole("button", { name: "Allow once" })).toBeNull();
-  expect(screen.queryByRole("button", { name: /Stop run|Interrupt/ })).toBeNull();
+  expect(screen.queryByRole("button", { name: /Stop run|Interrupt|your answer/ })).toBeNull();
   const box = screen.getByRole("textbox", { name: "Note for the room" });
   fireEvent.change(box, { target: { value: "Looks wrong to me" } });
   fireEvent.keyDown(box, { key: "Enter" });

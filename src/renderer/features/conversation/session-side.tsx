@@ -51,7 +51,7 @@ export function useSessionLinks(): (session: NamedSession) => SessionLink {
 
 /** Who can see a session, and what it is connected to. */
 export function useSessionSide(
-  { sessionId, entityId }: SessionHead,
+  { sessionId, entityId, isReader }: SessionHead,
   { status, loading, meId, hearsNow, onAttached }: SessionSideOptions,
 ): SessionSide {
   const api = useApi();
@@ -91,7 +91,7 @@ export function useSessionSide(
     ),
     rail: {
       attach: extras && <AttachToIssue targets={extras.attachTargets} onAttach={attach} />,
-      docs: <SessionDocs client={docs} isWaiting={!hearsNow} />,
+      docs: <SessionDocs client={docs} isWaiting={!hearsNow} isReader={isReader} />,
       knowledge: knowledgeLine(extras?.knowledge ?? null),
       neighbors: extras?.neighbors,
       startedFrom: extras?.origin && {

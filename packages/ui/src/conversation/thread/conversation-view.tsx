@@ -136,6 +136,7 @@ export function ConversationView(props: ConversationViewProps) {
             others={page.others}
             stops={stops}
             isConnected={!error}
+            needsAnswer={page.reach?.isReader ? 0 : view.needsInput.length}
             lost={place.lost}
             onJumpToAnswer={place.jumpToAnswer}
             sharing={page.sharing}

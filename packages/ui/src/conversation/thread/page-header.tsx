@@ -18,6 +18,8 @@ export interface PageHeaderProps
   rename?: SessionRename;
   stops: Stops;
   isConnected: boolean;
+  /** Questions that wait for this person. */
+  needsAnswer: number;
   /** What was looked for in vain. */
   lost?: string;
   onJumpToAnswer: () => void;
@@ -25,7 +27,8 @@ export interface PageHeaderProps
 
 /** The head of a session's page, as its thread tells that it stands. */
 export function PageHeader(props: PageHeaderProps) {
-  const { view, title, rename, stops, isConnected, lost, onJumpToAnswer, ...head } = props;
+  const { view, title, rename, stops, isConnected, needsAnswer, lost, onJumpToAnswer, ...head } =
+    props;
   const now = useNow();
   const jobs = view.status === "background" ? view.background?.jobs : undefined;
   const line = jobs && backgroundWaitLine(jobs, now);
@@ -39,7 +42,7 @@ export function PageHeader(props: PageHeaderProps) {
         <>
           <RunStopControls
             status={view.status}
-            needsAnswer={view.needsInput.length}
+            needsAnswer={needsAnswer}
             onJumpToAnswer={onJumpToAnswer}
             background={view.background}
             onStop={stops.onStop}
