@@ -153,5 +153,6 @@ test("who is no member any more sees no sessions", async () => {
   await poll();
   backend.failure = Object.assign(new Error("Your access has ended."), { code: "FORBIDDEN" });
   await poll();
-  expect(controller.getSnapshot()).toMatchObject({ status: "error", sessions: [] });
+  const { error, sessions } = controller.getSnapshot();
+  expect([error, sessions]).toEqual(["Your access has ended.", []]);
 });

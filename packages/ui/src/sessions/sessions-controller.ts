@@ -1,6 +1,6 @@
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { codeOf, isOutdated, isShutOut } from "../errors/failure.ts";
+import { codeOf, farewellOf, isShutOut } from "../errors/failure.ts";
 import { attentionNow } from "../live/attention.ts";
 import { isSame, keepRowsById } from "../live/keep-rows.ts";
 import { LiveRead } from "../live/live-read.ts";
@@ -161,6 +161,5 @@ function pollSentence(error: unknown): string {
     return "Sign in to see your sessions.";
   }
   if (OUT_OF_REACH.test(message)) return "Quillmere is not reachable right now.";
-  if (isOutdated(message)) return message;
-  return "Could not load sessions.";
+  return farewellOf(error) ?? "Could not load sessions.";
 }

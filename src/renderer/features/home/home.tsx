@@ -1,4 +1,4 @@
-import { hurdleOf, isOutdated } from "@quillmere/ui/errors/failure.ts";
+import { farewellOf, hurdleOf } from "@quillmere/ui/errors/failure.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
 import {
   briefsToWarm,
@@ -31,9 +31,8 @@ const pace = slowerAtRest<unknown>(REFRESH_MS);
 const LOCAL_OUTAGE = { message: "Quillmere stopped on this Mac.", action: "Restart" };
 
 /** Nobody looks at their connection when something else is to be mended. */
-function outageOf({ reading, failure }: LiveData<unknown>, isLocal: boolean) {
-  const outdated = failure && isOutdated(failure.message) ? failure.message : undefined;
-  const message = hurdleOf(reading.error) ?? outdated;
+function outageOf({ reading: { error } }: LiveData<unknown>, isLocal: boolean) {
+  const message = hurdleOf(error) ?? (error === undefined ? undefined : farewellOf(error));
   if (message) return { message, action: "Try again" };
   return isLocal ? LOCAL_OUTAGE : undefined;
 }
