@@ -15,6 +15,7 @@ const CATEGORIES = new Map<string, IssueStatusCategory>([
   ["started", "in_progress"],
   ["completed", "done"],
   ["canceled", "canceled"],
+  ["duplicate", "canceled"],
 ]);
 
 type Identity = Readonly<Record<"tenantId" | "workspaceId" | "principalId", string>>;
