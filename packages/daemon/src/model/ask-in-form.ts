@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import type { ModelUsage } from "@quillmere/backend/model/model-port.ts";
 import type { ModelUse } from "@quillmere/schema/procedures/machine/notes.ts";
-import { z } from "zod";
+import type { z } from "zod";
 import type { StoreCalls } from "../threads/local-stores.ts";
 import { answer, MOST_OUTPUT_TOKENS } from "./answer.ts";
+import { formSchema } from "./form-schema.ts";
 import type { ModelAccess } from "./model-access.ts";
 import { costPicoUsd } from "./model-cost.ts";
 
@@ -48,7 +49,8 @@ export async function askInForm(access: ModelAccess, asked: Asked): Promise<stri
   } finally {
     await Promise.all(told);
   }
-  return written;
+  // A model of one's own may put the object between other words.
+  return written.slice(written.indexOf("{"), written.lastIndexOf("}") + 1);
 }
 
 /** An answer never costs more than this, however short its tokens are. */
@@ -56,7 +58,7 @@ export function mostUsd(
   { model }: ModelAccess,
   { instructions, text, form }: FormQuestion,
 ): number {
-  const asked = instructions + JSON.stringify(z.toJSONSchema(form)) + text;
+  const asked = instructions + JSON.stringify(formSchema(form)) + text;
   const tokens = { inputTokens: 0, outputTokens: MOST_OUTPUT_TOKENS, cacheReadTokens: 0 };
   const cacheWriteTokens = Math.ceil(Buffer.byteLength(asked) / FEWEST_BYTES);
   return costPicoUsd(model, { ...tokens, cacheWriteTokens }) / 1e12;

@@ -89,8 +89,9 @@ class Pass {
         costUsd: this.#costUsd,
       });
     } catch (error) {
-      const status = error instanceof ModelRefusal ? error.status : undefined;
-      if (status === 401 || status === 403) this.#options.model.noteRejected(this.#access, status);
+      if (error instanceof ModelRefusal && error.isOfKey) {
+        this.#options.model.noteRejected(this.#access, error.status);
+      }
       await this.#store.mutate("knowledge.fail", { trigger, startedAt, reason: reasonOf(error) });
       throw error;
     }

@@ -40,8 +40,7 @@ export function modelPortWith({ access: accessNow, noteRejected }: AccessSource)
     try {
       yield* answer(forAssistant(access, question.isHard), question);
     } catch (error) {
-      const status = error instanceof ModelRefusal ? error.status : undefined;
-      if (status === 401 || status === 403) await noteRejected(access, status);
+      if (error instanceof ModelRefusal && error.isOfKey) await noteRejected(access, error.status);
       throw error;
     }
   }
