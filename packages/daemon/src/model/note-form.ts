@@ -1,3 +1,4 @@
+import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
 import { type ClaimTypeDef, CORE_TAXONOMY } from "@quillmere/schema/claim-taxonomies.ts";
 import type { Distillate, DistilledClaim } from "@quillmere/schema/distillate.ts";
 import type { SessionNote, SessionWords } from "@quillmere/schema/procedures/machine/notes.ts";
@@ -74,11 +75,11 @@ function transcriptText({ title, messages }: SessionWords): string {
   return [JSON.stringify({ title }), ...lines].join("\n");
 }
 
-/** The note in an answer. One that cannot be read concludes nothing, so that it is not paid for again. */
+/** The note in an answer. One that cannot be read fails. */
 export function noteIn(answer: string, words: SessionWords, model: string): NoteText {
   const form = formIn(answer);
   const newest = words.messages.at(-1);
-  if (!form) return noNote("The model's answer could not be read.");
+  if (!form) throw new ModelRefusal(200, "The model's note could not be read.");
   const text = form.update && oneLine(form.update, MOST_OF_UPDATE);
   return {
     distillate: distillateIn(form, words.messages),
@@ -123,11 +124,6 @@ function claimIn(
   const cited = [...new Set(numbers)].flatMap((number) => messages[number - 1]?.eventId ?? []);
   const said = oneLine(text, MOST_OF_CLAIM);
   return said && cited.length > 0 ? [{ text: said, citations: cited }] : [];
-}
-
-/** A session that was read, and of which nothing is kept. */
-export function noNote(reason: string): NoteText {
-  return { distillate: abstain(reason), update: null, claims: [] };
 }
 
 function abstain(reason: string): Distillate {

@@ -5,10 +5,13 @@ import type { SessionWords, UnreadSessions } from "@quillmere/schema/procedures/
 import type { LocalStores, StoreCalls } from "../threads/local-stores.ts";
 import { askPlan, PLAN_HARNESSES, type PlanHarness } from "./agent-plan.ts";
 import { askInForm, mostUsd } from "./ask-in-form.ts";
+import { FailedNotes, placeOf } from "./failed-notes.ts";
 import type { ModelAccess } from "./model-access.ts";
-import { noNote, noteIn, noteQuestion } from "./note-form.ts";
+import { noteIn, noteQuestion } from "./note-form.ts";
 import type { OwnModel } from "./own-model.ts";
 
+/** That can be asked for at once. */
+const MOST_UNREAD = 100;
 /** For one note. */
 const LONGEST_MS = 120_000;
 /** After a failure: each try may cost something. */
@@ -34,12 +37,14 @@ type Writer = { access: ModelAccess } | { harnesses: PlanHarness[] };
 /** Writes what came of the person's sessions, once these have come to rest. */
 export class NoteWriter {
   readonly #options: NoteWriterOptions;
+  readonly #failures: FailedNotes;
   #failedAt: number | undefined;
   /** When each agent could not write. */
   readonly #plansFailedAt = new Map<PlanHarness, number>();
 
   constructor(options: NoteWriterOptions) {
     this.#options = options;
+    this.#failures = new FailedNotes(options.now);
   }
 
   /** One note at a time, as long as today's limit allows. A failure that may pass ends the round. */
@@ -50,7 +55,9 @@ export class NoteWriter {
     const teams = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
     try {
       for (const orgId of [null, ...teams]) await this.#writeIn(stores(orgId));
+      if (this.#failures.endRound()) throw new ModelRefusal(400);
     } catch (error) {
+      this.#failures.endRound();
       this.#failedAt = now();
       throw error;
     }
@@ -62,11 +69,11 @@ export class NoteWriter {
       const writer = this.#writer();
       if (!writer) return;
       const harnesses = "harnesses" in writer ? writer.harnesses : undefined;
-      const unread = await store.query("notes.unread", { harnesses, limit: 1 });
-      const [session] = unread.sessions;
-      const place = `${session?.version} ${session?.sessionId}`;
-      if (!session || written.has(place)) return;
-      written.add(place);
+      const limit = Math.min(this.#failures.size + 1, MOST_UNREAD);
+      const unread = await store.query("notes.unread", { harnesses, limit });
+      const session = this.#failures.next(unread.sessions);
+      if (!session || written.has(placeOf(session))) return;
+      written.add(placeOf(session));
       if (!(await this.#writeNote(session, writer, store, unread.leftUsd))) return;
     }
   }
@@ -88,11 +95,12 @@ export class NoteWriter {
 
   /** Answers whether there may be more to write today. */
   async #writeNote(
-    { sessionId, harness, version }: Session,
+    session: Session,
     writer: Writer,
     store: StoreCalls,
     leftUsd: number,
   ): Promise<boolean> {
+    const { sessionId, harness, version } = session;
     const words = await store.query("notes.words", { sessionId });
     const basisEventId = words.messages.at(-1)?.eventId;
     if (!basisEventId) return true;
@@ -106,10 +114,13 @@ export class NoteWriter {
       if (this.#options.signal.aborted) return false;
       const read = { sessionId, version, basisEventId, until: words.until };
       await store.mutate("notes.write", { ...read, ...note });
+      this.#failures.remove(session);
       return true;
     } catch (error) {
+      if (this.#options.signal.aborted) return false;
       await store.mutate("notes.failed", { sessionId, version });
-      throw error;
+      if (!this.#failures.add(session, error)) throw error;
+      return true;
     }
   }
 
@@ -118,17 +129,15 @@ export class NoteWriter {
     words: SessionWords,
     asked: { version: string; store: StoreCalls; signal: AbortSignal },
   ) {
-    let text: string;
     try {
-      text = await askInForm(access, { ...noteQuestion(asked.version, words), ...asked });
+      const text = await askInForm(access, { ...noteQuestion(asked.version, words), ...asked });
+      return noteIn(text, words, access.model);
     } catch (error) {
-      if (!(error instanceof ModelRefusal)) throw error;
-      const { status } = error;
-      if (status === 401 || status === 403) this.#options.model.noteRejected(access, status);
-      if (!isAboutSession(status)) throw error;
-      return noNote(error.message);
+      if (error instanceof ModelRefusal && error.isOfKey) {
+        this.#options.model.noteRejected(access, error.status);
+      }
+      throw error;
     }
-    return noteIn(text, words, access.model);
   }
 
   async #askAgent(
@@ -138,18 +147,13 @@ export class NoteWriter {
     signal: AbortSignal,
   ) {
     const own = PLAN_HARNESSES.find((one) => one === harness);
-    if (!own) return noNote("No plan covers this agent.");
+    if (!own) throw new Error("No plan covers this agent.");
     const question = noteQuestion(version, words);
     const { env, now } = this.#options;
     const text = await askPlan(own, { ...question, env, signal }).catch((error: unknown) => {
-      this.#plansFailedAt.set(own, now());
+      if (!(error instanceof ModelRefusal)) this.#plansFailedAt.set(own, now());
       throw error;
     });
     return noteIn(text, words, own);
   }
-}
-
-/** The same words would be refused again, and all others may pass. */
-function isAboutSession(status: number): boolean {
-  return status === 400 || status === 413 || status === 422;
 }
