@@ -384,6 +384,13 @@ test("a broken connection is tried again, and a hard question goes to the strong
   expect(models).toEqual(["claude-sonnet-5-5", "claude-sonnet-5-5", "claude-opus-5-5"]);
 });
 
+test("an answer that was cut off keeps its words, says so, and can be gone on from", async () => {
+  const { ask } = await workspace([{ text: ["Half an"], ends: "cut" }, { text: ["The rest."] }]);
+  const { text, of, threadId } = await ask("Why?");
+  expect([text, of("error")[0]?.message]).toEqual(["Half an", expect.stringContaining("cut off")]);
+  expect((await ask("Go on.", { threadId })).text).toBe("The rest.");
+});
+
 test("today's limit holds for questions too, and they leave the limit of notes alone", async () => {
   const calls = [{ name: "list_people", input: {} }];
   const { backend, clock, dana, ask, model } = await workspace([

@@ -2,10 +2,6 @@ import { ModelRefusal } from "@quillmere/backend/model/model-refusal.ts";
 import type { UnreadSessions } from "@quillmere/schema/procedures/machine/notes.ts";
 
 const DAY_MS = 24 * 60 * 60_000;
-/** No useful answer, or too long a question. */
-const OF_SESSION = [200, 413];
-/** The words of a session may be refused, but so is all that an account without money asks. */
-const OF_SESSION_OR_ACCOUNT = [400, 422];
 /** In a row, before it is likelier that the model or its account is at fault. */
 const MOST_IN_ROW = 3;
 
@@ -19,8 +15,8 @@ export class FailedNotes {
   readonly #now: () => number;
   readonly #failures = new Map<string, { at: number; times: number }>();
   #inRow = 0;
-  /** Since the last note that was written: the account may be what is refused. */
-  #refused: string[] = [];
+  /** Since the last note that was written: it may not be the sessions that are refused. */
+  #refused: { place: string; refusal: ModelRefusal }[] = [];
 
   constructor(now: () => number) {
     this.#now = now;
@@ -42,16 +38,16 @@ export class FailedNotes {
 
   /** Answers whether other sessions may fare better now. */
   add(session: Session, error: unknown): boolean {
-    const status = error instanceof ModelRefusal ? error.status : undefined;
-    const mayBeAccount = status !== undefined && OF_SESSION_OR_ACCOUNT.includes(status);
-    const isOfSession = status !== undefined && OF_SESSION.includes(status);
-    if (status !== undefined && !mayBeAccount && !isOfSession) return false;
+    const fault = error instanceof ModelRefusal ? faultOf(error.status) : "unknown";
+    if (fault === "service") return false;
     const place = placeOf(session);
     const times = (this.#failures.get(place)?.times ?? 0) + 1;
     this.#failures.set(place, { at: this.#now(), times });
-    if (mayBeAccount) this.#refused.push(place);
+    if (fault === "either" && error instanceof ModelRefusal) {
+      this.#refused.push({ place, refusal: error });
+    }
     this.#inRow += 1;
-    return status !== undefined && this.#inRow < MOST_IN_ROW;
+    return fault !== "unknown" && this.#inRow < MOST_IN_ROW;
   }
 
   remove(session: Session): void {
@@ -60,13 +56,22 @@ export class FailedNotes {
     this.#inRow = 0;
   }
 
-  /** Forgets refusals after which no note was written. Answers whether there were any. */
-  endRound(): boolean {
+  /** Forgets refusals after which no note was written. Answers the last of them. */
+  endRound(): ModelRefusal | undefined {
     this.#inRow = 0;
     const refused = this.#refused.splice(0);
-    for (const place of refused) this.#failures.delete(place);
-    return refused.length > 0;
+    for (const { place } of refused) this.#failures.delete(place);
+    return refused.at(-1)?.refusal;
   }
+}
+
+/**
+ * Who a refusal is about. A service may stumble over the words of one session, but an account without
+ * money is refused in the same way: it shows in whether others pass.
+ */
+function faultOf(status: number): "session" | "service" | "either" {
+  if (status === 200 || status === 413) return "session";
+  return status === 400 || status === 422 || status >= 500 ? "either" : "service";
 }
 
 export function placeOf({ version, sessionId }: Session): string {

@@ -227,6 +227,7 @@ test.each<{ failure: string; answer: ScriptedAnswer }>([
 
 test.each([
   { trouble: "an account without money", status: 400, requests: 3 },
+  { trouble: "a service in trouble", status: 500, requests: 9 },
   { trouble: "a 403 that passes", status: 403, requests: 1 },
 ])("$trouble costs neither a session nor the key", async ({ status, requests }) => {
   let isWell = false;
@@ -304,7 +305,7 @@ test.each(["claude-code", "codex"] as const)(
     expect((await detail()).distillate).toMatchObject({ outcome: { text: "Mended." } });
     const given = readFileSync(join(home, "given"), "utf8");
     expect(given).toContain("Totals are a cent off.");
-    expect(given.match(/^\w+=\/signed-in$/gm)).toHaveLength(2);
+    expect(given.match(/:"\/signed-in"/g)).toHaveLength(2);
     expect(given).not.toContain("theirs");
     // Claude Code refuses a form that names its dialect.
     expect(given).not.toContain("$schema");

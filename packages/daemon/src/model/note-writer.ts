@@ -12,8 +12,9 @@ import type { OwnModel } from "./own-model.ts";
 
 /** That can be asked for at once. */
 const MOST_UNREAD = 100;
-/** For one note. */
-const LONGEST_MS = 120_000;
+/** For one note. A model on the person's own computer reads slowly. */
+const LONGEST_MS = 2 * 60_000;
+const LONGEST_OWN_MS = 15 * 60_000;
 /** After a failure: each try may cost something. */
 const REST_MS = 15 * 60_000;
 /** After an agent could not write: it is missing or too old, or its plan has nothing left. */
@@ -55,7 +56,8 @@ export class NoteWriter {
     const teams = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
     try {
       for (const orgId of [null, ...teams]) await this.#writeIn(stores(orgId));
-      if (this.#failures.endRound()) throw new ModelRefusal(400);
+      const refusal = this.#failures.endRound();
+      if (refusal) throw refusal;
     } catch (error) {
       this.#failures.endRound();
       this.#failedAt = now();
@@ -106,7 +108,9 @@ export class NoteWriter {
     if (!basisEventId) return true;
     if ("access" in writer && mostUsd(writer.access, noteQuestion(version, words)) > leftUsd)
       return false;
-    const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
+    const isOwn = "access" in writer && writer.access.provider === "endpoint";
+    const longest = AbortSignal.timeout(isOwn ? LONGEST_OWN_MS : LONGEST_MS);
+    const signal = AbortSignal.any([this.#options.signal, longest]);
     try {
       const note = await ("access" in writer
         ? this.#askModel(writer.access, words, { version, store, signal })
