@@ -8,6 +8,9 @@ import { formSchema } from "./form-schema.ts";
 import type { ModelAccess } from "./model-access.ts";
 import { costPicoUsd } from "./model-cost.ts";
 
+/** For one answer. A model on the person's own computer reads slowly. */
+const LONGEST_MS = 3 * 60_000;
+const LONGEST_OWN_MS = 15 * 60_000;
 /** Of a token. Most have more; those of Chinese or Thai have fewer characters, not fewer bytes. */
 const FEWEST_BYTES = 2;
 
@@ -29,7 +32,10 @@ interface Asked extends FormQuestion {
 
 /** Asks a model once and notes in the store what that cost. Answers the text of a form. */
 export async function askInForm(access: ModelAccess, asked: Asked): Promise<string> {
-  const { instructions, text, form, store, version, signal } = asked;
+  const { instructions, text, form, store, version } = asked;
+  const isOwn = access.provider === "endpoint";
+  const longest = AbortSignal.timeout(isOwn ? LONGEST_OWN_MS : LONGEST_MS);
+  const signal = AbortSignal.any([asked.signal, longest]);
   const told: Promise<unknown>[] = [];
   let written = "";
   try {
@@ -49,6 +55,7 @@ export async function askInForm(access: ModelAccess, asked: Asked): Promise<stri
   } finally {
     await Promise.all(told);
   }
+  signal.throwIfAborted();
   // A model of one's own may put the object between other words.
   return written.slice(written.indexOf("{"), written.lastIndexOf("}") + 1);
 }

@@ -14,8 +14,10 @@ type Session = UnreadSessions["sessions"][number];
 export class FailedNotes {
   readonly #now: () => number;
   readonly #failures = new Map<string, { at: number; times: number }>();
+  /** All three are about this round. */
+  #hasWritten = false;
   #inRow = 0;
-  /** Since the last note that was written: it may not be the sessions that are refused. */
+  /** Since the last note that was written. */
   #refused: { place: string; refusal: ModelRefusal }[] = [];
 
   constructor(now: () => number) {
@@ -50,17 +52,24 @@ export class FailedNotes {
     return fault !== "unknown" && this.#inRow < MOST_IN_ROW;
   }
 
-  remove(session: Session): void {
+  noteWritten(session: Session): void {
     this.#failures.delete(placeOf(session));
+    this.#hasWritten = true;
     this.#refused = [];
     this.#inRow = 0;
   }
 
-  /** Forgets refusals after which no note was written. Answers the last of them. */
+  /**
+   * Where no note was written, refused sessions need not wait, and only come after all others. Answers
+   * the last refusal.
+   */
   endRound(): ModelRefusal | undefined {
-    this.#inRow = 0;
     const refused = this.#refused.splice(0);
-    for (const { place } of refused) this.#failures.delete(place);
+    if (!this.#hasWritten) {
+      for (const { place } of refused) this.#failures.set(place, { at: this.#now(), times: 0 });
+    }
+    this.#hasWritten = false;
+    this.#inRow = 0;
     return refused.at(-1)?.refusal;
   }
 }

@@ -15,8 +15,6 @@ import type { ModelAccess } from "./model-access.ts";
 import type { OwnModel } from "./own-model.ts";
 
 const VERSION = "knowledge@1";
-/** For one answer. */
-const LONGEST_MS = 180_000;
 
 export interface KnowledgeWriterOptions {
   env: Environment;
@@ -132,13 +130,13 @@ class Pass {
 
   /** Nothing when the answer could pass today's limit. */
   async #ask(question: FormQuestion): Promise<string | undefined> {
-    this.#options.signal.throwIfAborted();
+    const { signal } = this.#options;
+    signal.throwIfAborted();
     if (mostUsd(this.#access, question) > this.#given.leftUsd - this.#costUsd) {
       this.#isCutShort = true;
       return undefined;
     }
-    const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
-    const text = await askInForm(this.#access, {
+    return askInForm(this.#access, {
       ...question,
       store: this.#store,
       version: VERSION,
@@ -150,8 +148,6 @@ class Pass {
         this.#costUsd += costPicoUsd / 1e12;
       },
     });
-    signal.throwIfAborted();
-    return text;
   }
 }
 

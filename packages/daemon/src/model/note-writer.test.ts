@@ -243,6 +243,25 @@ test.each([
   expect((await detail()).distillate).toMatchObject({ outcome: { text: "Mended." } });
 });
 
+test("sessions that the service always refuses hold up no others", async () => {
+  let refused = 0;
+  const script = (request: unknown) => {
+    const isRefused = JSON.stringify(request).includes("forbidden");
+    refused += isRefused ? 1 : 0;
+    return isRefused ? { status: 400 } : note({ text: "Mended.", messages: [2] });
+  };
+  const { writer, session, detail, clock } = await computer({ script, env: KEYED });
+  for (const hour of ["10", "11", "12"]) await (await session(hour)).say("forbidden", `${hour}:03`);
+  clock.now += 4 * 60 * MINUTE;
+  await expect(writer.write()).rejects.toThrow("refused the request");
+  clock.now += 20 * MINUTE;
+  await expect(writer.write()).rejects.toThrow("refused the request");
+  expect((await detail()).distillate).toMatchObject({ outcome: { text: "Mended." } });
+  clock.now += 20 * MINUTE;
+  await writer.write();
+  expect(refused).toBe(6);
+});
+
 test("an agent that cannot write notes is asked again a day later", async () => {
   const { writer, clock } = await computer({ env: { ANTHROPIC_API_KEY: "sk-theirs" } });
   const sentence =

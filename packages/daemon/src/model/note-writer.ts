@@ -12,9 +12,8 @@ import type { OwnModel } from "./own-model.ts";
 
 /** That can be asked for at once. */
 const MOST_UNREAD = 100;
-/** For one note. A model on the person's own computer reads slowly. */
+/** For one note of an agent. */
 const LONGEST_MS = 2 * 60_000;
-const LONGEST_OWN_MS = 15 * 60_000;
 /** After a failure: each try may cost something. */
 const REST_MS = 15 * 60_000;
 /** After an agent could not write: it is missing or too old, or its plan has nothing left. */
@@ -108,17 +107,14 @@ export class NoteWriter {
     if (!basisEventId) return true;
     if ("access" in writer && mostUsd(writer.access, noteQuestion(version, words)) > leftUsd)
       return false;
-    const isOwn = "access" in writer && writer.access.provider === "endpoint";
-    const longest = AbortSignal.timeout(isOwn ? LONGEST_OWN_MS : LONGEST_MS);
-    const signal = AbortSignal.any([this.#options.signal, longest]);
     try {
       const note = await ("access" in writer
-        ? this.#askModel(writer.access, words, { version, store, signal })
-        : this.#askAgent(harness, words, version, signal));
+        ? this.#askModel(writer.access, words, version, store)
+        : this.#askAgent(harness, words, version));
       if (this.#options.signal.aborted) return false;
       const read = { sessionId, version, basisEventId, until: words.until };
       await store.mutate("notes.write", { ...read, ...note });
-      this.#failures.remove(session);
+      this.#failures.noteWritten(session);
       return true;
     } catch (error) {
       if (this.#options.signal.aborted) return false;
@@ -128,13 +124,11 @@ export class NoteWriter {
     }
   }
 
-  async #askModel(
-    access: ModelAccess,
-    words: SessionWords,
-    asked: { version: string; store: StoreCalls; signal: AbortSignal },
-  ) {
+  async #askModel(access: ModelAccess, words: SessionWords, version: string, store: StoreCalls) {
+    const { signal } = this.#options;
+    const question = noteQuestion(version, words);
     try {
-      const text = await askInForm(access, { ...noteQuestion(asked.version, words), ...asked });
+      const text = await askInForm(access, { ...question, version, store, signal });
       return noteIn(text, words, access.model);
     } catch (error) {
       if (error instanceof ModelRefusal && error.isOfKey) {
@@ -144,16 +138,12 @@ export class NoteWriter {
     }
   }
 
-  async #askAgent(
-    harness: string | null,
-    words: SessionWords,
-    version: string,
-    signal: AbortSignal,
-  ) {
+  async #askAgent(harness: string | null, words: SessionWords, version: string) {
     const own = PLAN_HARNESSES.find((one) => one === harness);
     if (!own) throw new Error("No plan covers this agent.");
     const question = noteQuestion(version, words);
     const { env, now } = this.#options;
+    const signal = AbortSignal.any([this.#options.signal, AbortSignal.timeout(LONGEST_MS)]);
     const text = await askPlan(own, { ...question, env, signal }).catch((error: unknown) => {
       if (!(error instanceof ModelRefusal)) this.#plansFailedAt.set(own, now());
       throw error;
