@@ -63,6 +63,14 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     return window;
   }
 
+  /** What another program on the same screen sees. */
+  async function screen(): Promise<XServer> {
+    const server = await XServer.connect(display.env.DISPLAY);
+    if (!server) throw new Error("The screen does not answer.");
+    onTestFinished(() => server.close());
+    return server;
+  }
+
   test("a window paints before anyone sees it, is shown, hidden, closed and opened again", async () => {
     const window = host.windows.create({
       page: "index.html",
@@ -122,6 +130,30 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
       await happens(window, "closed");
       await eventually(async () => expect(await display.shownWindows()).toEqual([]));
     }
+  });
+
+  // GNOME's frames anew for ever what it once had to leave alone, until the person's session ends.
+  test("a window manager never sees a window that it must leave alone", async () => {
+    const server = await screen();
+    const leftAlone: number[] = [];
+    server.watchNewWindows(true);
+    server.onEvent(({ name, wid, overrideRedirect }) => {
+      if (name === "MapNotify" && overrideRedirect) leftAlone.push(wid);
+    });
+    await openShown();
+    const [id = ""] = await display.shownWindows();
+    await server.caughtUp();
+    expect(leftAlone).not.toContain(Number(id));
+  });
+
+  test("the browser gives a window the system's frame with a new theme, and it goes again", async () => {
+    await openShown();
+    const [id = ""] = await display.shownWindows();
+    const server = await screen();
+    const everything = [2, 0, 1, 0, 0];
+    await server.setNumbers(Number(id), "_MOTIF_WM_HINTS", everything);
+    const hints = () => server.numbers(Number(id), "_MOTIF_WM_HINTS");
+    await eventually(async () => expect(await hints()).toEqual([2, 0, 0, 0, 0]));
   });
 
   test("a window follows the pointer by its title row, and its corner to the least size", async () => {

@@ -13,8 +13,8 @@ declare module "x11" {
     atom?: number;
     detail?: number;
     mode?: number;
-    x?: number;
-    y?: number;
+    width?: number;
+    height?: number;
     overrideRedirect?: boolean | number;
   }
 
@@ -42,6 +42,21 @@ declare module "x11" {
     stream: EventEmitter;
     /** Called when the server has done every request before this one. */
     sync(done: Done): void;
+    AllocID(): number;
+    CreateWindow(
+      wid: number,
+      parent: number,
+      x: number,
+      y: number,
+      width: number,
+      height: number,
+      borderWidth: number,
+      depth: number,
+      kind: number,
+      visual: number,
+      attributes: WindowAttributes,
+    ): void;
+    ReparentWindow(wid: number, parent: number, x: number, y: number): void;
     InternAtom(onlyIfExists: boolean, name: string, reply: Reply<number>): void;
     ChangeWindowAttributes(wid: number, attributes: WindowAttributes, done?: Done): void;
     ConfigureWindow(wid: number, place: WindowPlace, done?: Done): void;

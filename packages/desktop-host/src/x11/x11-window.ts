@@ -26,13 +26,10 @@ export interface X11WindowOptions {
 const WANTED = ["FULLSCREEN", "MAXIMIZED_HORZ", "MAXIMIZED_VERT"] as const;
 type StateName = (typeof WANTED)[number];
 
-/** So far outside that no screen shows it. */
-const FAR_AWAY = -20_000;
 const DRAG_EVERY_MS = 8;
 /** One change comes as several events; in between, place and state don't fit together. */
 const SETTLED_MS = 30;
-/** Values of `WM_STATE`. */
-const WITHDRAWN = 0;
+/** A value of `WM_STATE`. */
 const ICONIC = 3;
 /** Requests of a person; window managers may refuse those of programs. */
 const FROM_PERSON = 2;
@@ -41,7 +38,7 @@ const REMOVE = 0;
 const ADD = 1;
 /** `WM_NORMAL_HINTS`: the person's place and size, and a least size. */
 const PLACED_WITH_LEAST_SIZE = 0b10011;
-/** `_MOTIF_WM_HINTS`: only the decorations are meant, and there are none. */
+/** `_MOTIF_WM_HINTS`: only the decorations, its third number, are meant, and there are none. */
 const NO_FRAME = [0b10, 0, 0, 0, 0];
 /** Focus that comes and goes with a menu's grab, or concerns only the pointer. */
 const GRAB_MODES = [1, 2];
@@ -51,11 +48,9 @@ const POINTER_DETAIL = 5;
 export class X11Window implements OpenWindow {
   readonly id: number;
   readonly #options: X11WindowOptions;
-  /** Nothing manages it and it is far away, but its page paints. */
+  /** It is in the shelter, where nobody sees it, but its page paints. */
   #isUnborn = true;
   #isMapped = false;
-  /** The window manager was told to let go of it. */
-  #isLeaving = false;
   /** Where it is placed when it is first shown, in pixels. */
   #pixels: Rect;
   #wanted = new Set<StateName>();
@@ -68,12 +63,9 @@ export class X11Window implements OpenWindow {
     this.#pixels = scaled(options.request.bounds, options.scale);
     const { server, id, request } = options;
     server.watch(id);
-    server.change(id, {
-      overrideRedirect: true,
-      backgroundPixel: pixelOf(request.background),
-    });
-    this.#putAway();
-    this.#leaveManager().catch(() => {}); // closed meanwhile
+    server.change(id, { backgroundPixel: pixelOf(request.background) });
+    server.hideInShelter(id);
+    this.#resizeUnborn();
   }
 
   get systemName(): string {
@@ -123,8 +115,7 @@ export class X11Window implements OpenWindow {
   async place(bounds: Rect): Promise<void> {
     this.#pixels = scaled(bounds, this.#options.scale);
     if (this.#isUnborn) {
-      const { width, height } = this.#pixels;
-      this.#options.server.place(this.id, { width, height });
+      this.#resizeUnborn();
       this.#reportUnborn();
     } else this.#options.server.place(this.id, this.#pixels);
   }
@@ -176,22 +167,40 @@ export class X11Window implements OpenWindow {
     if (event.name === "FocusIn" || event.name === "FocusOut") {
       const isPassing = GRAB_MODES.includes(event.mode ?? 0) || event.detail === POINTER_DETAIL;
       if (!isPassing && !this.#isUnborn) events.onFocus(event.name === "FocusIn");
-    } else if (this.#isUnborn) {
-      // The browser moves its new window back to where it wanted it.
-      const isBack = event.name === "ConfigureNotify" && (event.x ?? FAR_AWAY) > FAR_AWAY;
-      if (isBack) this.#putAway();
-      if (event.name === "PropertyNotify") this.#leaveManager().catch(() => {});
-    } else if (event.name === "ConfigureNotify" || event.name === "PropertyNotify") {
+    } else if (this.#isUnborn) this.#hearUnborn(event);
+    else if (event.name === "ConfigureNotify" || event.name === "PropertyNotify") {
+      if (event.name === "PropertyNotify") this.#stayFrameless().catch(() => {});
       clearTimeout(this.#settling);
       // A window that has just gone can't be read any more.
       this.#settling = setTimeout(() => this.#refresh().catch(() => {}), SETTLED_MS);
     }
   }
 
+  #hearUnborn({ name, parent, width, height }: XEvent): void {
+    const { server, id } = this.#options;
+    if (name === "ReparentNotify" && parent !== server.shelter) {
+      // On a busy computer the window manager may have the new window first, and shows it.
+      server.hideInShelter(id);
+      server.map(id);
+    } else if (name === "ConfigureNotify") {
+      // The browser has a size of its own for a new window.
+      const isAsAsked = width === this.#pixels.width && height === this.#pixels.height;
+      if (!isAsAsked) this.#resizeUnborn();
+    }
+  }
+
   /** As large as it will be shown, so that the page is laid out once. */
-  #putAway(): void {
+  #resizeUnborn(): void {
     const { width, height } = this.#pixels;
-    this.#options.server.place(this.id, { x: FAR_AWAY, y: 0, width, height });
+    this.#options.server.place(this.id, { width, height });
+  }
+
+  /** The browser gives its windows the system's frame whenever the desktop's theme changes. */
+  async #stayFrameless(): Promise<void> {
+    const { server, id, hasFrame } = this.#options;
+    if (hasFrame) return;
+    const [, , decorations = 0] = await server.numbers(id, "_MOTIF_WM_HINTS");
+    if (decorations !== 0) await server.setNumbers(id, "_MOTIF_WM_HINTS", NO_FRAME);
   }
 
   /** Reads how the window stands now; a hidden one stands as it did before. */
@@ -215,20 +224,8 @@ export class X11Window implements OpenWindow {
     });
   }
 
-  /** On a busy computer the window manager may have the new window first, and shows it. */
-  async #leaveManager(): Promise<void> {
-    const { server, id } = this.#options;
-    const [state = WITHDRAWN] = await server.numbers(id, "WM_STATE");
-    if (!this.#isUnborn || (state !== WITHDRAWN) === this.#isLeaving) return;
-    this.#isLeaving = !this.#isLeaving;
-    if (this.#isLeaving) server.withdraw(id);
-    else server.map(id);
-  }
-
   async #prepareForManager(): Promise<void> {
     const { server, id, request, scale, hasFrame } = this.#options;
-    server.unmap(id);
-    server.change(id, { overrideRedirect: false });
     const { x, y, width, height } = this.#pixels;
     const least = [request.minWidth, request.minHeight].map((units) => Math.round(units * scale));
     const hints = [PLACED_WITH_LEAST_SIZE, x, y, width, height, ...least];
@@ -237,8 +234,9 @@ export class X11Window implements OpenWindow {
       hasFrame || server.setNumbers(id, "_MOTIF_WM_HINTS", NO_FRAME),
       request.dialog && this.#markAsDialog(request.dialog.parent),
     ]);
-    server.place(id, this.#pixels);
     this.#isUnborn = false;
+    server.leaveShelter(id, this.#pixels);
+    server.place(id, this.#pixels);
   }
 
   async #markAsDialog(parent: OpenWindow | undefined): Promise<void> {

@@ -11,6 +11,10 @@ const WINDOW = 33;
 const WM_SIZE_HINTS = 41;
 const REPLACE = 0;
 const FIRST_BUTTON = 0x100;
+/** So far outside that no screen shows it. */
+const FAR_AWAY = -20_000;
+/** Depth, kind and visual of a new window: those of the window around it. */
+const AS_PARENT = [0, 0, 0] as const;
 
 const VALUE_TYPES = {
   _NET_WM_STATE: ATOM,
@@ -25,6 +29,8 @@ export class XServer {
   readonly widthPixels: number;
   /** The server is gone, as after a logout. Never settles after `close`. */
   readonly ended: Promise<void>;
+  /** A window far outside. No window manager knows those that are in it, but they are mapped and paint. */
+  readonly shelter: number;
   readonly #library: Library;
   readonly #client: XClient;
   readonly #root: number;
@@ -54,6 +60,14 @@ export class XServer {
     this.#client = client;
     this.#root = screen.root;
     this.widthPixels = screen.pixel_width;
+    this.shelter = client.AllocID();
+    const attributes = { overrideRedirect: true };
+    client.CreateWindow(
+      ...([this.shelter, screen.root, FAR_AWAY, 0, 1, 1, 0] as const),
+      ...AS_PARENT,
+      attributes,
+    );
+    client.MapWindow(this.shelter);
     client.on("event", (event) => this.#listeners.tell(event));
     this.ended = new Promise((resolve) => {
       // It has no "end" when the server dies with requests that it has not read.
@@ -90,12 +104,19 @@ export class XServer {
     this.#client.ConfigureWindow(window, place);
   }
 
-  map(window: number): void {
-    this.#client.MapWindow(window);
+  /** Takes the window away from the screen and its window manager. */
+  hideInShelter(window: number): void {
+    this.#client.ReparentWindow(window, this.shelter, 0, 0);
   }
 
-  unmap(window: number): void {
+  /** The window manager gets the window when it is mapped the next time. */
+  leaveShelter(window: number, { x, y }: Rect): void {
     this.#client.UnmapWindow(window);
+    this.#client.ReparentWindow(window, this.#root, x, y);
+  }
+
+  map(window: number): void {
+    this.#client.MapWindow(window);
   }
 
   /** Tells the window manager that an unmapped window is not its business any more. */
