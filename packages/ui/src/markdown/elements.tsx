@@ -82,9 +82,17 @@ export const ELEMENTS: Components = {
       </code>
     );
   },
+  // Their marks stand where their first words begin.
+  ul: ({ children }) => <ul dir="auto">{children}</ul>,
+  ol: ({ start, children }) => (
+    <ol dir="auto" start={start}>
+      {children}
+    </ol>
+  ),
+  blockquote: ({ children }) => <blockquote dir="auto">{children}</blockquote>,
   table: ({ children }) => (
     <div className={styles.table}>
-      <table>{children}</table>
+      <table dir="auto">{children}</table>
     </div>
   ),
   li: ({ className, children }) => <li className={className && styles.task}>{children}</li>,

@@ -9,8 +9,10 @@ export const DrawnTaskItem = DocTaskItem.extend({
     return (props) => {
       if (!draw) throw new Error("A task has no view.");
       const view = draw(props);
-      const box = view.dom instanceof Element && view.dom.querySelector("input");
+      const box = view.dom instanceof Element ? view.dom.querySelector("input") : null;
       if (box) box.className = tick.tick ?? "";
+      // The box's own name says nothing about the direction of the list.
+      box?.parentElement?.setAttribute("dir", "auto");
       return view;
     };
   },

@@ -27,6 +27,7 @@ import { DrawnSessionRef } from "../references/session-node.tsx";
 import type { TextSelection } from "../selection.ts";
 import { DocToolbar } from "../toolbar.tsx";
 import { AllSelected } from "./all-selected.ts";
+import { BlockDirection } from "./block-direction.ts";
 import { CaretBlock } from "./caret-block.ts";
 import { copiedText } from "./copied-text.ts";
 import { type DocSteps, docSteps } from "./doc-steps.ts";
@@ -130,6 +131,7 @@ export function RichDocEditor({
       ...baseExtensions.filter(({ name }) => !DRAWN.some((drawn) => drawn.name === name)),
       ...DRAWN,
       DocPlaceholder,
+      BlockDirection,
       CaretBlock,
       AllSelected,
       TableEdges,
