@@ -84,3 +84,30 @@ test("pages hold the doc with safe links, and tell a word processor which tasks 
   expect(word).toMatch(/☐ [^☑]*open/);
   expect(word).toMatch(/<code style="font-family: [^>]*Courier New/);
 });
+
+test("a path in a table can be broken, so that no column is pushed off the paper", () => {
+  const path = "packages/ui/src/knowledge";
+  const { content } = exportFile("html", "Plan", `| a |\n| - |\n| see \`${path}\` |`, links);
+  const cell = new DOMParser().parseFromString(content, "text/html").querySelector("td");
+  expect(cell?.textContent).toBe(`see ${path}`);
+  for (const { textContent } of cell?.querySelector("code")?.childNodes ?? []) {
+    expect(textContent?.length).toBeLessThanOrEqual(12);
+  }
+});
+
+test("words that are read from the right stand on that side, and the others stay", () => {
+  const markdown = "1. אחת two\n\n- [ ] שתיים\n\nThree שלוש";
+  const { content } = exportFile("word", "2 מסמך", markdown, links);
+  const page = new DOMParser().parseFromString(content, "text/html");
+  expect(
+    Array.from(page.querySelectorAll("h1, h1 ~ *"), (part) => [
+      part.localName,
+      part.getAttribute("dir"),
+    ]),
+  ).toEqual([
+    ["h1", "rtl"],
+    ["ol", "rtl"],
+    ["dl", "rtl"],
+    ["p", null],
+  ]);
+});

@@ -1,4 +1,4 @@
-/** A quiet page to read and print. Word processors read it too, so it keeps to what they know. */
+/** A quiet page. Word processors read it too, so it keeps to what they know. */
 export const PAGE_CSS = `
 body {
   max-width: 46rem; margin: 2.5rem auto; padding: 0 1.5rem; color: #1a1a1a;
@@ -26,4 +26,16 @@ ul[data-type="taskList"] li { display: flex; gap: 0.5em; }
 ul[data-type="taskList"] li > label { flex-shrink: 0; }
 @page { margin: 18mm 16mm; @top-left { content: ""; } @bottom-left { content: ""; } }
 hr { margin: 1.5em 0; border: 0; border-top: 1px solid #d0d0d6; }
+`;
+
+/** What only browsers know: nothing scrolls sideways on paper, and some words are read from the right. */
+export const BROWSER_CSS = `
+code { direction: ltr; unicode-bidi: isolate; }
+ul[data-type="taskList"] { padding: 0; }
+table[dir="rtl"] { margin-left: auto; }
+blockquote[dir="rtl"] { padding: 0 1em 0 0; border: 0 solid #d0d0d6; border-right-width: 3px; }
+@media print {
+  body { overflow-wrap: break-word; }
+  pre { white-space: pre-wrap; }
+}
 `;
