@@ -1,5 +1,6 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { AgentQuestionAnswers, PermissionOption } from "@quillmere/schema/events/runs.ts";
+import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { AskDetail } from "../conversation/rows/ask-detail.tsx";
 import { useSend } from "../conversation/steering/use-send.ts";
@@ -31,10 +32,14 @@ export interface SessionRowProps {
 export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRowProps) {
   const { session, permission, at } = waiting;
   const { isBusy, error, send } = useSend();
+  const [answeredId, setAnsweredId] = useState<string>();
+  const isAnswered =
+    place.isGone && permission !== undefined && permission.requestId === answeredId;
   const asked = permission && shapeOf(permission);
   const answer = (optionId: string, answers?: AgentQuestionAnswers, onDone?: () => void) => {
     if (!permission) return;
     const { requestId } = permission;
+    setAnsweredId(requestId);
     const write = async () => {
       await onAnswer(session.id, requestId, optionId, answers);
       onDone?.();
@@ -50,9 +55,14 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
       detail={asked && askedLine(permission)}
       status={session.status}
       repo={session.repo}
-      state={hasWord && <span className={styles.word}>{rowStateSentence(session)}</span>}
+      state={
+        isAnswered
+          ? "Answered"
+          : hasWord && <span className={styles.word}>{rowStateSentence(session)}</span>
+      }
       actions={
         asked === "prompt" &&
+        !isAnswered &&
         permission?.options.map((option) => (
           <Option
             key={option.id}

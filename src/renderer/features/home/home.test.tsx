@@ -142,8 +142,14 @@ test("a press answers what an agent asks, and every count of the window follows"
   // Nobody allows what they do not see.
   expect(list.getByText("rm totals.csv")).toBeDefined();
   expect(homeCount()).toBe("Home2");
-  if (first) fireEvent.click(first);
+  if (first) {
+    fireEvent.pointerMove(first);
+    fireEvent.click(first);
+  }
   await vi.waitFor(() => expect(homeCount()).toBe("Home1"));
+  // Under the pointer it keeps its place, without buttons that do nothing any more.
+  expect(list.getByText("Answered").closest("li")?.textContent).toContain("Mend the totals");
+  expect(list.getAllByRole("button", { name: "Allow once" })).toHaveLength(1);
   expect(list.getByRole("heading").textContent).toBe("Needs you1");
   expect(backend.answers).toEqual([{ sessionId: "s1", requestId: "r1", optionId: "yes" }]);
 });
