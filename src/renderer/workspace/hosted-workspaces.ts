@@ -37,6 +37,10 @@ export function hostedWorkspaceChoices(state: ShellState): HostedWorkspaceChoice
   });
 }
 
+/** The one on show, for a person in several. */
+export const shownHostedWorkspace = (state: ShellState): string | undefined =>
+  hostedWorkspaceChoices(state).find(({ selected }) => selected)?.id;
+
 /** "org:admin" reads "admin". */
 function roleWord(role: string | null): string | undefined {
   return role?.replace(/^org:/, "").trim().toLowerCase();

@@ -1,7 +1,6 @@
 import type { EnablePlan } from "@quillmere/schema/bridge/repositories.ts";
 import {
   asksLocalWorkspace,
-  type LocalWorkspaceChoices,
   localWorkspacePlanField,
   localWorkspaceRow,
   subscriptionOffer,
@@ -11,13 +10,17 @@ import { usable } from "./repository-lines.ts";
 
 type PlannedRepository = EnablePlan["repositories"][number];
 
-/** One repository as it is turned on for Local, with its answers. */
-export function localRepositoryPlan(
+/** Where the sessions of a repository are to go, on Local or to a hosted workspace. */
+export type SavingPlace = Pick<FirstRunInputs, "backend" | "localWorkspaces" | "hostedWorkspace">;
+
+/** One repository as it is turned on, with its answers. */
+export function repositoryPlan(
   repository: PickedRepository,
   answers: Pick<FirstRunAnswers, "share" | "workspace">,
-  choices: LocalWorkspaceChoices | undefined,
+  { backend, localWorkspaces: choices, hostedWorkspace }: SavingPlace,
 ): PlannedRepository {
   const { path, remote } = repository;
+  if (backend === "hosted") return { path, share: null, workspace: hostedWorkspace };
   const share = answers.share[path] ? "yes" : "no";
   const entry = { path, share: remote ? share : null } as const;
   if (!asksLocalWorkspace(choices)) return entry;
@@ -25,24 +28,17 @@ export function localRepositoryPlan(
   return { ...entry, ...localWorkspacePlanField(repository, chosen) };
 }
 
-type PlanInputs = Pick<
-  FirstRunInputs,
-  "backend" | "machineBackend" | "harnesses" | "localKey" | "localWorkspaces" | "hostedWorkspace"
->;
+type PlanInputs = SavingPlace & Pick<FirstRunInputs, "machineBackend" | "harnesses" | "localKey">;
 
 /** What first run asks to turn on, out of all that the person answered. */
 export function enablePlanOf(answers: FirstRunAnswers, inputs: PlanInputs): EnablePlan {
-  const { backend, machineBackend, harnesses, localKey, localWorkspaces, hostedWorkspace } = inputs;
+  const { backend, machineBackend, harnesses, localKey } = inputs;
   const isLocal = backend === "local";
   const isOffered = isLocal && subscriptionOffer(harnesses, localKey !== undefined) !== undefined;
   const subscription = answers.memory === "plan" ? "yes" : "no";
   const isMoving = machineBackend !== undefined && machineBackend !== backend;
   return {
-    repositories: usable(answers.picked).map((repository) =>
-      isLocal
-        ? localRepositoryPlan(repository, answers, localWorkspaces)
-        : { path: repository.path, share: null, workspace: hostedWorkspace },
-    ),
+    repositories: usable(answers.picked).map((row) => repositoryPlan(row, answers, inputs)),
     subscription: isOffered ? subscription : null,
     backend,
     history: answers.history || undefined,

@@ -7,8 +7,8 @@ import { useScreenData } from "../live/use-screen-data.tsx";
 import { LineLog } from "../screen/line-log.tsx";
 import { Note } from "../settings/note.tsx";
 import { SettingsRow, SettingsRows, SettingsSwitch } from "../settings/settings-rows.tsx";
-import { asksLocalWorkspace, type LocalWorkspaceChoices } from "./choices.ts";
-import { localRepositoryPlan } from "./enable-plan.ts";
+import { asksLocalWorkspace } from "./choices.ts";
+import { repositoryPlan, type SavingPlace } from "./enable-plan.ts";
 import { EnabledRepositoryRow } from "./enabled-repository-row.tsx";
 import type { PickedRepository, RepositorySetup } from "./inputs.ts";
 import { LocalWorkspaceSelect } from "./local-workspace-select.tsx";
@@ -19,9 +19,8 @@ import { SHARING_MEANS, ShareGuideLink } from "./sharing.tsx";
 /** Of a long run the last lines tell what it does. */
 const LINES_KEPT = 61;
 
-export interface RepositoriesPanelProps {
+export interface RepositoriesPanelProps extends SavingPlace {
   repositories: RepositorySetup;
-  localWorkspaces: LocalWorkspaceChoices | undefined;
   onOpenExternal: (url: string) => void;
 }
 
@@ -35,7 +34,8 @@ const NOTHING_PICKED: Answers = { picked: [], share: {}, workspace: {} };
 
 /** The repositories that this computer saves sessions of, and the way to add more. */
 export function RepositoriesPanel(props: RepositoriesPanelProps) {
-  const { repositories, localWorkspaces, onOpenExternal } = props;
+  const { repositories, backend, localWorkspaces, onOpenExternal } = props;
+  const isLocal = backend === "local";
   const saved = useScreenData(
     async () => (await repositories.enabled?.().catch(() => [])) ?? [],
     "enabled-repositories",
@@ -57,15 +57,16 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
   };
   const save = async () => {
     const isSaved = await run({
-      repositories: ready.map((row) => localRepositoryPlan(row, answers, localWorkspaces)),
+      backend,
+      repositories: ready.map((row) => repositoryPlan(row, answers, props)),
       names: ready.map(({ name }) => name),
     });
     if (!isSaved) return;
     setAnswers(NOTHING_PICKED);
     await saved.reload();
   };
-  const asksToShare = ready.some(({ remote }) => remote);
-  const canShare = saved.data?.some(({ isShared }) => isShared !== undefined);
+  const asksToShare = isLocal && ready.some(({ remote }) => remote);
+  const canShare = isLocal && saved.data?.some(({ isShared }) => isShared !== undefined);
   const hasRows = picked.length > 0 || (saved.data?.length ?? 0) > 0;
   return (
     <div className={styles.panel}>
@@ -81,7 +82,7 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
               key={repository.path}
               repository={repository}
               onRemove={repositories.remove}
-              onShare={repositories.share}
+              onShare={isLocal ? repositories.share : undefined}
               onChanged={saved.reload}
             />
           ))}
@@ -90,6 +91,7 @@ export function RepositoriesPanel(props: RepositoriesPanelProps) {
               key={row.path}
               row={row}
               answers={answers}
+              canShare={isLocal && row.remote}
               localWorkspaces={localWorkspaces}
               disabled={isRunning}
               onAnswer={answer}
@@ -126,8 +128,8 @@ const SAVE_LABELS = { choosing: "Save sessions here", running: "Saving", failed:
 type Phase =
   { name: "choosing"; saved?: string } | { name: "running" } | { name: "failed"; error: string };
 
-interface Wanted {
-  repositories: ReturnType<typeof localRepositoryPlan>[];
+interface Wanted extends Pick<SavingPlace, "backend"> {
+  repositories: ReturnType<typeof repositoryPlan>[];
   names: readonly string[];
 }
 
@@ -135,15 +137,17 @@ interface Wanted {
 function useSaving({ enable }: RepositorySetup) {
   const [phase, setPhase] = useState<Phase>({ name: "choosing" });
   const [lines, setLines] = useState<readonly string[]>([]);
-  const run = async ({ repositories, names }: Wanted): Promise<boolean> => {
+  const run = async ({ backend, repositories, names }: Wanted): Promise<boolean> => {
     setPhase({ name: "running" });
     setLines([]);
     const hear = (line: string) => setLines((before) => [...before, line].slice(-LINES_KEPT));
     const unasked = { subscription: null, history: undefined, move: undefined };
-    const result = await enable({ repositories, ...unasked }, hear).catch((failure: unknown) => ({
-      ok: false as const,
-      message: ipcSentence(failure, "Saving did not finish."),
-    }));
+    const result = await enable({ backend, repositories, ...unasked }, hear).catch(
+      (failure: unknown) => ({
+        ok: false as const,
+        message: ipcSentence(failure, "Saving did not finish."),
+      }),
+    );
     if (result.ok) setPhase({ name: "choosing", saved: `Saving is on in ${names.join(", ")}.` });
     else setPhase({ name: "failed", error: result.message });
     return result.ok;
@@ -154,13 +158,15 @@ function useSaving({ enable }: RepositorySetup) {
 interface PickedRowProps extends Pick<RepositoriesPanelProps, "localWorkspaces"> {
   row: PickedRepository;
   answers: Answers;
+  canShare: boolean;
   disabled: boolean;
   onAnswer: (change: (before: Answers) => Partial<Answers>) => void;
 }
 
-function PickedRow({ row, answers, localWorkspaces, disabled, onAnswer }: PickedRowProps) {
-  const { path, name, remote, error } = row;
-  const sharing = remote ? `Share with your team: ${SHARING_MEANS}` : path;
+function PickedRow(props: PickedRowProps) {
+  const { row, answers, canShare, localWorkspaces, disabled, onAnswer } = props;
+  const { path, name, error } = row;
+  const sharing = canShare ? `Share with your team: ${SHARING_MEANS}` : path;
   return (
     <SettingsRow
       title={
@@ -182,7 +188,7 @@ function PickedRow({ row, answers, localWorkspaces, disabled, onAnswer }: Picked
           }
         />
       )}
-      {error === null && remote && (
+      {error === null && canShare && (
         <SettingsSwitch
           label={`Share ${name} with your team`}
           on={answers.share[path] ?? false}

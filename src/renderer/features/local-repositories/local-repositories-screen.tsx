@@ -1,8 +1,9 @@
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { SettingsColumn } from "@quillmere/ui/settings/settings-frame.tsx";
 import { LocalChecklist } from "@quillmere/ui/teams/local-checklist.tsx";
+import { useLocalSettings } from "../../lib/local-settings.ts";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
-import { useNavigate, useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
+import { useRoute, useShell, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./local-repositories-screen.module.css";
 import { workspaceIntro } from "./workspace-intro.ts";
 
@@ -11,10 +12,10 @@ const TITLE = "Repositories on this Mac";
 /** Gives each repository of this computer its Local workspaces. */
 export default function LocalRepositoriesScreen() {
   const route = useRoute();
-  const navigate = useNavigate();
   const checklist = useLocalChecklist();
   const focus = route.kind === "local-repositories" ? route.workspace : undefined;
   const intro = workspaceIntro(useShell(), focus);
+  const addRepository = useLocalSettings();
   useTabTitle({ title: TITLE });
   return (
     <div className={styles.screen}>
@@ -28,11 +29,7 @@ export default function LocalRepositoriesScreen() {
             <b>Personal</b> is never shared.
           </p>
         </div>
-        <LocalChecklist
-          {...checklist}
-          focus={focus}
-          onAddRepository={() => navigate({ kind: "settings", section: "this-mac" })}
-        />
+        <LocalChecklist {...checklist} focus={focus} onAddRepository={addRepository} />
       </SettingsColumn>
     </div>
   );

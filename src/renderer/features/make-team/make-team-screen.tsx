@@ -15,6 +15,7 @@ import { TeamNameForm } from "@quillmere/ui/teams/team-name-form.tsx";
 import { localTeamNameWarning } from "../../../shared/local-team-name.ts";
 import { accountOf, canOfferSignIn } from "../../lib/account.ts";
 import { goOnAt } from "../../lib/go-on.ts";
+import { useLocalSettings } from "../../lib/local-settings.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
 import {
@@ -67,7 +68,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
   const saidOf = (...actions: string[]) => (
     <SaidLine said={said && actions.includes(said.action) ? said : undefined} />
   );
-  const openSettings = () => navigate({ kind: "settings", section: "this-mac" });
+  const openSettings = useLocalSettings();
 
   const create = async (typed: string) => {
     const made = await act("create", () => port.createLocalTeam(typed));

@@ -192,6 +192,36 @@ test("a repository that is removed leaves the list of Local workspaces, too", as
   await expect.poll(() => screen.queryByLabelText("pier saves to Harbour")).toBeNull();
 });
 
+test("on a hosted workspace a repository is added to the one on show", async () => {
+  const plans: unknown[] = [];
+  const harborlight = { orgId: "org_1", name: "Harborlight", role: null, signIn: true };
+  const docks = { orgId: "org_2", name: "Docks", role: null, signIn: false };
+  openSettings("This machine", {
+    state: {
+      ...hosted,
+      hostedWorkspaces: [harborlight, docks],
+      hostedWorkspace: docks,
+      localTeams: [harbour],
+    },
+    members: {
+      local: {
+        enabledRepositories: async () => [],
+        pickRepositories: async () => [{ path: "/pier", name: "pier", remote: true, error: null }],
+        async enableRepositories(plan) {
+          plans.push(plan);
+          return { ok: true, enabled: ["/pier"] };
+        },
+      },
+    },
+  });
+  expect(await screen.findByText(/Those that you add here save to Docks\./)).toBeTruthy();
+  fireEvent.click(await screen.findByRole("button", { name: "Choose repositories" }));
+  fireEvent.click(await screen.findByRole("button", { name: "Save sessions here" }));
+  expect(await screen.findByText("Saving is on in pier.")).toBeTruthy();
+  const repositories = [{ path: "/pier", share: null, workspace: "org_2" }];
+  expect(plans).toMatchObject([{ backend: "hosted", repositories }]);
+});
+
 test("a repository that is saved already can be shared, where it has a remote", async () => {
   const saved = [
     { path: "/pier", name: "pier", repository: "acme/pier", isShared: false },

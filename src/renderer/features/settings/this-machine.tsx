@@ -16,6 +16,7 @@ import { useState } from "react";
 import { quietly } from "../../lib/quietly.ts";
 import { useLocalChecklist } from "../../lib/use-local-checklist.ts";
 import { useBridge, useShell } from "../../shell/shell-context.ts";
+import { hostedTeamName, shownHostedWorkspace } from "../../workspace/hosted-workspaces.ts";
 import { hasLocalTeams } from "../../workspace/local-workspaces.ts";
 import {
   localWorkspaceOptIn,
@@ -112,26 +113,32 @@ function Approvals() {
   );
 }
 
-/** On Local: what is saved. Signed out elsewhere: that Local needs no account. */
+/** What is saved, and the way to save more. Signed out of a hosted workspace: that Local needs no account. */
 function Repositories() {
   const bridge = useBridge();
   const state = useShell();
   const repositories = useRepositories();
-  if (state.backend === "local") {
+  const { backend, auth, available } = state;
+  if (backend === "local" || auth.status === "signed-in") {
+    const addedTo = state.hostedWorkspace?.name ?? hostedTeamName(state) ?? "your workspace";
+    const where =
+      backend === "local" ? ", on this computer." : `. Those that you add here save to ${addedTo}.`;
     return (
       <SettingsSectionBlock
         title="Repositories"
-        detail="Quillmere saves the sessions your agents run in these repositories, on this computer."
+        detail={`Quillmere saves the sessions your agents run in these repositories${where}`}
       >
         <RepositoriesPanel
+          backend={backend}
           repositories={repositories}
-          localWorkspaces={repositoryWorkspaceOptions(state)}
+          localWorkspaces={backend === "local" ? repositoryWorkspaceOptions(state) : undefined}
+          hostedWorkspace={shownHostedWorkspace(state)}
           onOpenExternal={(url) => quietly(bridge.openExternal(url))}
         />
       </SettingsSectionBlock>
     );
   }
-  if (state.auth.status !== "signed-out" || !state.available.local) return null;
+  if (auth.status !== "signed-out" || !available.local) return null;
   return (
     <SettingsSectionBlock
       title="Repositories"

@@ -35,7 +35,8 @@ export function useRepositories(): RepositorySetup {
       async enable(...asked) {
         const result = await repositories.enable(...asked);
         void reload();
-        const first = asked[0].repositories.find(({ workspace }) => workspace);
+        const [{ backend, repositories: added }] = asked;
+        const first = backend === "hosted" ? undefined : added.find(({ workspace }) => workspace);
         if (!isOnePlace || !result.ok || !first?.workspace) return result;
         const isTeam = first.workspace !== PERSONAL_WORKSPACE;
         await bridge.shell.switchLocalWorkspace(isTeam ? first.workspace : shared);

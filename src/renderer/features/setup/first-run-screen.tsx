@@ -9,7 +9,7 @@ import { canReachHosted } from "../../lib/account.ts";
 import { rememberFirstRunOutcome } from "../../lib/first-run-outcome.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
-import { hostedWorkspaceChoices } from "../../workspace/hosted-workspaces.ts";
+import { shownHostedWorkspace } from "../../workspace/hosted-workspaces.ts";
 import { repositoryWorkspaceOptions } from "../../workspace/repository-workspaces.ts";
 import { useModelKeys } from "../settings/use-model-keys.ts";
 import { chooseLocal } from "./choose-backend.ts";
@@ -107,7 +107,7 @@ function useHostedWorkspace(): string | undefined {
   const isIn = state.ready && state.backend === "hosted";
   // Right after a sign-in the shell does not know of the others yet.
   useScreenData(isIn ? () => shell.refreshHostedWorkspaces() : undefined, "hosted-workspaces");
-  return hostedWorkspaceChoices(state).find(({ selected }) => selected)?.id;
+  return shownHostedWorkspace(state);
 }
 
 /** Whether the hosted workspace still has to be set up. One that does not answer asks for nothing. */
