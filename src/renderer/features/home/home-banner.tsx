@@ -1,20 +1,32 @@
+import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import { EmptyWorkspaceBanner } from "@quillmere/ui/home/empty-workspace.tsx";
 import { FirstSession } from "@quillmere/ui/home/first-session.tsx";
 import { useNavigate, useShell } from "../../shell/shell-context.ts";
 import { emptyLocalWorkspace } from "./empty-workspace.ts";
 import type { FirstSessionState } from "./use-first-session.ts";
 
+export interface HomeBannerProps {
+  first?: FirstSessionState;
+  /** Those whose sessions this computer saves. */
+  repositories?: readonly EnabledRepository[];
+  now: number;
+}
+
 /** What a new person or an empty workspace does next. */
-export function HomeBanner({ first, now }: { first?: FirstSessionState; now: number }) {
+export function HomeBanner({ first, repositories = [], now }: HomeBannerProps) {
   const navigate = useNavigate();
   const empty = emptyLocalWorkspace(useShell());
   if (first) {
     const { outcome, session, dismiss } = first;
+    // No run can name a repository without a remote.
+    const withoutRemote = repositories.flatMap((one) => (one.repository ? [] : [one.name]));
+    const runnable = outcome.repositories.find((name) => !withoutRemote.includes(name));
     return (
       <FirstSession
         session={session}
         earlier={outcome.imported}
-        repository={outcome.repositories[0]}
+        repository={runnable ?? outcome.repositories[0]}
+        canStart={runnable !== undefined}
         now={now}
         onOpen={(id) => {
           dismiss();

@@ -232,6 +232,16 @@ test("after setting up, Home waits for the first session until it is dismissed",
   expect(localStorage.getItem("quillmere.desktop.firstRun.outcome.v1")).toBeNull();
 });
 
+test("in a repository without a remote nobody is asked to start an agent here", async () => {
+  const outcome = { repositories: ["notes"], imported: 0 };
+  localStorage.setItem("quillmere.desktop.firstRun.outcome.v1", JSON.stringify(outcome));
+  const notes = { path: "/notes", name: "notes", repository: null };
+  openHome(new Backend(), {}, { local: { enabledRepositories: async () => [notes] } });
+  expect(await main().findByText(/^Start an agent in notes from your terminal\./)).toBeTruthy();
+  const card = within(screen.getByRole("status"));
+  expect(card.queryByRole("button", { name: "Start a session" })).toBeNull();
+});
+
 test("the first day says what to do next", async () => {
   const local = { enabledRepositories: async () => [] };
   openHome(new Backend(), {}, { local });

@@ -1,3 +1,4 @@
+import type { EnabledRepository } from "@quillmere/schema/bridge/repositories.ts";
 import { farewellOf, hurdleOf } from "@quillmere/ui/errors/failure.ts";
 import { useNow } from "@quillmere/ui/format/time.tsx";
 import {
@@ -72,7 +73,8 @@ export default function Home() {
   );
   const sections = silence.isLong ? ({ needsYou: "error", issues: "error" } as const) : read;
   const first = useFirstSession();
-  const hasNoRepository = useHasNoRepository();
+  const repositories = useRepositories();
+  const hasNoRepository = backend === "local" && repositories?.length === 0;
   const openSession = useCallback(
     (id: string) => navigate.open({ kind: "session", id }),
     [navigate],
@@ -95,7 +97,7 @@ export default function Home() {
       scope={scope}
       onScopeChange={setScope}
       now={now}
-      banner={<HomeBanner first={first} now={now} />}
+      banner={<HomeBanner first={first} repositories={repositories} now={now} />}
       recap={recap.data}
       outage={outageOf(issues, backend === "local")}
       onRetry={retry}
@@ -149,14 +151,9 @@ function useWarmBriefs(entityIds: readonly string[]): void {
   }, [api, key]);
 }
 
-/** Only Local can tell. */
-function useHasNoRepository(): boolean {
+/** Those whose sessions this computer saves. */
+function useRepositories(): readonly EnabledRepository[] | undefined {
   const { local } = useBridge();
-  const { backend } = useShell();
-  const enabled = useScreenData(
-    backend === "local" ? () => local.enabledRepositories() : undefined,
-    "home:repositories",
-    { pace: REFRESH_MS },
-  );
-  return enabled.data?.length === 0;
+  const enabled = () => local.enabledRepositories();
+  return useScreenData(enabled, "home:repositories", { pace: REFRESH_MS }).data;
 }
