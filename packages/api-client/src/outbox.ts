@@ -6,6 +6,11 @@ import { type FlushOptions, type FlushReport, flushOutbox, type Send } from "./o
 import { OutboxFolder } from "./outbox/folder.ts";
 import { type FlushProgress, readProgress } from "./outbox/progress.ts";
 
+interface RefusedWrite {
+  file: string;
+  reason: string;
+}
+
 /** Writes that wait for an account which is not signed in now. */
 export interface ParkedWrites {
   owner: string;
@@ -61,8 +66,19 @@ export class Outbox {
   }
 
   /** Writes that the server refused, or that nobody can read, with the reason. */
-  quarantined(): { file: string; reason: string }[] {
+  quarantined(): RefusedWrite[] {
     return this.#folder.quarantined();
+  }
+
+  /** Those of one account, and those that belong to nobody. */
+  async refusedOf(userId: string | undefined): Promise<RefusedWrite[]> {
+    const own: RefusedWrite[] = [];
+    for (const refused of this.quarantined()) {
+      const file = await this.#folder.readRefused(refused.file);
+      const owner = file.kind === "entry" ? file.entry.owner : undefined;
+      if (!owner || owner === userId) own.push(refused);
+    }
+    return own;
   }
 
   /** Sends the queue in order. Only one process does so at a time; the others answer `skipped`. */
@@ -111,17 +127,17 @@ export class Outbox {
     });
   }
 
-  retryRefused(): Promise<number> {
-    return this.#settleRefused("queued");
+  retryRefused(refused = this.quarantined()): Promise<number> {
+    return this.#settle(refused, "queued");
   }
 
-  discardRefused(): Promise<number> {
-    return this.#settleRefused("discarded");
+  discardRefused(refused = this.quarantined()): Promise<number> {
+    return this.#settle(refused, "discarded");
   }
 
-  #settleRefused(as: "queued" | "discarded"): Promise<number> {
+  #settle(refused: RefusedWrite[], as: "queued" | "discarded"): Promise<number> {
     return this.#change(async () =>
-      countDone(this.quarantined(), ({ file }) => this.#folder.settleRefused(file, as)),
+      countDone(refused, ({ file }) => this.#folder.settleRefused(file, as)),
     );
   }
 

@@ -41,6 +41,10 @@ export function signedInUser(env: Environment): string | undefined {
   return readCredentials(credentialsPath(env))?.userId;
 }
 
+/** What the person is called, as far as the sign-in told. */
+export const accountName = ({ displayName, email }: Credential): string | undefined =>
+  displayName || email;
+
 export function writeCredentials(credential: Credential, path: string): void {
   replaceJsonFile(path, credential);
 }

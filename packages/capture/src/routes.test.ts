@@ -206,7 +206,7 @@ test("work for the hosted service waits for a sign-in, and on disk while the ser
   await computer.capture({ logsOf });
   const outbox = createOutbox({ dir: defaultOutboxDir(computer.env) });
   expect(await outbox.parked("somebody else")).toEqual([
-    expect.objectContaining({ owner: ana.userId, count: 1 }),
+    expect.objectContaining({ owner: ana.userId, name: "Ana", count: 1 }),
   ]);
   expect(computer.lines).toEqual([]);
 });

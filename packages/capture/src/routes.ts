@@ -7,7 +7,12 @@ import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
 import type { ProcedureCalls } from "@quillmere/api-client/procedure-calls.ts";
 import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
-import { signedInUser } from "@quillmere/auth-client/credential.ts";
+import {
+  accountName,
+  credentialsPath,
+  readCredentials,
+  signedInUser,
+} from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { z } from "zod";
@@ -171,8 +176,10 @@ export class CaptureRoutes {
           return await log.append(events);
         } catch {
           const outbox = createOutbox({ dir: defaultOutboxDir(this.#env) });
-          const workspace = header ?? undefined;
-          outbox.enqueue("log.append", { events, from: "capture" }, { owner, workspace });
+          const person = readCredentials(credentialsPath(this.#env));
+          const ownerName = person?.userId === owner ? accountName(person) : undefined;
+          const write = { owner, ownerName, workspace: header ?? undefined };
+          outbox.enqueue("log.append", { events, from: "capture" }, write);
           return { inserted: 0, duplicate: 0, refused: [] };
         }
       },

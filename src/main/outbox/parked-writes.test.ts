@@ -52,6 +52,7 @@ test("what the service refused is sent again or dropped, with its reason told", 
   expect(await writes.refused()).toBeNull();
   outbox.enqueue("docs.edit", {});
   outbox.enqueue("docs.edit", {});
+  outbox.enqueue("docs.edit", {}, { owner: "user_ana" });
   await refuse();
   expect(await writes.refused()).toEqual({ count: 2, reasons: ["No such doc."] });
   expect(await writes.retryRefused()).toBeNull();
@@ -59,5 +60,6 @@ test("what the service refused is sent again or dropped, with its reason told", 
   await refuse();
   expect(await writes.discardRefused()).toBeNull();
   expect(outbox.pending()).toBe(0);
+  expect(outbox.quarantined()).toHaveLength(1); // another person decides about theirs
   rmSync(home.HOME, { recursive: true, maxRetries: 10 });
 });

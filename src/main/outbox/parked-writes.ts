@@ -1,5 +1,9 @@
-import { createOutbox, defaultOutboxDir, type Outbox } from "@quillmere/api-client/outbox.ts";
-import { credentialsPath, readCredentials } from "@quillmere/auth-client/credential.ts";
+import { createOutbox, defaultOutboxDir } from "@quillmere/api-client/outbox.ts";
+import {
+  accountName,
+  credentialsPath,
+  readCredentials,
+} from "@quillmere/auth-client/credential.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { ParkedGroup, RefusedWrites } from "@quillmere/schema/bridge/outbox.ts";
 
@@ -7,39 +11,40 @@ import type { ParkedGroup, RefusedWrites } from "@quillmere/schema/bridge/outbox
 const REASONS_TOLD = 3;
 
 /**
- * The queued writes of other accounts, which wait for their owner, and those that were refused. Files and sign-in are read anew
- * each time: the command-line tool changes both.
+ * The queued writes of other accounts, which wait for their owner, and the person's own that were
+ * refused. Files and sign-in are read anew each time: the command-line tool changes both.
  */
 export function parkedWrites(env: Environment) {
   const outbox = () => createOutbox({ dir: defaultOutboxDir(env) });
   const signedIn = () => readCredentials(credentialsPath(env));
   const parked = (): Promise<ParkedGroup[]> => outbox().parked(signedIn()?.userId ?? null);
+  const ownRefused = () => outbox().refusedOf(signedIn()?.userId);
+  const refused = async () => refusedWrites(await ownRefused());
   return {
     parked,
     async sendAsMe(owner: string): Promise<ParkedGroup[]> {
       const me = signedIn();
       if (!me) throw new Error("Sign in first, then send them as you.");
-      if (owner !== me.userId) await outbox().adopt(owner, me.userId, me.displayName || me.email);
+      if (owner !== me.userId) await outbox().adopt(owner, me.userId, accountName(me));
       return parked();
     },
     async discard(owner: string): Promise<ParkedGroup[]> {
       await outbox().discard(owner);
       return parked();
     },
-    refused: () => refusedWrites(outbox()),
+    refused,
     async retryRefused(): Promise<RefusedWrites | null> {
-      await outbox().retryRefused();
-      return refusedWrites(outbox());
+      await outbox().retryRefused(await ownRefused());
+      return refused();
     },
     async discardRefused(): Promise<RefusedWrites | null> {
-      await outbox().discardRefused();
-      return refusedWrites(outbox());
+      await outbox().discardRefused(await ownRefused());
+      return refused();
     },
   };
 }
 
-function refusedWrites(outbox: Outbox): RefusedWrites | null {
-  const refused = outbox.quarantined();
+function refusedWrites(refused: readonly { reason: string }[]): RefusedWrites | null {
   if (refused.length === 0) return null;
   const reasons = new Set(refused.map(({ reason }) => sentenceOf(reason)));
   return { count: refused.length, reasons: [...reasons].slice(0, REASONS_TOLD) };

@@ -28,7 +28,15 @@ export class OutboxFolder {
     return entryFiles(this.dir);
   }
 
-  async read(name: string): Promise<QueuedFile> {
+  read(name: string): Promise<QueuedFile> {
+    return this.#read(name);
+  }
+
+  readRefused(name: string): Promise<QueuedFile> {
+    return this.#read(join("quarantine", name));
+  }
+
+  async #read(name: string): Promise<QueuedFile> {
     try {
       const entry = OutboxEntry.safeParse(JSON.parse(await readFile(join(this.dir, name), "utf8")));
       return entry.success
