@@ -45,9 +45,11 @@ test("a store with damaged pages is named, and whatever takes its place is found
   for (const end of WAL) rmSync(`${file}${end}`, { force: true });
   expect(await add()).toMatchObject({ inserted: 1 });
   expect((await ask()).sessions).toHaveLength(1);
-  // Whoever tidies up while it is open begins with an empty store as well.
-  for (const end of WAL) rmSync(`${file}${end}`, { force: true });
-  expect((await ask()).sessions).toHaveLength(0);
+  // Whoever tidies up while it is open begins with an empty store as well. Windows lets nobody do that.
+  if (process.platform !== "win32") {
+    for (const end of WAL) rmSync(`${file}${end}`, { force: true });
+    expect((await ask()).sessions).toHaveLength(0);
+  }
   await stop();
 });
 

@@ -53,18 +53,10 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
       throw explained(error, file);
     }
   };
-  if (access === "read") {
-    exec("PRAGMA query_only = ON");
-  } else {
-    exec("PRAGMA journal_mode = WAL");
-    exec("PRAGMA synchronous = FULL");
-    // What is deleted is gone: people's secrets stand here until their agent has them.
-    exec("PRAGMA secure_delete = ON");
-    // In KiB, twice the default. What is not kept is found in the system's own cache.
-    exec("PRAGMA cache_size = -4000");
-    // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.
-    exec("PRAGMA wal_autocheckpoint = 8000");
-  }
+  closedOnFailure(database, () => {
+    if (access === "read") exec("PRAGMA query_only = ON");
+    else setUpWriter(exec);
+  });
   return {
     sql: taggedStatements(database, file),
     exec,
@@ -77,6 +69,27 @@ export function openDatabase(file: string, access: "read" | "write"): Database {
     },
     close: () => database.close(),
   };
+}
+
+function setUpWriter(exec: Database["exec"]): void {
+  exec("PRAGMA journal_mode = WAL");
+  exec("PRAGMA synchronous = FULL");
+  // What is deleted is gone: people's secrets stand here until their agent has them.
+  exec("PRAGMA secure_delete = ON");
+  // In KiB, twice the default. What is not kept is found in the system's own cache.
+  exec("PRAGMA cache_size = -4000");
+  // In pages of 4 KiB. An import writes many pages again and again: copy them over less often.
+  exec("PRAGMA wal_autocheckpoint = 8000");
+}
+
+/** Windows moves no file that is open, and a damaged one is for the person to move away. */
+export function closedOnFailure(database: Pick<Database, "close">, prepare: () => void): void {
+  try {
+    prepare();
+  } catch (error) {
+    database.close();
+    throw error;
+  }
 }
 
 /** Every text in the code is prepared once, and known again by its list of strings. */
