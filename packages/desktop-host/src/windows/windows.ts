@@ -7,6 +7,7 @@ import type { Bridge } from "../pages/bridge.ts";
 import type { PageSession } from "../pages/page-session.ts";
 import type { Pages } from "../pages/pages.ts";
 import { AppWindow } from "./app-window.ts";
+import { firstPlace } from "./first-place.ts";
 import type { WindowSystem } from "./window-system.ts";
 
 export interface DesktopWindowsOptions {
@@ -83,7 +84,8 @@ export class DesktopWindows implements Windows {
     window.on("closed", empty.remove);
     return {
       window,
-      resize: (width: number, height: number) => window.place(this.#centred({ width, height })),
+      resize: (width: number, height: number) =>
+        window.place(firstPlace({ width, height }, this.#workAreas)),
     };
   }
 
@@ -157,7 +159,7 @@ export class DesktopWindows implements Windows {
       options,
       request: {
         url,
-        bounds: this.#centred(options),
+        bounds: firstPlace(options, this.#workAreas),
         minWidth: options.minWidth ?? SMALLEST.width,
         minHeight: options.minHeight ?? SMALLEST.height,
         background: options.background,
@@ -208,15 +210,5 @@ export class DesktopWindows implements Windows {
 
   #openWindowOf(window: HostWindow | null | undefined) {
     return [...this.#open].find((each) => each === window)?.openWindow;
-  }
-
-  #centred({ x, y, width, height }: Partial<Rect> & { width: number; height: number }): Rect {
-    const area = this.#workAreas[0] ?? { x: 0, y: 0, width, height };
-    return {
-      x: x ?? area.x + Math.max(0, Math.round((area.width - width) / 2)),
-      y: y ?? area.y + Math.max(0, Math.round((area.height - height) / 2)),
-      width,
-      height,
-    };
   }
 }
