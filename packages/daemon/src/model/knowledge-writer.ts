@@ -99,12 +99,20 @@ class Pass {
     const { sources, docs } = this.#given;
     const plan = await this.#ask(planQuestion(sources, docs));
     if (plan === undefined) return;
+    const failures: unknown[] = [];
     for (const doc of planIn(plan, sources)) {
       const known = docs.find(({ subject }) => subject.key === doc.subject.key);
       if (known?.isGone) this.#docs.refused += 1;
       else if (known?.inputs === hashOf(doc.sources)) this.#docs.unchanged += 1;
-      else await this.#writeDoc(doc);
+      else {
+        await this.#writeDoc(doc).catch((error: unknown) => {
+          if (!isOfDoc(error)) throw error;
+          failures.push(error);
+        });
+      }
     }
+    // The pass is repeated, for these docs alone.
+    if (failures.length > 0) throw failures[0];
   }
 
   async #writeDoc(doc: PlannedDoc): Promise<void> {
@@ -149,6 +157,12 @@ class Pass {
       },
     });
   }
+}
+
+/** The model refused this one, or wrote what cannot be read: others may fare better. */
+function isOfDoc(error: unknown): boolean {
+  if (error instanceof ModelRefusal) return error.status === 200;
+  return error instanceof SyntaxError || error instanceof ZodError;
 }
 
 /** Only the kind: an error's own words may repeat what was read. */
