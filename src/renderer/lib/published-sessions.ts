@@ -1,6 +1,7 @@
 import type { TeammateSessionList } from "@quillmere/schema/bridge/teammates.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
+import type { Pace } from "@quillmere/ui/live/pace.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { withSharedWork } from "@quillmere/ui/people/shared-work.ts";
 import { useMemo } from "react";
@@ -8,6 +9,11 @@ import { useApi, useBridge, useShell } from "../shell/shell-context.ts";
 
 /** The team's repositories are fetched for it. */
 const PACE_MS = 300_000;
+/** What is missing, such as a team key, may be on its way. */
+const TROUBLED_PACE_MS = 30_000;
+
+const pace: Pace<TeammateSessionList> = ({ value }) =>
+  value && value.problems.length > 0 ? TROUBLED_PACE_MS : PACE_MS;
 
 const NOTHING: TeammateSessionList = { sessions: [], problems: [] };
 
@@ -33,7 +39,7 @@ export function usePublishedSessions(): PublishedSessions {
   const whole = useScreenData(
     isOn ? () => teammates.sessions() : undefined,
     "teammates-published",
-    { pace: PACE_MS },
+    { pace },
   );
   const view = whole.data ?? cached.data;
   const { error, failingSince, readAt = Infinity } = whole.reading;

@@ -1,4 +1,4 @@
-import { localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
+import { LocalTeamError, localTeamCall } from "@quillmere/api-client/daemon-actions.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { agreeToKey } from "@quillmere/api-client/sharing-answers.ts";
@@ -71,15 +71,16 @@ async function repositoryKeyState(root: string, env: Environment) {
 }
 
 /**
- * How many teammates' computers could send a missing key by themselves. People hand on the key that
- * a repository's settings name.
+ * How many teammates' computers could send a missing key by themselves, where that is known already.
+ * People hand on the key that a repository's settings name, and each one where there is no relay.
  */
 async function possibleSenders(root: string, env: Environment) {
   if (repositoryKeyName(root)) return undefined;
   const workspace = localRouteOfRoot(root, env).orgId;
-  return localTeamCall("devices", {}, { env, workspace, timeoutMs: SENDERS_MS }).catch(
-    () => undefined,
-  );
+  return localTeamCall("devices", {}, { env, workspace, timeoutMs: SENDERS_MS }).catch((error) => {
+    const isOnItsWay = error instanceof LocalTeamError && error.code === "unavailable";
+    return isOnItsWay ? { online: null, offline: null } : undefined;
+  });
 }
 
 export const newKey: Command = async (surroundings) => {
