@@ -90,6 +90,8 @@ function committedBefore(
 /** The search for those who wrote the lines of a commit. */
 interface Search extends WrittenCommit {
   commit: ChangingCommit;
+  /** The sessions that made the commit. Some agents have a name of their own for that. */
+  makers: readonly CommitSession[];
   /** Lines that nobody claimed so far. */
   left: Map<string, readonly string[]>;
   writings: Writing[];
@@ -115,12 +117,13 @@ function searchWriters(
     );
     const authoredAt = Date.parse(commit.authoredAt) + SECOND_MS;
     const committedAt = Date.parse(commit.committedAt) + SECOND_MS;
+    const makers = commit.isMade ? sessionsOfCommits(context, [commit.sha]) : [];
     const nobody = { left: new Map(linesOf), writings: [], onlyCommitted: [], unsure: [] };
-    return { commit, linesOf, fileOf, authoredAt, committedAt, ...nobody };
+    return { commit, makers, linesOf, fileOf, authoredAt, committedAt, ...nobody };
   });
   const turns = linesOfTurns(context, place, searches);
   for (const { search, turn, edited } of turns) claim(search, turn, edited);
-  const own = searches.filter(({ commit }) => commit.isOwn);
+  const own = searches.filter(({ commit, makers }) => commit.isOwn || makers.length > 0);
   claimReported(context, place.roots, own);
   for (const search of searches) {
     const changers = turns.filter((turn) => turn.search === search).map(({ turn }) => turn);
@@ -143,12 +146,11 @@ function searchWriters(
 
 function onlyCommitted(
   context: ReadContext,
-  { commit, linesOf }: Search,
+  { makers, linesOf }: Search,
   changers: readonly Writing[],
 ): CommitWriter[] {
-  if (!commit.isMade) return [];
   const paths = [...linesOf.keys()];
-  return sessionsOfCommits(context, [commit.sha])
+  return makers
     .filter(({ sessionId }) => !changers.some(({ session_id }) => session_id === sessionId))
     .filter((maker) => foundFiles(context.sql, maker, paths))
     .map((maker) => ({ ...maker, onlyCommitted: true }));
@@ -174,7 +176,7 @@ function linesOfTurns(
     return same.flatMap(({ search, turn }) => {
       const lines = read?.(search);
       if (!read || !lines || lines.changed.length === 0) return [];
-      if (search.commit.isOwn) return [{ search, turn, ...lines }];
+      if (isOwnWork(search, turn)) return [{ search, turn, ...lines }];
       const linesOf = new Map(Array.from(search.fileOf, ([path, { whole }]) => [path, whole]));
       const { edited } = read({ ...search, linesOf });
       const same = new Set(edited.flatMap((file) => file.lines.filter(isTelling)));
@@ -182,6 +184,11 @@ function linesOfTurns(
       return isTaken ? [{ search, turn, ...lines, run: [], unsure: [] }] : [];
     });
   });
+}
+
+/** Whether the commit is the person's, or of the session that wrote something. */
+function isOwnWork({ commit, makers }: Search, { session_id }: Writing): boolean {
+  return commit.isOwn || makers.some(({ sessionId }) => sessionId === session_id);
 }
 
 function claimReported(
@@ -196,7 +203,9 @@ function claimReported(
   const paths = new Set(open.flatMap(({ left }) => [...left.keys()]));
   const until = Math.max(...open.map(({ committedAt }) => committedAt));
   for (const edit of reportedEdits(sql, roots, [...paths], until)) {
-    const possible = [...looks.keys()].filter(({ committedAt }) => edit.at < committedAt);
+    const possible = [...looks.keys()].filter(
+      (search) => edit.at < search.committedAt && isOwnWork(search, edit),
+    );
     if (possible.length === 0 || !canOpenSession(context, edit.session_id)) continue;
     const linesOf = editReader(sql, edit, roots);
     for (const search of possible) {

@@ -48,6 +48,43 @@ const CASES: Case[] = [
     behind: { HEAD: ["one"] },
   },
   {
+    what: "the same under a name that the agent has for its commits",
+    work: async (_desk, one) => {
+      const bot = "git -c user.name=Bot -c user.email=bot@example.com commit --quiet --all";
+      await one.turn([...edit("tides.txt", HIGH), ...shell(`${bot} --message High`)]);
+    },
+    behind: { HEAD: ["one"], "tides.txt:4": ["one"] },
+  },
+  {
+    what: "the person's work that an agent only committed under such a name",
+    work: async (desk, one) => {
+      desk.write("tides.txt", HIGH);
+      await one.turn(
+        shell("git commit --quiet --all --message High --author='Bot <b@example.com>'"),
+      );
+    },
+    behind: { HEAD: [] },
+  },
+  {
+    what: "a file in which the person changed more while the agent went on",
+    work: (desk, one) =>
+      one.turn([...edit("tides.txt", HIGH), MEANWHILE, ...shell("ls")], () => {
+        desk.write("tides.txt", at(7, "high", HIGH));
+        desk.commit("High tides");
+      }),
+    behind: { HEAD: ["one"], "tides.txt:4": ["one"], "tides.txt:8": [] },
+  },
+  {
+    what: "a file in which the person changed more before the turn was over",
+    work: async (desk, one) => {
+      await one.turn([...edit("tides.txt", HIGH), MEANWHILE, ...shell("ls")], () =>
+        desk.write("tides.txt", at(7, "high", HIGH)),
+      );
+      desk.commit("High tides");
+    },
+    behind: { HEAD: ["one"], "tides.txt:4": ["one"], "tides.txt:8": [] },
+  },
+  {
     what: "the same after the person gave it another message",
     work: async (desk, one) => {
       await one.turn([...edit("tides.txt", HIGH), ...commits()]);
