@@ -1,9 +1,9 @@
-import { readdir, readFile } from "node:fs/promises";
-import { dirname, join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { canAuthor } from "@quillmere/changes/acting-call.ts";
 import { mayHaveChangedDuring } from "@quillmere/changes/file-times.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { closestRoot } from "@quillmere/computer/files/path-within.ts";
+import { linkedWorktrees } from "@quillmere/computer/git/worktrees.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { changesDraft, withTimes } from "./changes-draft.ts";
@@ -60,7 +60,7 @@ export class OtherWorktrees {
     const notes = positions.notes(session);
     if (!notes || !holds(notes.repository) || to < now() - PAST_MS) return;
     const { folder, repository } = notes;
-    const linked = await linkedWorktrees(repository);
+    const linked = linkedWorktrees(repository);
     if (linked.length === 0) return;
     const worktreeOf = (path: string) => closestRoot([repository, ...linked], path);
     const paths = text.split(GAPS).filter((word) => word.includes("/"));
@@ -100,14 +100,4 @@ export class OtherWorktrees {
     const times = { from, to: this.#options.now() };
     return [changesDraft(of, { ...trees, ...times, files: changed, omittedFiles: omitted })];
   }
-}
-
-/** As git notes them, so that most commands start no program. */
-async function linkedWorktrees(repository: string): Promise<string[]> {
-  const folder = join(repository, ".git/worktrees");
-  const names = await readdir(folder).catch(() => []);
-  const places = await Promise.all(
-    names.map((name) => readFile(join(folder, name, "gitdir"), "utf8").catch(() => "")),
-  );
-  return places.filter(Boolean).map((place) => dirname(place.trim()));
 }

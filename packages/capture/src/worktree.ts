@@ -139,8 +139,7 @@ export class Worktrees {
   }
 
   async #openObjects(folder: string): Promise<GitObjects> {
-    const top = await git({ folder, env: this.env }, "rev-parse", "--show-toplevel");
-    const root = top.toString().trim();
+    const root = await topOf({ folder, env: this.env });
     return new GitObjects(await this.optionsFor(root), root);
   }
 
@@ -150,6 +149,13 @@ export class Worktrees {
     const plain = ["--bare", "--quiet", "--template="];
     await git({ folder: this.#folder, env: this.env }, "init", ...plain);
   }
+}
+
+/** A bare repository has no files, and is its own top. */
+async function topOf(options: GitOptions): Promise<string> {
+  const isBare = await gitText(options, "rev-parse", "--is-bare-repository");
+  if (isBare === "true") return options.folder;
+  return (await git(options, "rev-parse", "--show-toplevel")).toString().trim();
 }
 
 /**

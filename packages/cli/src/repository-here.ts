@@ -1,6 +1,7 @@
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { git, gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import type { Surroundings } from "./command.ts";
 
 /** The main checkout that a command is run in. Without one the command has nothing to do. */
@@ -12,6 +13,15 @@ export async function repositoryHere({
   const isBare = root && (await gitText({ folder: cwd, env }, "rev-parse", "--is-bare-repository"));
   if (root && isBare !== "true") return root;
   throw new Error(root ? BARE : await whyNone(cwd, env));
+}
+
+/** Where a repository's own files are changed: in a bare one, the worktree that the command is run in. */
+export async function checkoutHere(
+  root: string,
+  { cwd, env }: Pick<Surroundings, "cwd" | "env">,
+): Promise<string> {
+  if (checkoutsOf(root).includes(root)) return root;
+  return (await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel")) ?? root;
 }
 
 const BARE =

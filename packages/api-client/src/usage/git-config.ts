@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, statSync } from "node:fs";
 import { dirname, isAbsolute, join, resolve } from "node:path";
+import { commonGitFolder } from "@quillmere/computer/git/worktrees.ts";
 
 const MAX_CONFIG_FILES = 24;
 const MAX_CONFIG_BYTES = 262_144;
@@ -65,24 +66,15 @@ export function emailsIn(files: string[], home: string): string[] {
 export function repositoryConfig(folder: string): string | undefined {
   let place = resolve(folder);
   for (let step = 0; step < MAX_FOLDERS_UP; step += 1) {
-    const dotGit = join(place, ".git");
-    if (existsSync(dotGit)) return configOf(dotGit, place);
+    if (existsSync(join(place, ".git"))) {
+      const git = commonGitFolder(place);
+      return git && join(git, "config");
+    }
     const parent = dirname(place);
     if (parent === place) return undefined;
     place = parent;
   }
   return undefined;
-}
-
-function configOf(dotGit: string, place: string): string | undefined {
-  let gitFolder = dotGit;
-  if (statSync(dotGit).isFile()) {
-    const pointer = /^gitdir:\s*(.+)$/m.exec(readSmall(dotGit) ?? "")?.[1];
-    if (!pointer) return undefined;
-    gitFolder = resolve(place, pointer.trim());
-  }
-  const common = readSmall(join(gitFolder, "commondir"))?.trim();
-  return join(common ? resolve(gitFolder, common) : gitFolder, "config");
 }
 
 /** The text of a file, unless it is missing or too large for a configuration. */

@@ -1,10 +1,12 @@
-import { resolve } from "node:path";
+import { join, resolve } from "node:path";
 import {
   certainEnabledRepositories,
   changeEnabledRepositories,
 } from "@quillmere/api-client/enabled-repositories.ts";
+import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { removeClaudeHooks } from "@quillmere/capture/claude-settings.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
 import { withdrawConsent } from "../enable/consent.ts";
@@ -40,8 +42,11 @@ async function savedAround(folder: string, saved: readonly string[]): Promise<st
 
 /** It leaves the list last: when this is stopped halfway, the next try does the rest. */
 async function disableRepository(root: string, { env, now, print }: Surroundings): Promise<void> {
-  const hooks = removeClaudeHooks(root);
-  if (!hooks.ok) print(hooks.message);
+  const captureFolder = join(localPaths(env).dir, "capture");
+  for (const checkout of checkoutsOf(root)) {
+    const hooks = removeClaudeHooks({ checkout, captureFolder });
+    if (!hooks.ok) print(hooks.message);
+  }
   await withdrawConsent(root, env, now).catch((error) => {
     print(`Your teammates could not be told that ${root} is off: ${failureSentence(error)}`);
   });

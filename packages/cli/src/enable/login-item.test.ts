@@ -39,3 +39,15 @@ onUnix(
     expect(existsSync(script)).toBe(false);
   },
 );
+
+onUnix("a start that the person switched off in their desktop stays off", async () => {
+  const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
+  onTestFinished(() => rmSync(HOME, { recursive: true }));
+  const add = (program: string) => addLoginItem({ HOME }, { program, args: [] }, "linux");
+  await add("/old/quillmere");
+  const item = join(HOME, ".config/autostart/quillmere-local.desktop");
+  const off = readFileSync(item, "utf8").replace("enabled=true", "enabled=false");
+  writeFileSync(item, off);
+  await add("/new/quillmere");
+  expect(readFileSync(item, "utf8")).toBe(off);
+});

@@ -12,6 +12,9 @@ import { DAEMON_COMMAND } from "@quillmere/daemon/running-copy.ts";
 const WINDOWS_RUN_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run";
 const WINDOWS_VALUE = "QuillmereLocal";
 
+/** What desktops write into an entry that the person does not want at the start any more. */
+const SWITCHED_OFF = /^(?:Hidden=true|X-GNOME-Autostart-enabled=false)$/m;
+
 /** Lets the daemon start with the person's session. */
 export async function addLoginItem(
   env: Environment,
@@ -22,7 +25,8 @@ export async function addLoginItem(
   if (!startsAtLogin(env, platform)) return;
   const path = itemPath(env, platform);
   const text = itemText(words, platform);
-  if (existsSync(path) && readFileSync(path, "utf8") === text) return;
+  const known = existsSync(path) ? readFileSync(path, "utf8") : "";
+  if (known === text || SWITCHED_OFF.test(known)) return;
   if (platform === "win32") {
     const line = `wscript.exe //B //E:JScript "${path}"`;
     await reg("add", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/t", "REG_SZ", "/d", line, "/f");

@@ -8,6 +8,7 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
+import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import type { Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { ownCommand } from "../own-command.ts";
@@ -55,8 +56,11 @@ export async function enableRepository(
   });
   const { program, args } = ownCommand();
   const tool = [program, ...args].map(quoted).join(" ");
-  const hooks = addClaudeHooks(root, tool, join(localPaths(env).dir, "capture"));
-  const lines = hooks.ok ? [] : [hooks.message];
+  const captureFolder = join(localPaths(env).dir, "capture");
+  const lines = checkoutsOf(root).flatMap((checkout) => {
+    const hooks = addClaudeHooks({ checkout, captureFolder }, tool);
+    return hooks.ok ? [] : hooks.message;
+  });
   await restoreConsent(root, env, now).catch((error) => {
     lines.push(`Agents that run in ${root} now take no messages yet: ${failureSentence(error)}`);
   });

@@ -28,7 +28,7 @@ import { messageOf, plural } from "@quillmere/schema/words.ts";
 import { askedLine, isAgreed } from "../agreement.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
-import { repositoryHere } from "../repository-here.ts";
+import { checkoutHere, repositoryHere } from "../repository-here.ts";
 
 const COMMIT_MS = 60_000;
 const SENDERS_MS = 5_000;
@@ -145,8 +145,9 @@ export const useKey: Command = async (surroundings) => {
   }
   await agreeToLeave(await keyToLeave({ root, env }, name), name, surroundings);
   agreeToKey(root, name, env);
-  const written = writeRepositoryKeyName(root, name);
-  const { kind, lines } = await commitConfig(root, name, env);
+  const checkout = await checkoutHere(root, surroundings);
+  const written = writeRepositoryKeyName(checkout, name);
+  const { kind, lines } = await commitConfig(checkout, name, env);
   const sentences = [`${root} uses the team key ${name}.`, ...lines];
   answer(
     surroundings,
@@ -168,8 +169,8 @@ async function agreeToLeave(
 }
 
 /** Commits the repository's settings alone, whatever else is staged, or ignored. */
-async function commitConfig(root: string, name: string, env: Environment) {
-  const options = { folder: root, env, timeoutMs: COMMIT_MS };
+async function commitConfig(checkout: string, name: string, env: Environment) {
+  const options = { folder: checkout, env, timeoutMs: COMMIT_MS };
   const isTracked = await gitText(options, "ls-files", "--", CONFIG_FILE);
   try {
     const changes = await git(options, "status", "--porcelain", "--ignored", "--", CONFIG_FILE);

@@ -42,7 +42,7 @@ export function checkoutOf(
   repositories: readonly EnabledRepository[],
 ): string | undefined {
   const isWanted = (name = "") => repositoryKey(name) === repositoryKey(fullName);
-  return repositories.find(
-    ({ repository, root }) => isWanted(repository) && existsSync(join(root, ".git")),
-  )?.root;
+  // A bare repository has its history in itself.
+  const isThere = (root: string) => [".git", "HEAD"].some((name) => existsSync(join(root, name)));
+  return repositories.find(({ repository, root }) => isWanted(repository) && isThere(root))?.root;
 }

@@ -47,24 +47,26 @@ export function renameOver(
 interface ReplaceSettings {
   /** False: it is written anew all the time, and may be empty after a power cut. */
   isLasting?: boolean;
+  /** Who may read it, where that is not this person alone. */
+  mode?: number;
 }
 
 /**
- * Writes a file that only this person can read. Whoever reads it meanwhile sees the old text or the
+ * Writes a file that only this person can read, unless `mode` says more. Whoever reads it meanwhile sees the old text or the
  * new one, never a part.
  */
 export function replaceFile(
   path: string,
   text: string,
-  { isLasting = true }: ReplaceSettings = {},
+  { isLasting = true, mode = 0o600 }: ReplaceSettings = {},
 ): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${process.pid}.tmp`;
   try {
     // On disk before the rename: else a power cut can leave the new name on an empty file.
-    writeFileSync(temporary, text, { mode: 0o600, flush: isLasting });
+    writeFileSync(temporary, text, { mode, flush: isLasting });
     // The mode above counts only for a new file; a killed process may have left this one.
-    chmodSync(temporary, 0o600);
+    chmodSync(temporary, mode);
     renameOver(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -1,0 +1,58 @@
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+
+/** Where `core.bare` may stand. */
+const SETTINGS = ["config", "config.worktree"];
+const BARE = /^\s*bare\s*=\s*true\s*$/im;
+
+/**
+ * The folders in which people work on a repository that `gitCheckoutRoot` names: its main checkout, or
+ * the worktrees of a bare one. Starts no program.
+ */
+export function checkoutsOf(root: string): string[] {
+  const folder = historyOf(root);
+  const isBare = SETTINGS.some((name) => BARE.test(textAt(join(folder, name))));
+  return isBare ? linkedWorktrees(root) : [root];
+}
+
+/** The worktrees beside a repository's main checkout, as git notes them. */
+export function linkedWorktrees(root: string): string[] {
+  const notes = join(historyOf(root), "worktrees");
+  return namesIn(notes)
+    .map((name) => resolve(notes, name, textAt(join(notes, name, "gitdir")).trim()))
+    .filter((dotGit) => existsSync(dotGit))
+    .map(dirname);
+}
+
+/** The git folder that all worktrees of a checkout share; nothing when it is no checkout. */
+export function commonGitFolder(checkout: string): string | undefined {
+  const dotGit = join(checkout, ".git");
+  const isLink = statSync(dotGit, { throwIfNoEntry: false })?.isFile();
+  if (!isLink) return isLink === false ? dotGit : undefined;
+  const pointer = /^gitdir:\s*(.+)$/m.exec(textAt(dotGit))?.[1];
+  if (!pointer) return undefined;
+  const own = resolve(checkout, pointer.trim());
+  return resolve(own, textAt(join(own, "commondir")).trim());
+}
+
+/** A bare repository has its history in itself. */
+function historyOf(root: string): string {
+  const dotGit = join(root, ".git");
+  return existsSync(dotGit) ? dotGit : root;
+}
+
+function namesIn(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return [];
+  }
+}
+
+function textAt(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch {
+    return "";
+  }
+}
