@@ -4,7 +4,6 @@ import { wholeTail } from "@quillmere/schema/tail.ts";
 import { readArguments } from "../arguments.ts";
 import { answer, type Command, type Surroundings } from "../command.ts";
 import { agentName, conversation } from "../conversation.ts";
-import { localCalls } from "../local-calls.ts";
 import { type FoundAnswer, type FoundSession, whyAnswer } from "../why/answer.ts";
 import { forkSession } from "../why/fork-session.ts";
 
@@ -34,13 +33,13 @@ export const why: Command = async (surroundings) => {
   if (settings.open !== undefined) {
     const { by, agent } = session;
     const lines = conversation(messages, { person: by ?? "You", agent });
-    const { workspace: _workspace, ...facts } = session;
+    const { store: _store, ...facts } = session;
     answer(surroundings, { session: facts, messages, atEventId: at ?? null }, lines);
     return;
   }
-  const { sessionId, owner } = session;
+  const { sessionId, owner, store } = session;
   const forked = await forkSession(
-    { sessionId, atEventId: at, owner: owner ?? undefined, into: settings.into },
+    { sessionId, atEventId: at, owner: owner ?? undefined, into: settings.into, store },
     { ...surroundings, cwd: found.root },
   );
   answer(surroundings, { forked }, [`Forked into ${forked.intoSessionId}.`]);
@@ -65,7 +64,7 @@ function commitMessage(
 
 /** The answer without what only this tool needs. */
 function shown({ sessions, ...others }: FoundAnswer) {
-  const listed = sessions.map(({ workspace: _workspace, ...facts }) => facts);
+  const listed = sessions.map(({ store: _store, ...facts }) => facts);
   return { ...others, sessions: listed };
 }
 
@@ -85,16 +84,15 @@ function sentences(found: FoundAnswer): string[] {
 }
 
 async function messagesOf(
-  { sessionId, owner, workspace }: FoundSession,
+  { sessionId, owner, store }: FoundSession,
   root: string,
   { env }: Surroundings,
 ): Promise<TailMessage[]> {
   if (owner)
     return wholeTail((await readSharedSession(root, owner, sessionId, env)).events).messages;
-  const client = localCalls(env).client(workspace);
   const messages: TailMessage[] = [];
-  for (let before: string | null | undefined; before !== null; ) {
-    const page = await client.query("terminal.page", { sessionId, before });
+  for (let before: string | null | undefined; store && before !== null; ) {
+    const page = await store.client.query("terminal.page", { sessionId, before });
     messages.unshift(...page.messages);
     before = page.olderCursor;
   }

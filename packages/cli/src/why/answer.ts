@@ -1,19 +1,14 @@
 import type { EnabledRepository } from "@quillmere/api-client/enabled-repositories.ts";
-import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
-import {
-  readLocalWorkspaces,
-  type WorkspaceMember,
-} from "@quillmere/api-client/local-workspaces.ts";
-import type { Environment } from "@quillmere/computer/environment.ts";
+import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import { realPath } from "@quillmere/computer/files/path-within.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
+import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { heldKeyNames } from "@quillmere/daemon/git-share/team-key.ts";
 import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
-import { openLocal } from "../local-calls.ts";
 import { assertGit } from "../repository-here.ts";
 import { savedRepositories } from "../saved-repositories.ts";
 import {
@@ -21,16 +16,21 @@ import {
   commitNamed,
   commitsAtHost,
   commitsOf,
+  newLine,
   type TargetCommits,
 } from "./commits.ts";
-import { notFoundSentence } from "./not-found.ts";
-import { sessionsBehind } from "./sessions-behind.ts";
-import { namedRepository, whyTarget } from "./target.ts";
+import { notFoundSentence, unsavedSentence } from "./not-found.ts";
+import { hostedStores, localStores, type SessionStore } from "./session-stores.ts";
+import { type FoundLink, sessionsBehind } from "./sessions-behind.ts";
+import { namedFolder, namedRepository, whyTarget } from "./target.ts";
+
+const NO_SESSION = "No saved session is linked to this commit.";
+const AT_SERVICE = "This session is in your hosted workspace. Switch to it to open the session.";
 
 /** A session behind a commit. */
 export interface FoundSession extends WhySession {
-  /** The Local workspace that has it; null is Personal. */
-  workspace: string | null;
+  /** Who has it, unless a teammate shares it through git. */
+  store?: SessionStore;
 }
 
 export interface FoundAnswer extends WhyAnswer {
@@ -42,11 +42,12 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
   const { env } = place;
   const { root, target, found } = await findRepository(text, place);
   const { commits, lineText, prTitle } = found;
-  const own = await ownSessions(root, found, env);
+  const { sessions: own, problem } = await savedSessions(root, found, env);
   const { sessions: shared, note } = await teammatesSessions(root, commits, own, env);
   const sessions = inOrder([...own, ...shared], commits);
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
   const repo = sanitizeRemoteUrl(remote)?.slice("https://".length);
+  const hosted = own.filter(({ store }) => store?.isHosted);
   const isUnknown = commits.some(({ sha }) => !sessions.some(({ atCommit }) => atCommit === sha));
   return {
     v: 1,
@@ -63,31 +64,44 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
     })),
     sessions,
     notes: {
-      ...(isUnknown && { noHook: "No saved session is linked to this commit." }),
-      sessions: {},
+      ...(isUnknown && {
+        noHook: problem ? `Your hosted workspace could not be asked: ${problem}` : NO_SESSION,
+      }),
+      sessions: Object.fromEntries(hosted.map(({ sessionId }) => [sessionId, AT_SERVICE])),
     },
     ...(note && { teammatesNote: note }),
   };
 }
 
-/** The repository around the folder, when it is saved; else the first saved one that knows the target. */
+/** The repository that the person means, when it is saved; else the first saved one that knows the target. */
 async function findRepository(text: string, { env, cwd }: Surroundings) {
   const enabled = savedRepositories(env);
-  const here = await findGitCheckoutRoot(cwd);
+  const place = namedFolder(text, cwd) ?? cwd;
+  const here = await findGitCheckoutRoot(place);
   const around = enabled.filter(({ root }) => root === here);
   const address = namedRepository(text);
+  // Programs ask from the home folder, which some people keep in git.
+  const unsaved = around.length === 0 && here !== realPath(homeFolder(env)) ? here : undefined;
+  // The same line or number elsewhere is another one.
+  const isOfHere = !address && whyTarget(text, place, place).kind !== "commit";
+  if (unsaved && isOfHere) throw new Error(unsavedSentence(unsaved));
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
   // A linked worktree has commits and files of its own.
-  const top = await gitText({ folder: cwd, env }, "rev-parse", "--show-toplevel");
+  const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
   // From a repository that is not saved, "HEAD" means the commit there, and that of no saved one.
   const isElsewhere = around.length === 0;
   const commitThere = isElsewhere && (await commitNamed(text.trim(), { folder: cwd, env }));
-  const targets = possible.map(({ root }) => {
-    const folder = (root === here && top) || root;
-    const target = whyTarget(commitThere || text, folder, root === here ? cwd : folder);
-    return { root, folder, target };
+  const targets = possible.flatMap(({ root }) => {
+    const isHere = root === here;
+    return (isHere && top ? [top] : checkoutsOf(root)).map((folder) => {
+      return {
+        root,
+        folder,
+        target: whyTarget(commitThere || text, folder, isHere ? cwd : folder),
+      };
+    });
   });
-  for (const find of [commitsOf, commitsAtHost]) {
+  for (const find of [commitsOf, newLine, commitsAtHost]) {
     // All at once: several git hosts that are silent take no longer than one.
     const answers = targets.map(async ({ root, folder, target }) => {
       const found = await find(target, { folder, env });
@@ -97,7 +111,7 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
     if (first) return first;
   }
   await assertGit(env);
-  throw new Error(notFoundSentence(text, targets));
+  throw new Error(notFoundSentence(text, { targets, unsaved }));
 }
 
 /** The repository that an address names. Without it, a person's fork: it has another owner. */
@@ -110,29 +124,27 @@ function called(address: string, enabled: EnabledRepository[]): EnabledRepositor
   return enabled.filter(({ repository = "" }) => nameOf(repository) === nameOf(address));
 }
 
-async function ownSessions(
+/** Those of the workspaces that the repository saves to, or saved to before. */
+async function savedSessions(
   root: string,
   { commits, line }: TargetCommits,
   env: Environment,
-): Promise<FoundSession[]> {
-  if (!readDeviceConfig(env) || commits.length === 0) return [];
-  const local = await openLocal(env);
-  const stores = workspacesFor(root, env).map((workspace) => ({
-    workspace,
-    calls: local.machine(workspace),
-  }));
+): Promise<{ sessions: FoundSession[]; problem?: string }> {
+  if (commits.length === 0) return { sessions: [] };
+  const { stores: hosted, problem } = await hostedStores(root, env);
+  const stores = [...hosted, ...(await localStores(root, env))];
   const shas = commits.map(({ sha }) => sha);
   const links = await sessionsBehind(shas, { root, env, line, stores });
-  return links.map(({ sha, workspace, sessionId, title, agent, committedAt }) => {
-    const facts = { sessionId, title, agent, committedAt, workspace };
-    return { ...facts, state: "yours", atCommit: sha };
-  });
+  return { sessions: await Promise.all(links.map(savedSession)), problem };
 }
 
-/** Those that the repository saves to now, then the others: it may have saved there before. */
-function workspacesFor(root: string, env: Environment): WorkspaceMember[] {
-  const all = readLocalWorkspaces(env).teams.map(({ orgId }) => orgId);
-  return [...new Set([...localRepositoryWorkspaces(root, env), ...all, null])];
+/** The app shows one backend at a time, and asks this computer: what is at the service opens there. */
+async function savedSession(link: FoundLink): Promise<FoundSession> {
+  const { sha: atCommit, store, sessionId, title, agent, committedAt } = link;
+  const facts = { sessionId, title, agent, committedAt, store, atCommit };
+  if (!store.isHosted) return { ...facts, state: "yours" };
+  const head = await store.client.query("terminal.resolveSession", { idOrPrefix: sessionId });
+  return { ...facts, state: "unpublished", by: head.startedBy };
 }
 
 /** Fetches from the remote only for a commit without a session, and with a key for what comes. */
@@ -159,7 +171,7 @@ function behind(commits: readonly Commit[], shared: readonly SharedSessionOf[]):
       const commit = commits.find((one) => one.sha.startsWith(sha));
       if (!commit) return [];
       const facts = { sessionId, title, agent, by, owner, committedAt };
-      return [{ ...facts, workspace: null, state: "teammate" as const, atCommit: commit.sha }];
+      return [{ ...facts, state: "teammate" as const, atCommit: commit.sha }];
     }),
   );
 }

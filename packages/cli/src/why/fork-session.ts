@@ -1,3 +1,4 @@
+import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { localRouteOfRoot } from "@quillmere/api-client/local-routes.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { applyAgentPath } from "@quillmere/computer/login-shell.ts";
@@ -10,6 +11,7 @@ import type { Surroundings } from "../command.ts";
 import { findSession } from "../find-session.ts";
 import { findSharedSession } from "../find-shared-session.ts";
 import { type LocalCalls, openLocal } from "../local-calls.ts";
+import type { SessionStore } from "./session-stores.ts";
 
 /** What one call of the log takes. */
 const SLICE = 200;
@@ -23,24 +25,32 @@ export interface ForkRequest {
   owner?: string;
   /** The agent that goes on with it. */
   into?: string;
+  /** Who has it, where that is known. */
+  store?: Pick<SessionStore, "client">;
 }
 
 type Place = Pick<Surroundings, "env" | "cwd" | "platform">;
 
-export async function forkSession(
-  { sessionId: name, atEventId, owner, into }: ForkRequest,
-  place: Place,
-): Promise<ForkedSession> {
+export async function forkSession(request: ForkRequest, place: Place): Promise<ForkedSession> {
+  const { atEventId, into } = request;
   const agent = into === undefined ? undefined : await readyAgent(into, place);
+  const { sessionId, client } = await openSource(request, place);
+  const fork = { sessionId, atEventId, agent };
+  const { intoSessionId, messageCount } = await client.mutate("sessions.fork", fork);
+  countFeature("forks", { env: place.env });
+  return { from: sessionId, intoSessionId, messageCount };
+}
+
+async function openSource(
+  { sessionId: name, owner, store }: ForkRequest,
+  place: Place,
+): Promise<{ sessionId: string; client: ApiClient }> {
+  if (store) return { sessionId: name, client: store.client };
   const local = await openLocal(place.env);
   const { sessionId, workspace } = owner
     ? await takeIn({ name, owner }, local, place)
     : await findSession(name, local, place.env);
-  const { intoSessionId, messageCount } = await local
-    .client(workspace)
-    .mutate("sessions.fork", { sessionId, atEventId, agent });
-  countFeature("forks", { env: place.env });
-  return { from: sessionId, intoSessionId, messageCount };
+  return { sessionId, client: local.client(workspace) };
 }
 
 /** The stamp of an agent that can go on here. */
