@@ -2,8 +2,9 @@ import type { DocEdit, DocsApi } from "../api.ts";
 import { DocSession, type UnsentEdits } from "../session.ts";
 import { type DOC_STREAM_RETRY_MS, type DocStreamConnect, followDocStream } from "../stream.ts";
 
-/** "refused": the doc moved on too far, or may not be written any more. */
-export type Delivery = "delivered" | "refused" | "unreachable";
+/** "refused": the doc moved on too far, or does not take it for the reason given. */
+export type Delivery =
+  { status: "delivered" | "unreachable" } | { status: "refused"; reason?: string };
 
 export interface DeliveryOptions {
   api: Pick<DocsApi, "edit">;
@@ -32,7 +33,9 @@ export function deliverEdits(options: DeliveryOptions): Promise<Delivery> {
       while (!isOver && session.inflight === edit) {
         const result = await api.edit(entityId, edit);
         if (isOver || result.ok) return;
-        if (!result.offline) return finish("refused");
+        if (!result.offline) {
+          return finish({ status: "refused", reason: result.conflict ? undefined : result.error });
+        }
         await new Promise((next) => setTimeout(next, retryMs?.edit ?? 1_000));
       }
     };
@@ -51,16 +54,16 @@ export function deliverEdits(options: DeliveryOptions): Promise<Delivery> {
           try {
             session.receive(frame);
           } catch {
-            return finish("refused");
+            return finish({ status: "refused" });
           }
-          if (!session.pending) finish("delivered");
+          if (!session.pending) finish({ status: "delivered" });
         },
         onSaved: () => undefined,
-        onReload: () => finish("refused"),
+        onReload: () => finish({ status: "refused" }),
       },
       onView: () => undefined,
     });
-    const limit = setTimeout(() => finish("unreachable"), withinMs);
+    const limit = setTimeout(() => finish({ status: "unreachable" }), withinMs);
     void send(unsent.inflight);
   });
 }

@@ -115,7 +115,7 @@ export function DocEditor({ initial, me, places, parent, generated, actions }: D
             )}
           </div>
         )}
-        {doc.archived && <p className={styles.banner}>{ARCHIVED}</p>}
+        {doc.archived && problem !== ARCHIVED && <p className={styles.banner}>{ARCHIVED}</p>}
         <div className={styles.body}>
           <div ref={scroller} className={styles.scroll}>
             <div className={styles.column} data-wide={mode === "markdown" || undefined}>

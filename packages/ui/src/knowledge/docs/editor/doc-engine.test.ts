@@ -19,6 +19,7 @@ const doc = testDoc();
 /** A server that the network, or its own rules, may keep from taking edits. */
 class Server {
   body = "high tide";
+  isArchived = false;
   revision = 0;
   version = 1;
   /** What an edit meets in place of being taken. */
@@ -31,8 +32,8 @@ class Server {
   #events: Parameters<DocStreamConnect>[2] | undefined;
 
   detail(): DocDetail {
-    const { body, revision, version } = this;
-    return { doc, body, revision, version, unsaved: false };
+    const { body, revision, version, isArchived: archived } = this;
+    return { doc: { ...doc, archived }, body, revision, version, unsaved: false };
   }
 
   /** Some edits never reach the window. */
@@ -168,6 +169,27 @@ test("a text that the doc refuses stands beside the doc until its person has see
   await engine.useTheirs();
   expect(view()).toMatchObject({ text: "high tide", review: undefined, isReadOnly: false });
 });
+
+test.each([
+  { what: "a doc that is too long", error: "A doc holds 200,000 characters.", isArchived: false },
+  { what: "an archived doc", error: "This doc is archived. Restore it to edit.", isArchived: true },
+])(
+  "an edit that $what refuses counts as not saved, for that reason",
+  async ({ error, isArchived }) => {
+    const { server, engine, view } = await open();
+    server.hurdle = { ok: false, conflict: false, error };
+    server.isArchived = isArchived;
+    engine.changed("mine");
+    await vi.advanceTimersByTimeAsync(20_000);
+    expect(view()).toMatchObject({ stale: error, doc: { archived: isArchived } });
+    expect(saveWords(view())).toBe("Not saved");
+    await engine.reload();
+    expect(view().review).toMatchObject({
+      mine: "mine",
+      reason: isArchived ? "This doc was archived meanwhile." : error,
+    });
+  },
+);
 
 test("a doc that somebody deletes leaves its text to copy, and says why", async () => {
   const { server, engine, view } = await open();

@@ -27,8 +27,8 @@ export interface DocView {
   stale: string | undefined;
   /** The doc moved on, so that the saved one may be looked at beside the text on screen. */
   hasConflict: boolean;
-  /** What the person wrote and the doc did not take, beside the doc as it is. */
-  review: { mine: string; theirs: DocDetail } | undefined;
+  /** What the person wrote and the doc did not take, beside the doc as it is. No reason: it moved on. */
+  review: { mine: string; theirs: DocDetail; reason?: string } | undefined;
   /** Why the last write failed. */
   error: string | undefined;
 }

@@ -22,7 +22,7 @@ export async function sendLeftEdits(
     const unsent = place?.read();
     if (place && unsent) {
       const delivery = { api, connect, entityId, unsent, withinMs: WITHIN_MS };
-      if ((await deliverEdits(delivery)) === "delivered") {
+      if ((await deliverEdits(delivery)).status === "delivered") {
         place.keep(undefined);
         api.saveOnLeave(entityId);
         sent += 1;
