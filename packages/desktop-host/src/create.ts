@@ -98,7 +98,8 @@ export function createDesktopHost(options: HostOptions) {
   const run = (item: MenuItem) => actions.run(item);
   const processId = () => browser.processId();
   const native = new NativeDesktop({ platform, env, processId, run, log });
-  const busTray = new DesktopTray({ name, pid: process.pid, bus, theme, run, log });
+  const folder = () => system.profileFolder;
+  const busTray = new DesktopTray({ name, pid: process.pid, folder, bus, theme, run, log });
 
   return {
     windows,

@@ -1,12 +1,15 @@
 import type { BusSource, SessionBus } from "../bus/bus.ts";
 import type { MenuItem, Off, Tray } from "../host.ts";
 import { type Pixels, pngPixels } from "./png-pixels.ts";
+import { type SymbolicIcon, writeSymbolicIcon } from "./symbolic-icon.ts";
 import { TRAY_MENU_PATH, TrayMenu } from "./tray-menu.ts";
 
 interface TrayOptions {
   /** Names the icon for panels: "Quillmere". */
   name: string;
   pid: number;
+  /** The app's own, for the icon as a file. */
+  folder(): string;
   bus: BusSource;
   /** The desktop's own theme, whatever the app was made to use. */
   theme: { isDark(): boolean; onChange(listener: () => void): Off };
@@ -21,7 +24,10 @@ const WATCHER = {
   interface: "org.kde.StatusNotifierWatcher",
 };
 
-/** The inks that panels use for their own symbols, as red, green and blue. */
+/**
+ * The inks that panels use for their own symbols, as red, green and blue: for panels that take only
+ * pixels. A dark panel on a light desktop is not known here.
+ */
 const ON_LIGHT = [74, 76, 82] as const;
 const ON_DARK = [235, 236, 239] as const;
 
@@ -31,6 +37,7 @@ export class DesktopTray implements Tray {
   readonly #menu: TrayMenu;
   #images: Pixels[] = [];
   #isTemplate = false;
+  #symbolic: SymbolicIcon | undefined;
   #tooltip = "";
   #title = "";
   #tell: (signal: string, ...values: unknown[]) => void = () => {};
@@ -43,6 +50,10 @@ export class DesktopTray implements Tray {
   create(images: { scale: number; png: Uint8Array }[], template: boolean): void {
     this.#images = images.map(({ png }) => pngPixels(png));
     this.#isTemplate = template;
+    const largest = images.at(-1);
+    if (template && largest) {
+      this.#symbolic = writeSymbolicIcon(this.#options.folder(), this.#options.name, largest.png);
+    }
     this.#appear().catch((error) =>
       this.#options.log(`The tray icon is missing: ${error.message}`),
     );
@@ -90,8 +101,8 @@ export class DesktopTray implements Tray {
         Title: text(() => this.#title || this.#options.name),
         Status: text(() => "Active"),
         WindowId: { type: "i", read: () => 0 },
-        IconThemePath: text(() => ""),
-        IconName: text(() => ""),
+        IconThemePath: text(() => this.#symbolic?.themePath ?? ""),
+        IconName: text(() => this.#symbolic?.name ?? ""),
         IconPixmap: { type: "a(iiay)", read: () => this.#pixmaps() },
         OverlayIconName: text(() => ""),
         OverlayIconPixmap: none,
