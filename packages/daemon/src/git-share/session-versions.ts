@@ -33,6 +33,7 @@ export function summaryOf(
     agent: attributes.agent ?? null,
     createdAt: startedAt,
     endedAt: attributes.endedAt ?? null,
+    lastEventAt: row.lastEventAt,
     published: new Date(now).toISOString(),
     version: versionOf(row),
     commits,

@@ -11,6 +11,7 @@ export const SharedSessionSummary = z.object({
   agent: TextOrNull,
   createdAt: TextOrNull,
   endedAt: TextOrNull,
+  lastEventAt: TextOrNull.optional(),
   /** When it was shared last. */
   published: z.string(),
   /** Changes whenever the session does. */

@@ -17,6 +17,8 @@ export interface TeammatePublishedRow {
   /** When it was published. */
   published: string;
   endedAt?: string | null;
+  /** When something happened in it last. */
+  lastEventAt?: string | null;
 }
 
 /** The published sessions, and the repositories that could not be read. */

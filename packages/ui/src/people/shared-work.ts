@@ -1,6 +1,7 @@
 import type { TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
+import { teammateWhen } from "../sessions/teammate-sessions.ts";
 
 /** A session on a person's page. */
 export interface DeskSession extends SessionRow {
@@ -22,7 +23,7 @@ export function withSharedWork(
   const rows = people.map((person) => {
     const theirs = byPerson.get(person.principalId);
     if (!theirs) return person;
-    const times = [person.lastActiveAt, ...theirs.map(movedAt)].filter((at) => at !== null);
+    const times = [person.lastActiveAt, ...theirs.map(teammateWhen)].filter((at) => at !== null);
     return {
       ...person,
       sessionCount: (person.sessionCount ?? 0) + theirs.length,
@@ -56,9 +57,6 @@ function sharerOf(
   return known.length === 1 ? known[0]?.principalId : undefined;
 }
 
-const movedAt = ({ endedAt, published, createdAt }: TeammatePublishedRow): string | null =>
-  endedAt || published || createdAt;
-
 function deskSession(session: TeammatePublishedRow, principalId: string): DeskSession {
   const { sessionId, owner, title, agent, repo, createdAt, endedAt, published, by } = session;
   return {
@@ -67,7 +65,7 @@ function deskSession(session: TeammatePublishedRow, principalId: string): DeskSe
     publisher: owner,
     displayTitle: title,
     startedAt: createdAt ?? published,
-    lastEventAt: movedAt(session),
+    lastEventAt: teammateWhen(session),
     live: false,
     neverStarted: false,
     concluded: false,

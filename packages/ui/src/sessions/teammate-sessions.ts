@@ -33,8 +33,12 @@ export function liveRunState({
 const teammateRepo = (repo: string | null) => repositoryIdentity(repo)?.fullName ?? null;
 
 /** When a published session last moved. */
-const teammateWhen = ({ endedAt, published, createdAt }: TeammatePublishedRow): string | null =>
-  endedAt || published || createdAt;
+export const teammateWhen = ({
+  endedAt,
+  lastEventAt,
+  published,
+  createdAt,
+}: TeammatePublishedRow): string | null => endedAt || lastEventAt || published || createdAt;
 
 const NOTHING_KNOWN = {
   sharedThroughGit: false,
