@@ -1,3 +1,4 @@
+import { OWN_AGENT } from "../own-agent/own-program.ts";
 import type { Agent } from "./agents.ts";
 
 /** As the app lists them. */
@@ -8,7 +9,8 @@ export function detectedHarnesses(agents: readonly Agent[]) {
     ready,
     installed: path !== undefined,
     missing: missing ?? null,
-    path: path ?? null,
+    // Our own is no find, and comes with its first run.
+    path: (id !== OWN_AGENT && path) || null,
     app: null,
     saves,
     ...(help && { help }),

@@ -34,7 +34,9 @@ export const run: Command = async ({ env: given, args, platform, now }) => {
     if (!program) throw new Error("The agent is not installed on this computer any more.");
     const worktree = await worktreeFor(order.checkout, order.request, env);
     const isOwn = order.request.harness === OWN_AGENT;
-    if (isOwn) await prepareOwnAgent(order, worktree.folder, { env, platform, now });
+    const isWanted =
+      !isOwn || (await prepareOwnAgent(order, worktree.folder, { env, platform, now }));
+    if (!isWanted) return;
     // It shares the sign-in of Claude Code. A key costs its person more.
     const hasSignIn = agents.some(({ id, signedIn }) => id === "claude-code" && signedIn);
     const key = isOwn && !hasSignIn ? readAnthropicKey(env) : undefined;

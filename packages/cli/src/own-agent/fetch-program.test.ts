@@ -53,7 +53,8 @@ function fetchTide(version = "1.2.3", known = tarball, onProgress = (_: number) 
   const sha512 = createHash("sha512").update(known).digest("base64");
   const packed = { package: "@harbor/tide", version, sha512, file: "package/tide" };
   const from = { url: address(), authorization: "Bearer made-up" };
-  return fetchProgram(packed, join(into, "tide"), from, onProgress);
+  const { signal } = new AbortController();
+  return fetchProgram(packed, join(into, "tide"), from, { onProgress, signal });
 }
 
 test("a program comes out of its package as it went in, and can be run", async () => {

@@ -24,8 +24,11 @@ export interface PackedProgram {
   file: string;
 }
 
-/** In bytes; the whole is not known where a registry does not tell it. */
-export type OnProgress = (fetched: number, whole: number | undefined) => void;
+export interface Fetching {
+  /** In bytes; the whole is not known where a registry does not tell it. */
+  onProgress(fetched: number, whole: number | undefined): void;
+  signal: AbortSignal;
+}
 
 /**
  * Fetches one program, and nothing that would run at its installation. It stands at `target` only
@@ -35,7 +38,7 @@ export async function fetchProgram(
   packed: PackedProgram,
   target: string,
   registry: Registry,
-  onProgress: OnProgress,
+  { onProgress, signal }: Fetching,
 ): Promise<void> {
   const { body, headers } = await ask(await addressOf(packed, registry), registry);
   const whole = Number(headers.get("content-length")) || undefined;
@@ -58,6 +61,7 @@ export async function fetchProgram(
       (archive) => fileInTar(archive, packed.file),
       // On disk before it gets its name: a power cut leaves no half of it there.
       createWriteStream(part, { mode: 0o600, flush: true }),
+      { signal },
     );
     if (hash.digest("base64") !== packed.sha512) {
       throw new Error("What the registry sent is not the package that it should be.");

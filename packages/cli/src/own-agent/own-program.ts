@@ -5,7 +5,7 @@ import { type Environment, quillmereFolder } from "@quillmere/computer/environme
 import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { waitForLockFolder } from "@quillmere/computer/files/lock-folder.ts";
 import { isFault, messageOf } from "@quillmere/schema/words.ts";
-import { fetchProgram, type OnProgress } from "./fetch-program.ts";
+import { type Fetching, fetchProgram } from "./fetch-program.ts";
 import { npmRegistry } from "./npm-registry.ts";
 
 /** The agent that nobody has to install. */
@@ -45,7 +45,7 @@ export function ownProgram(env: Environment, platform: NodeJS.Platform): string 
 export async function ensureOwnProgram(
   env: Environment,
   platform: NodeJS.Platform,
-  onProgress: OnProgress,
+  fetching: Fetching,
 ): Promise<void> {
   const program = ownProgram(env, platform);
   if (!program || existsSync(program)) return;
@@ -57,7 +57,7 @@ export async function ensureOwnProgram(
     pauseMs: LOOK_MS,
   });
   try {
-    if (!existsSync(program)) await fetchOwn(program, env, platform, onProgress);
+    if (!existsSync(program)) await fetchOwn(program, env, platform, fetching);
   } catch (error) {
     throw new Error(`Quillmere's agent could not be fetched. ${reasonOf(error, folder)}`, {
       cause: error,
@@ -85,7 +85,7 @@ async function fetchOwn(
   program: string,
   env: Environment,
   platform: NodeJS.Platform,
-  onProgress: OnProgress,
+  fetching: Fetching,
 ): Promise<void> {
   const { bavail, bsize } = await statfs(dirname(program));
   if (bavail * bsize < NEEDED_BYTES) throw Object.assign(new Error(), { code: "ENOSPC" });
@@ -96,7 +96,7 @@ async function fetchOwn(
     sha512: SHA512[kind] ?? "",
     file: `package/${fileFor(platform)}`,
   };
-  await fetchProgram(packed, program, npmRegistry(SCOPE, env, platform), onProgress);
+  await fetchProgram(packed, program, npmRegistry(SCOPE, env, platform), fetching);
 }
 
 function reasonOf(error: unknown, folder: string): string {

@@ -97,7 +97,8 @@ export class RunActivity {
 
   #statusOf({ state, tool }: Doing): AgentActivityStatus {
     const { harness } = this.#order.request;
-    const isSame = state === this.#status?.state && tool === this.#status.tool;
+    const { state: before, tool: used } = this.#status ?? {};
+    const isSame = state === before && tool?.toolUseId === used?.toolUseId;
     const since = (isSame && this.#status?.since) || new Date(this.#now()).toISOString();
     const helpers = this.#jobs.filter(({ kind }) => kind === "subagent").length;
     return {
