@@ -157,3 +157,21 @@ test("a far row comes to the middle, and what was typed in it outlasts a look el
   await expect.poll(() => topOf(50_000)).toBeGreaterThan(100);
   expect(await page.getByLabel("Answer to 50000").inputValue()).toBe("half an ans");
 });
+
+test("rows copied together are plain paragraphs in their order, wherever they are placed", async () => {
+  const copied = await thread().evaluate((element) => {
+    const rows = [...element.querySelectorAll("[data-conversation-item]")];
+    const [first, last] = [rows.at(0), rows.at(-1)];
+    if (first && last) getSelection()?.setBaseAndExtent(first, 0, last, last.childNodes.length);
+    let html = "";
+    const read = ({ clipboardData }: ClipboardEvent) => {
+      html = clipboardData?.getData("text/html") ?? "";
+    };
+    document.addEventListener("copy", read, { once: true });
+    document.execCommand("copy");
+    return { html, words: rows.map(({ textContent }) => textContent) };
+  });
+  expect(copied.words.length).toBeGreaterThan(2);
+  expect(copied.html).not.toMatch(/<li|style=|<button/);
+  expect(copied.html.replaceAll(/<.+?>/g, "")).toBe(copied.words.join(""));
+});
