@@ -34,17 +34,14 @@ test("opening a screen again soon runs nothing, a change of an issue always does
   expect(await issues.sync(false)).toEqual(NOTHING);
   now += 29_999;
   expect(await issues.sync(false)).toEqual({ ...NOTHING, ran: false });
-  expect(tool.takeRuns()).toEqual([
-    [`${home.path}/harbor`, "issue", "sync", "--json"],
-    [`${home.path}/tides`, "issue", "sync", "--json"],
-  ]);
+  // However many repositories there are.
+  expect(tool.takeRuns()).toEqual([[home.path, "issue", "sync", "--all", "--json"]]);
   expect(await issues.sync(true)).toEqual(NOTHING);
   now += 30_000;
   expect(await issues.sync(false)).toEqual(NOTHING);
 });
 
 test("changes made during a round are carried by exactly one more", async () => {
-  home.list(home.folder("harbor"));
   const round = issues.sync(false);
   const others = [issues.sync(true), issues.sync(true), issues.sync(false)];
   expect(await Promise.all(others)).toEqual([NOTHING, NOTHING, NOTHING]);
@@ -65,18 +62,22 @@ test.each([
   expect(await issues.sync(false)).toEqual({ ran: true, changed, notes: [] });
 });
 
-test("what is in the way is told once, and stops no other repository", async () => {
+test("what is in the way is told once", async () => {
   const problems = ["Ben's issues could not be read."];
-  const report = { v: 1, blocked: "Pull first.", repos: [{ shown: [], retired: [], problems }] };
-  tool.answer({ "issue sync": says(report) });
+  const repo = { shown: [], retired: [], problems };
+  tool.answer({ "issue sync": says({ v: 1, blocked: "Pull first.", repos: [repo, repo] }) });
   expect((await issues.sync(true)).notes).toEqual(["Pull first.", ...problems]);
-  tool.answer({
-    "issue sync": `case $PWD in *harbor) ${refuses("No key.")};; *) ${says({ v: 1, repos: [{}] })};; esac`,
-  });
-  expect((await issues.sync(true)).notes).toEqual([
-    "quillmere issue sync --json failed (exit 1): No key.",
-    "The quillmere command answered in a form this app does not know. Update Quillmere.",
-  ]);
+});
+
+test.each([
+  { does: refuses("No key."), note: "quillmere issue sync --all --json failed (exit 1): No key." },
+  {
+    does: says({ v: 1, repos: [{}] }),
+    note: "The quillmere command answered in a form this app does not know. Update Quillmere.",
+  },
+])("a round that fails says: $note", async ({ does, note }) => {
+  tool.answer({ "issue sync": does });
+  expect(await issues.sync(true)).toEqual({ ...NOTHING, notes: [note] });
 });
 
 test("without the command every call says so", async () => {

@@ -122,7 +122,11 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   },
   watch: { forms: ["watch"], does: "save this repository's sessions until you stop it" },
   local: { forms: ["local start|stop|status"], does: "the daemon that keeps your work" },
-  issue: { forms: ["issue sync"], does: "share issues through the repository" },
+  issue: {
+    forms: ["issue sync [--all]"],
+    does: "share issues through the repository",
+    options: { "--all": "in every repository that is saved on this computer" },
+  },
   login: {
     forms: ["login [--api <address>]"],
     does: "sign in to a hosted service",

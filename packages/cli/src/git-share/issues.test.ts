@@ -60,7 +60,11 @@ test.concurrent("issues travel between teammates through the repository's git al
   await ben.person.tell(["memory", "key", "add", "-"], { input: `${key}\n` });
   await ben.person.ask("memory", "key", "use", "tides");
   expect(await ben.sync()).toMatchObject({ repos: [{ shown: [entityId], inserted: 1 }] });
-  expect(await ben.sync()).toMatchObject({ repos: [{ shown: [], inserted: 0 }] });
+  // From any folder, for all repositories at once.
+  const everywhere = ben.person.tell(["issue", "sync", "--all", "--json"], {
+    cwd: ben.person.computer.home,
+  });
+  expect(JSON.parse(await everywhere)).toMatchObject({ repos: [{ shown: [], inserted: 0 }] });
   await ben.client().mutate("items.update", { entityId, status: "doing" });
   await ben.client().mutate("items.comment", { entityId, text: "Blue?" });
   await ben.sync();
