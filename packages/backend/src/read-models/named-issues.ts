@@ -67,11 +67,6 @@ export function sessionsNaming({ sql, caller }: ReadContext, itemId: string): st
   return rows.map(({ session_id }) => session_id);
 }
 
-/** Of a row of `listed_sessions`. */
-export const NAMES_TICKET = part`EXISTS (
-  SELECT 1 FROM named_issues CROSS JOIN item_refs USING (ref)
-  WHERE named_issues.session_id = listed_sessions.session_id AND (times >= 2 OR commits > 0) AND is_ticket = 1)`;
-
 /** A conversation with the assistant is about issues, and works on none. */
 function saveNames(sql: Sql, sessionId: string): void {
   const named = sql.all<{ ref: string; times: number }>`

@@ -8,11 +8,12 @@ import { cursorOf, keysOfCursor } from "../cursor.ts";
 import type { ActivityBoard } from "../live/activity-board.ts";
 import type { ReadContext } from "../read-context.ts";
 import { lastArrival } from "../store/event-log.ts";
+import { part } from "../store/sql.ts";
 import { visibleTo } from "./access.ts";
 import { ACTS } from "./fold-session.ts";
 import { itemLink } from "./items.ts";
 import { isLive, type LivenessColumns } from "./liveness.ts";
-import { NAMES_TICKET, ticketNamedIn } from "./named-issues.ts";
+import { ticketNamedIn } from "./named-issues.ts";
 import { namesIn } from "./names.ts";
 import { canOpenSession } from "./session-access.ts";
 import { jobsPill, type StoredRow } from "./session-row.ts";
@@ -29,6 +30,12 @@ interface SessionPage {
   nextCursor: string | null;
 }
 
+/** Of a row of `listed_sessions`: it was attached to an issue, or keeps naming a ticket. */
+const WITH_ISSUE = part`session_id IN (
+  SELECT session_id FROM session_names WHERE kind = 'issue'
+  UNION SELECT session_id FROM session_names CROSS JOIN item_refs ON name = ref
+  WHERE kind = 'ref' AND is_ticket = 1)`;
+
 /**
  * The sessions that the caller may open, newest activity first. One walk of the index with the
  * visibility test in it; subagents' sessions show inside their parent. A cursor names the last row,
@@ -43,7 +50,7 @@ export function listSessions(
   const rows = context.sql.all<ListedSession>`
     SELECT * FROM listed_sessions
     WHERE sort_at <= ${before} AND (sort_at < ${before} OR session_id > ${after})
-      AND (${attached ? 0 : 1} OR item_id IS NOT NULL OR ${NAMES_TICKET})
+      AND ${attached ? WITH_ISSUE : part`TRUE`}
       AND ${visibleTo(context.caller)}
     ORDER BY sort_at DESC, session_id LIMIT ${limit + 1}`;
   const newest = known[0] ?? rows[0]?.sort_at ?? "";
