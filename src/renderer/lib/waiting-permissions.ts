@@ -27,6 +27,8 @@ class WaitingPermissions {
 
   start = () => this.#read.start();
   stop = () => this.#read.stop();
+  /** Reads now; a read that is out will do. */
+  catchUp = () => this.#read.refresh();
   /** Reads anew, after an answer. */
   refresh = () => this.#read.reload();
   subscribe = (listener: () => void) => this.#read.subscribe(listener);

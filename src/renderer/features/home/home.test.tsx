@@ -43,6 +43,7 @@ const question = {
 class Backend {
   readonly asks = new Map<string, AttentionPermission>();
   readonly answers: unknown[] = [];
+  readonly calls: string[] = [];
   rows: SessionRow[] = [];
   /** Answers instead, for the paths that it names. */
   refusals = new Map<string, { code: string; message: string }>();
@@ -54,6 +55,7 @@ class Backend {
   }
 
   answer = (path: string, input: unknown): CallResult => {
+    this.calls.push(path);
     const error = this.refusals.get(path);
     if (error) return { ok: false, error };
     if (path === "sessions.answerPermission") this.#take(input);
@@ -152,6 +154,15 @@ test("a press answers what an agent asks, and every count of the window follows"
   expect(list.getAllByRole("button", { name: "Allow once" })).toHaveLength(1);
   expect(list.getByRole("heading").textContent).toBe("Needs you1");
   expect(backend.answers).toEqual([{ sessionId: "s1", requestId: "r1", optionId: "yes" }]);
+});
+
+test("Home reads what it shows once when it opens", async () => {
+  const backend = new Backend();
+  backend.asking("s1", "Mend the totals", ask);
+  openHome(backend);
+  await (await needsYou()).findByRole("button", { name: "Allow once" });
+  const reads = backend.calls.filter((path) => /^(sessions\.list|attention\.queue)$/.test(path));
+  expect(reads.toSorted()).toEqual(["attention.queue", "sessions.list"]);
 });
 
 test("a question takes an option or own words, which outlive the page", async () => {

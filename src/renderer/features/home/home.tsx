@@ -15,17 +15,17 @@ import { HomeScreen } from "@quillmere/ui/home/home-screen.tsx";
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { type LiveData, useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useSilence } from "@quillmere/ui/live/use-silence.ts";
-import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { useCallback, useEffect, useMemo, useState } from "react";
 import { useAsks } from "../../lib/asks.ts";
 import { quietly } from "../../lib/quietly.ts";
 import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
 import { useIssueSync } from "../../lib/use-issue-sync.ts";
-import { useWaitingPermissions } from "../../lib/waiting-permissions.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { useAnswerWaiting } from "./answer-waiting.ts";
 import { HomeBanner } from "./home-banner.tsx";
 import { useFirstSession } from "./use-first-session.ts";
 import { useOpening } from "./use-opening.ts";
+import { usePermissions } from "./use-permissions.ts";
 
 const REFRESH_MS = 30_000;
 const pace = slowerAtRest<unknown>(REFRESH_MS);
@@ -115,31 +115,6 @@ export default function Home() {
       onSeeIssues={() => navigate({ kind: "issues" })}
     />
   );
-}
-
-/**
- * What the sessions ask. When that changes, so did the sessions, and the other way round. The sessions
- * come first: a row that waits no longer never stands there without its question.
- */
-function usePermissions() {
-  const source = useWaitingPermissions();
-  const asked = useSyncExternalStore(source.subscribe, source.getSnapshot);
-  const [permissions, setPermissions] = useState(asked);
-  const { refresh } = useSharedSessionsController();
-  useEffect(() => {
-    let isWanted = true;
-    void refresh().then(() => {
-      if (isWanted) setPermissions(asked);
-    });
-    return () => {
-      isWanted = false;
-    };
-  }, [asked, refresh]);
-
-  const { sessions } = useSessions();
-  const waiting = sessions.flatMap(({ id, needsInput }) => (needsInput ? [id] : [])).join();
-  useEffect(() => void source.refresh(), [source, waiting]);
-  return permissions;
 }
 
 /** New session, started on one of these issues, then finds its brief ready. */
