@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { harnessOfAgent, NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
 import { forkTitle } from "@quillmere/schema/session-title.ts";
-import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
+import { forkAgent } from "@quillmere/session-runtime/fork-agent.ts";
+import { harnessForAgent } from "@quillmere/session-runtime/harnesses.ts";
 import type { WriteContext } from "../context.ts";
 import { titleOf } from "../read-models/folded-session.ts";
+import { machinesOf } from "../read-models/machines.ts";
 import { folderOf } from "../read-models/run-facts.ts";
 import { isOpenToAll } from "../read-models/session-access.ts";
 import { openSession } from "../read-models/session-lookup.ts";
@@ -32,18 +33,18 @@ export function forkSession(
   context: WriteContext,
   { sessionId: fromSessionId, atEventId, agent }: Fork,
 ): { intoSessionId: string; messageCount: number } {
-  const { sql } = context;
+  const { sql, caller } = context;
   const state = openSession(context, fromSessionId);
   if (atEventId && eventWithId(sql, atEventId)?.sessionId !== fromSessionId) {
     throw new Refusal("BAD_REQUEST", "That message is not in this session.");
   }
   const intoSessionId = randomUUID();
-  const harness = harnessById(harnessOfAgent(agent ?? state.created?.agent));
+  const machines = machinesOf(sql, caller.principalId);
   context.append("quillmere.session.created", {
     sessionId: intoSessionId,
     title: forkTitle(titleOf(state) ?? "Untitled session"),
     goal: state.created?.goal,
-    agent: harness?.agentStamp ?? NATIVE_SESSION_AGENT,
+    agent: harnessForAgent(agent)?.agentStamp ?? forkAgent(state.created?.agent, machines),
     cwd: folderOf(state),
   });
   if (!isOpenToAll(sql, fromSessionId)) {

@@ -66,3 +66,17 @@ test.each([
   const agents = await findAgents({ HOME: home, PATH: join(home, "bin") }, process.platform);
   expect(agents.find(({ id }) => id === given.id)?.signedIn).toBe(given.signedIn);
 });
+
+test.each([
+  { given: "nothing", signedIn: false },
+  { given: "Claude Code's sign-in", file: ".claude/.credentials.json", signedIn: true },
+  { given: "a key for Anthropic", key: "made-up", signedIn: true },
+])("our own agent is ready with $given: $signedIn", async ({ file, key, signedIn }) => {
+  if (file) {
+    mkdirSync(join(home, dirname(file)));
+    writeFileSync(join(home, file), "{}");
+  }
+  const env = { HOME: home, PATH: join(home, "bin"), QUILLMERE_ANTHROPIC_API_KEY: key };
+  const agents = await findAgents(env, "linux");
+  expect(agents.find(({ id }) => id === "quillmere")).toMatchObject({ signedIn, ready: signedIn });
+});

@@ -75,7 +75,7 @@ test.concurrent("the copy of a fork is named by the words that it goes on with",
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
-  const fork = await source.fork();
+  const fork = await source.fork("claude-code@quillmere");
   await fork.say("And the moon");
   await fork.hears("You said: And the moon");
   await vi.waitFor(async () => {
@@ -93,7 +93,7 @@ test.concurrent("what is said in a session that not everybody may read is copied
   await source.say("Ana earns most");
   await source.hears("You said: Ana earns most");
   await source.stop();
-  const fork = await source.fork();
+  const fork = await source.fork("claude-code@quillmere");
   await fork.say("Who earns what?");
   await fork.hears("You said: Who earns what?");
   await fork.stop();

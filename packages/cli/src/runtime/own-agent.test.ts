@@ -10,11 +10,12 @@ const OWN = { harness: "quillmere", mode: "default" };
 const ana = new MadeRuntime();
 /** Nobody listens there. */
 ana.env.npm_config_registry = "http://127.0.0.1:9";
-ana.env.QUILLMERE_ANTHROPIC_API_KEY = "made-up";
 const send = (prompt: string) => ana.send(prompt, ana.client, OWN);
+const scripted = installScriptedAgent(ana.computer.home, { stepMs: 50 });
 
 beforeAll(async () => {
   await ana.begin();
+  await ana.approve();
   await ana.approve(OWN);
 });
 afterAll(() => ana.leave());
@@ -32,12 +33,11 @@ test("our own agent needs nothing installed, and says why it could not be fetche
 
 // The scripted agent is a script there, and this is always a program.
 test.skipIf(process.platform === "win32")("once fetched it works as Claude Code does", async () => {
-  const { home } = ana.computer;
   const program = ownProgram(ana.env, process.platform) ?? "";
   // Of an earlier version of the app.
   const earlier = join(dirname(program), "../0.0.1");
   mkdirSync(earlier);
-  copyFileSync(installScriptedAgent(home, { stepMs: 50 }), program);
+  copyFileSync(scripted, program);
   const session = await send("Run the tests");
   await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");
   await session.hears("All tests pass.");
@@ -48,9 +48,16 @@ test.skipIf(process.platform === "win32")("once fetched it works as Claude Code 
   const { messages } = await session.tail();
   const speakers = messages.filter(({ role }) => role === "assistant").map(({ agent }) => agent);
   expect(new Set(speakers)).toEqual(new Set(["claude-agent-sdk"]));
-  const fork = await session.fork();
-  await fork.say("What are your instructions?");
-  await fork.event("run_started", { harness: OWN.harness });
-  await fork.stop();
   await session.stop();
+});
+
+test.skipIf(process.platform === "win32")("it goes on with forks of other agents", async () => {
+  const source = await ana.send("Ropes are green");
+  await source.hears("You said: Ropes are green");
+  await source.stop();
+  const fork = await source.fork();
+  await fork.say("And the moon?");
+  await fork.event("run_started", { harness: OWN.harness });
+  await fork.hears("You said: And the moon?");
+  await fork.stop();
 });

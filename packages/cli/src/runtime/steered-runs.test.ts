@@ -191,7 +191,7 @@ test.concurrent("a fork goes on with what was said in its source", async () => {
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
-  const fork = await source.fork();
+  const fork = await source.fork("claude-code@quillmere");
   await fork.say("What are your instructions?");
   const path = await fork.toldToRead();
   const earlier = "Person: Ropes are green\n\nClaude Code: You said: Ropes are green";

@@ -31,8 +31,8 @@ export type ForkSession = (atEventId?: string, agent?: string) => Promise<unknow
 export interface ForkDialogProps {
   /** None: the whole session. */
   atEventId?: string;
-  /** The stamp of the session's agent, which goes on with the fork unless another one is named. */
-  agent?: string | null;
+  /** The stamp of the agent that goes on with the fork unless another one is named; none: our own. */
+  agent?: string;
   /** The session ran outside Quillmere. */
   captured: boolean;
   open: boolean;

@@ -28,7 +28,7 @@ import { SessionRail } from "./session-rail.tsx";
 import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource } from "./steering.ts";
 import { useConfirmedClear } from "./use-confirmed-clear.ts";
-import { useFork } from "./use-fork.ts";
+import { useFork, useForkAgent } from "./use-fork.ts";
 import { useJoinSession } from "./use-join-session.ts";
 import { useMachineNames, useNames } from "./use-names.ts";
 import { useReloadAfter } from "./use-reload-after.ts";
@@ -96,6 +96,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const starterId = people.find(({ role }) => role === "starter")?.principalId;
   const onJoin = useJoinSession(sessionId, { meId: me?.id, starterId });
   const fork = useFork(sessionId);
+  const nextAgent = useForkAgent(head.agent);
   const waitsForYes = useWaitsForYes(sessionId, view.starting);
   const composer = useComposerHost(sessionId);
   const readChanges = useMemo(() => changesClient(api), [api]);
@@ -153,6 +154,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
           onFocused={() => navigate({ kind: "session", id: sessionId }, { replace: true })}
           onFork={fork}
           forkAgents={FORK_INTO_AGENTS}
+          forkAgent={nextAgent}
           page={{
             runState: standing.runState,
             pillLabel: continuedOnLine({ ...session?.attributes }) ?? RUN_LABEL[standing.runState],

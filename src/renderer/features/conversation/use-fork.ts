@@ -1,8 +1,17 @@
+import { forkAgent } from "@quillmere/session-runtime/fork-agent.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
+import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import type { ForkSession } from "@quillmere/ui/session/fork-dialog.tsx";
 import { useCallback } from "react";
 import { useApi, useBridge, useNavigate } from "../../shell/shell-context.ts";
 import { steerError } from "./steering.ts";
+
+/** The stamp of the agent that goes on with a fork of such a session, unless another one is named. */
+export function useForkAgent(source: string | null | undefined): string | undefined {
+  const api = useApi();
+  const { data: machines } = useScreenData(() => api.query("runtimes.mine"), "machines");
+  return machines && forkAgent(source, machines);
+}
 
 /** Forks a session, into another agent's own tool when one is named, and opens the fork. */
 export function useFork(sessionId: string): ForkSession {

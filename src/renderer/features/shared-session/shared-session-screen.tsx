@@ -35,6 +35,7 @@ import {
   useShell,
   useTabTitle,
 } from "../../shell/shell-context.ts";
+import { useForkAgent } from "../conversation/use-fork.ts";
 import styles from "./shared-session-screen.module.css";
 import { publishedSource, type WatchOptions, watchSource } from "./teammate-sources.ts";
 import { useForkShared } from "./use-fork-shared.ts";
@@ -130,6 +131,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
   const { items, files } = view;
 
   const fork = useForkShared(id, owner);
+  const nextAgent = useForkAgent(opened?.summary.agent);
   const canFork = opened !== undefined;
   const known = teammatePage({ opened, live, joinable, canFork });
   const page = join ? joinedPage(known, state) : { ...known, composerDisabled: known.readOnly };
@@ -189,6 +191,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
       onAnswerQuestion={answer}
       onAnswerPermission={answer}
       onFork={canFork ? fork : undefined}
+      forkAgent={nextAgent}
       steering={
         join && {
           captured: true,

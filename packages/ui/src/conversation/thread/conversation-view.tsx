@@ -83,6 +83,8 @@ export interface ConversationViewProps extends ThreadReading, ThreadSpeakers {
   onFocused?: () => void;
   onFork?: ForkSession;
   forkAgents?: readonly ForkAgent[];
+  /** The stamp of the agent that goes on with a fork unless one of those is named. */
+  forkAgent?: string;
   rail?: (isOpen: boolean) => ReactNode;
   outcome?: (jump: (eventId: string) => void) => ReactNode;
 }
@@ -230,7 +232,7 @@ export function ConversationView(props: ConversationViewProps) {
           {onFork && (
             <ForkDialog
               atEventId={fork.atEventId}
-              agent={agent}
+              agent={props.forkAgent}
               captured={steering?.captured ?? false}
               open={fork.isOpen}
               onOpenChange={(isOpen) => setFork({ ...fork, isOpen })}

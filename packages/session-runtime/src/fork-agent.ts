@@ -1,0 +1,22 @@
+import { NATIVE_SESSION_AGENT } from "@quillmere/schema/agent-stamp.ts";
+import type { RuntimeHarness } from "@quillmere/schema/events/runtimes.ts";
+import { harnessForAgent } from "./harnesses.ts";
+
+interface Machine {
+  harnesses: readonly Pick<RuntimeHarness, "id" | "installed" | "signedIn" | "launchable">[];
+}
+
+/**
+ * The stamp of the agent that goes on with a fork when its person names none: our own where one of
+ * their machines can run it, else the one of the source.
+ */
+export function forkAgent(source: string | null | undefined, machines: readonly Machine[]): string {
+  const runsOwn = machines
+    .flatMap(({ harnesses }) => harnesses)
+    .some(
+      ({ id, installed, signedIn, launchable }) =>
+        id === "quillmere" && installed && signedIn !== false && launchable !== false,
+    );
+  const before = runsOwn ? undefined : harnessForAgent(source);
+  return before?.agentStamp ?? NATIVE_SESSION_AGENT;
+}
