@@ -5,6 +5,8 @@ interface VerbHelp {
   /** What is typed after "quillmere", one line for each form. */
   forms: string[];
   does: string;
+  /** What the forms alone do not say. */
+  more?: readonly string[];
   /** What each option of the forms does. */
   options?: Readonly<Record<string, string>>;
 }
@@ -33,6 +35,7 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
   disable: {
     forms: ["disable", "disable --repository <path>"],
     does: "stop saving, everywhere or in one repository",
+    more: ["Without --repository the whole computer is turned off. What was saved stays."],
     options: { "--repository": "stop in this repository only" },
   },
   workspaces: {
@@ -87,6 +90,10 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "memory share",
     ],
     does: "team keys, and what teammates remember",
+    more: [
+      "What you share through a git remote is sealed with a team key. new makes one, show prints it",
+      "for you to hand over, add takes one from a teammate, and use is for the repository you are in.",
+    ],
   },
   team: {
     forms: [
@@ -112,6 +119,9 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "runtime decline <session>",
     ],
     does: "take runs on this computer",
+    more: [
+      "The first run of an agent in a repository waits for your yes: approve it, or decline it.",
+    ],
     options: {
       "--pause": "take no runs until you resume",
       "--resume": "take runs again",
@@ -157,6 +167,9 @@ export const help: Command = async ({ args, print }) => {
   const [verb] = readArguments(args, { verb: "help", values: ["[a command]"] }).values;
   if (verb === undefined) {
     print("quillmere <command>\n");
+    print(
+      "Saves the sessions of your coding agents. Begin with quillmere enable in a repository.\n",
+    );
     for (const [name, { does }] of Object.entries(HELP)) print(`  ${name.padEnd(WIDTH)}${does}`);
     print("\nquillmere help <command> tells more.");
     return;
@@ -166,6 +179,7 @@ export const help: Command = async ({ args, print }) => {
   if (!known) throw new Error(`Unknown command ${verb}. Run quillmere help.`);
   for (const form of known.forms) print(`quillmere ${form}`);
   print(`\n${known.does.charAt(0).toUpperCase()}${known.does.slice(1)}.`);
+  for (const line of known.more ?? []) print(line);
   const options = Object.entries(known.options ?? {});
   const width = Math.max(...options.map(([name]) => name.length)) + 2;
   if (options.length > 0) print("");

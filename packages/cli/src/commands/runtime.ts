@@ -5,7 +5,6 @@ import { type Environment, quillmereFolder } from "@quillmere/computer/environme
 import { type ReleaseLock, takeLockFolder } from "@quillmere/computer/files/lock-folder.ts";
 import { widenPath } from "@quillmere/computer/login-shell.ts";
 import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
-import type { WaitingRun } from "@quillmere/schema/bridge/machine.ts";
 import { findAgents } from "../agents/agents.ts";
 import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { readArguments } from "../arguments.ts";
@@ -18,7 +17,6 @@ import {
   revokeApproval,
 } from "../runtime/approval-commands.ts";
 import { changeRuntimeConfig, newRuntimeId } from "../runtime/runtime-config.ts";
-import { waitingRunLines } from "../runtime/waiting-run-lines.ts";
 import { toldToEnd } from "../told-to-end.ts";
 import { NOT_SET_UP } from "../words.ts";
 
@@ -57,10 +55,7 @@ async function takeRuns({ env, platform, now, note, print }: Surroundings): Prom
   collectInOneThread();
   // The app asks this command for lists every few seconds, and they need nothing of it.
   const { RuntimeLoop } = await import("../runtime/runtime-loop.ts");
-  const onWaiting = (run: WaitingRun) => {
-    for (const line of waitingRunLines(run)) print(line);
-  };
-  const loop = new RuntimeLoop({ env: { ...env }, platform, now, log: note, onWaiting });
+  const loop = new RuntimeLoop({ env: { ...env }, platform, now, log: note, tell: print });
   print("Waiting for runs.");
   if (!isSetUp(env)) note(NOT_SET_UP);
   while (!isOver) {

@@ -1,4 +1,4 @@
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { certainEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
 import { countFeature } from "@quillmere/api-client/usage/counts.ts";
 import { readSharedSession, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import type { LoggedEvent } from "@quillmere/schema/events/types.ts";
@@ -24,7 +24,7 @@ const listTeammates: Command = async (surroundings) => {
   const { flags } = readArguments(args, { verb: "session teammates", flags: ["cached"] });
   const fetch = !flags.has("cached");
   const found = await Promise.all(
-    readEnabledRoots(env).map((root) => teammatesIn(root, { env, fetch })),
+    certainEnabledRepositories(env).map(({ root }) => teammatesIn(root, { env, fetch })),
   );
   const sessions = found.flatMap(({ root, repo, sessions: shared }) =>
     shared.map(({ version: _version, commits: _commits, ...one }) => ({ ...one, repo, root })),

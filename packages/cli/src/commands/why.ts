@@ -79,7 +79,8 @@ function sentences(found: FoundAnswer): string[] {
   });
   const subject = prTitle ?? lineText?.trim();
   if (commits.length === 0) heading.push("That line is not committed yet.");
-  const all = [subject, ...heading, ...rows, notes.noHook, teammatesNote];
+  const unread = teammatesNote && `What teammates share could not be read: ${teammatesNote}`;
+  const all = [subject, ...heading, ...rows, notes.noHook, unread];
   return all.flatMap((line) => line || []);
 }
 

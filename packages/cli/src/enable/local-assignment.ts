@@ -1,5 +1,5 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
-import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
+import { certainEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
 import { knownLocalTeams } from "@quillmere/api-client/hosted-workspaces.ts";
 import { markLocalPerTeam, soleLocalTeam } from "@quillmere/api-client/local-routes.ts";
 import {
@@ -143,7 +143,8 @@ function workspacesOf(root: string, file: LocalWorkspacesFile): WorkspaceMember[
 
 function localRoots(env: Environment): string[] {
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
-  return readEnabledRoots(env).filter(
+  const roots = certainEnabledRepositories(env).map(({ root }) => root);
+  return roots.filter(
     (root) => repositoryBackend(unpinned, root, { rootOf: () => root }).kind === "local",
   );
 }

@@ -8,7 +8,7 @@ import {
 import type { RunPlace } from "@quillmere/capture/run-place.ts";
 import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
 import { agentPathKeeper } from "@quillmere/computer/login-shell.ts";
-import type { MachineConflict, WaitingRun } from "@quillmere/schema/bridge/machine.ts";
+import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
 import {
   isSkipMode,
@@ -28,6 +28,7 @@ import { approvalOf, readApprovals } from "./approvals.ts";
 import { declineRun } from "./decline-run.ts";
 import { checkoutOf, machineFacts } from "./machine.ts";
 import { repositoriesOf } from "./place-repositories.ts";
+import { startedRunLine, waitingRunLines } from "./run-lines.ts";
 import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
@@ -44,8 +45,8 @@ export interface RuntimeOptions {
   platform: NodeJS.Platform;
   now(): number;
   log(line: string): void;
-  /** Hears each run once that waits for the person's yes. */
-  onWaiting(run: WaitingRun): void;
+  /** Says what the person at the terminal can follow, or has to answer. */
+  tell(line: string): void;
 }
 
 /** Takes the runs that are sent to this computer. */
@@ -111,6 +112,7 @@ export class RuntimeLoop {
       lastError = failureSentence(error);
       if (lastError !== this.#lastError) log(`Runs cannot be taken now: ${lastError}`);
     }
+    if (this.#lastError !== null && lastError === null) log("Runs can be taken again.");
     this.#lastError = lastError;
     this.#announce(awaiting);
     const started = (await runningOrders(env, platform)).map(({ request }) => request);
@@ -138,7 +140,7 @@ export class RuntimeLoop {
   #announce(awaiting: readonly HeldRun[]): void {
     const news = awaiting.filter(({ requestId }) => !this.#known.has(requestId));
     this.#known = new Set([...this.#known, ...news.map(({ requestId }) => requestId)]);
-    for (const run of news) this.#options.onWaiting(run);
+    for (const line of news.flatMap(waitingRunLines)) this.#options.tell(line);
   }
 
   /** Settles when the next turn is due: at once when Local has a run, or the person chose anew. */
@@ -275,6 +277,7 @@ export class RuntimeLoop {
     const skips = isSkipMode(harness, mode);
     if (approval && (!skips || approvals.runs.includes(requestId))) {
       startRun({ place, request, checkout, mode }, env);
+      this.#options.tell(startedRunLine(request));
       return undefined;
     }
     const line = permissionModeLine(harness, mode);

@@ -24,6 +24,7 @@ import { hostedStores, localStores, type SessionStore } from "./session-stores.t
 import { type FoundLink, sessionsBehind } from "./sessions-behind.ts";
 import { namedFolder, namedRepository, whyTarget } from "./target.ts";
 
+const SHA = /^[0-9a-f]{7,40}$/i;
 const NO_SESSION = "No saved session is linked to this commit.";
 const AT_SERVICE = "This session is in your hosted workspace. Switch to it to open the session.";
 
@@ -82,15 +83,16 @@ async function findRepository(text: string, { env, cwd }: Surroundings) {
   const address = namedRepository(text);
   // Programs ask from the home folder, which some people keep in git.
   const unsaved = around.length === 0 && here !== realPath(homeFolder(env)) ? here : undefined;
-  // The same line or number elsewhere is another one.
-  const isOfHere = !address && whyTarget(text, place, place).kind !== "commit";
-  if (unsaved && isOfHere) throw new Error(unsavedSentence(unsaved));
+  // From elsewhere "HEAD" means the commit there, and that of no saved repository.
+  const commitThere =
+    around.length === 0 && (await commitNamed(text.trim(), { folder: place, env }));
+  // A line, a number or a name is another one elsewhere; only a commit is the same.
+  if (unsaved && !address && !commitThere && !SHA.test(text.trim())) {
+    throw new Error(unsavedSentence(unsaved));
+  }
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
   // A linked worktree has commits and files of its own.
   const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
-  // From a repository that is not saved, "HEAD" means the commit there, and that of no saved one.
-  const isElsewhere = around.length === 0;
-  const commitThere = isElsewhere && (await commitNamed(text.trim(), { folder: cwd, env }));
   const targets = possible.flatMap(({ root }) => {
     const isHere = root === here;
     return (isHere && top ? [top] : checkoutsOf(root)).map((folder) => {
