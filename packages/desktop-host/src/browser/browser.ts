@@ -17,6 +17,8 @@ export interface BrowserOptions {
   ownSchemes: string[];
   /** No window ever reaches a screen. */
   unseen: boolean;
+  /** Left out: the browser chooses. */
+  screen?: "x11" | "wayland" | undefined;
   /** The browser loads the companion while it starts. Else that waits until somebody needs it. */
   loadsCompanion: boolean;
   env: NodeJS.ProcessEnv;
@@ -128,7 +130,14 @@ async function launch(options: BrowserOptions): Promise<Browser> {
   };
 }
 
-function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOptions): string[] {
+function flags({
+  profile,
+  name,
+  unseen,
+  screen,
+  loadsCompanion,
+  isRoot,
+}: BrowserOptions): string[] {
   return [
     "--remote-debugging-pipe",
     `--user-data-dir=${profile}`,
@@ -160,7 +169,7 @@ function flags({ profile, name, unseen, loadsCompanion, env, isRoot }: BrowserOp
     "--webrtc-ip-handling-policy=disable_non_proxied_udp", // for frames that the bridge misses
     `--class=${name}`,
     ...(unseen ? ["--headless=new", "--screen-info={1600x1000}"] : []),
-    ...(!unseen && env.DISPLAY ? ["--ozone-platform=x11"] : []),
+    ...(screen ? [`--ozone-platform=${screen}`] : []),
     // The sandbox refuses to run as root; the second flag hides the warning about that.
     ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
   ];

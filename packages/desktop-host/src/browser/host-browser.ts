@@ -7,6 +7,7 @@ import { findBrowser, missingBrowser } from "../find-browser.ts";
 import type { HostOptions } from "../host.ts";
 import { log } from "../log.ts";
 import type { Pages } from "../pages/pages.ts";
+import { displayPixels } from "../wayland/display-pixels.ts";
 import { BrowserWindows } from "../windows/browser-windows.ts";
 import type { WindowSystem } from "../windows/window-system.ts";
 import type { DesktopWindows } from "../windows/windows.ts";
@@ -37,6 +38,9 @@ export interface HostBrowserOptions {
 /** The first window has opened by then. */
 const LOAD_COMPANION_AFTER_MS = 3000;
 
+/** Less comes from rounded sizes, and nobody sees it. */
+const LEAST_BLUR = 1.1;
+
 /** What a browser shows in a window of its own, whatever its maker. */
 const NEW_WINDOW = /^\w+:\/\/newtab\//;
 
@@ -46,6 +50,8 @@ export class HostBrowser {
   #keeper: BrowserKeeper | undefined;
   #run = Promise.withResolvers<BrowserRun>();
   #xServer: Promise<XServer | undefined> = Promise.resolve(undefined);
+  /** The windows are on it. Else it only tells when the person logs out. */
+  #usesX = false;
   #dockCount = 0;
 
   constructor(options: HostBrowserOptions) {
@@ -60,11 +66,12 @@ export class HostBrowser {
     const hasTheme = theme.rememberIn(profileFolder);
     // The desktop answers while the browser starts.
     const isThemeKnown = unseen ? Promise.resolve() : theme.followPortal();
-    const display = !unseen && platform === "linux" ? env.DISPLAY : undefined;
+    const display = (!unseen && platform === "linux" && env.DISPLAY) || undefined;
     if (display) {
       this.#xServer = XServer.connect(display).catch(() => undefined);
       void this.#xServer.then((server) => server?.ended.then(this.#options.onScreenGone));
     }
+    this.#usesX = display !== undefined && !(await blursWindows(this.#xServer, env));
     this.#keeper = new BrowserKeeper({
       browser: {
         executable,
@@ -72,8 +79,9 @@ export class HostBrowser {
         name,
         ownSchemes: [scheme, "mailto"],
         unseen,
+        screen: display ? (this.#usesX ? "x11" : "wayland") : undefined,
         // On an X server a window needs it only to learn the theme.
-        loadsCompanion: !(display && hasTheme),
+        loadsCompanion: !(this.#usesX && hasTheme),
         env,
         isRoot: process.getuid?.() === 0,
       },
@@ -136,9 +144,9 @@ export class HostBrowser {
     await browser.devtools.browser.send("Target.openDevTools", { targetId });
   }
 
-  /** Undefined without an X server. */
+  /** Undefined where the windows are on no X server. */
   async idleMs(): Promise<number | undefined> {
-    return (await this.#xServer)?.idleMs();
+    return this.#usesX ? (await this.#xServer)?.idleMs() : undefined;
   }
 
   async #use(run: BrowserRun, unseen: boolean, isThemeKnown: Promise<void>): Promise<void> {
@@ -173,7 +181,7 @@ export class HostBrowser {
 
   /** `width` is that of all displays, in the browser's units. */
   async #windowSystem(run: BrowserRun, unseen: boolean, width: number): Promise<WindowSystem> {
-    const server = await this.#xServer;
+    const server = this.#usesX ? await this.#xServer : undefined;
     const waitInTaskbar = !unseen && this.#options.platform !== "darwin";
     if (!server) return new BrowserWindows({ ...run, waitInTaskbar });
     const { name, env } = this.#options.app;
@@ -186,4 +194,15 @@ export class HostBrowser {
       drawsFrame: env.QUILLMERE_FRAME !== "system",
     });
   }
+}
+
+/** Many Wayland desktops with large pixels have X programs draw in a small size, and enlarge that. */
+async function blursWindows(
+  connecting: Promise<XServer | undefined>,
+  env: NodeJS.ProcessEnv,
+): Promise<boolean> {
+  const pixels = await displayPixels(env).catch(() => 0);
+  if (pixels === 0) return false; // the browser starts while the X server answers
+  const server = await connecting;
+  return server !== undefined && pixels > server.pixels * LEAST_BLUR;
 }

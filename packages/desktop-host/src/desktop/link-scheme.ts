@@ -18,6 +18,9 @@ export interface LinkSchemeOptions {
   folder: string;
 }
 
+/** What a Wayland desktop knows our windows by: the browser makes it of the companion's key. */
+const WAYLAND_NAME = "chrome-ofiacokakkfdogaolafmjdphlklcibbo-Default";
+
 const run = promisify(execFile);
 const LONGEST_RUN_MS = 10_000;
 
@@ -26,25 +29,35 @@ const LONGEST_RUN_MS = 10_000;
  * it is not asked again: that takes a dozen processes, and the person may have chosen otherwise.
  */
 export async function claimLinkScheme(options: LinkSchemeOptions): Promise<void> {
-  const { scheme, env, home } = options;
+  const { name, scheme, env, home } = options;
   const dataHome = env.XDG_DATA_HOME || path.join(home, ".local", "share");
   const applications = path.join(dataHome, "applications");
   const icon = path.join(dataHome, "icons", `${scheme}.png`);
+  const entry = (...lines: string[]) => desktopEntry(options, icon, lines);
+  // Without an entry of their own, its windows have neither name nor icon there.
+  writeChanged(path.join(applications, `${WAYLAND_NAME}.desktop`), entry("NoDisplay=true"));
   const file = path.join(applications, `${scheme}.desktop`);
-  const entry = desktopEntry(options, icon);
-  if (existsSync(file) && readFileSync(file, "utf8") === entry) return;
-  mkdirSync(applications, { recursive: true });
+  const lines = [`MimeType=x-scheme-handler/${scheme};`, `StartupWMClass=${name}`];
+  if (!writeChanged(file, entry(...lines))) return;
   mkdirSync(path.dirname(icon), { recursive: true });
   writeFileSync(icon, options.icon);
-  writeFileSync(file, entry);
   const settings = { env, timeout: LONGEST_RUN_MS };
   await run("update-desktop-database", [applications], settings).catch(() => {}); // often missing
   await run("xdg-mime", ["default", path.basename(file), `x-scheme-handler/${scheme}`], settings);
 }
 
+/** False: the file holds it already. */
+function writeChanged(file: string, text: string): boolean {
+  if (existsSync(file) && readFileSync(file, "utf8") === text) return false;
+  mkdirSync(path.dirname(file), { recursive: true });
+  writeFileSync(file, text);
+  return true;
+}
+
 function desktopEntry(
-  { name, scheme, command }: Pick<LinkSchemeOptions, "name" | "scheme" | "command">,
+  { name, command }: Pick<LinkSchemeOptions, "name" | "command">,
   icon: string,
+  more: string[],
 ): string {
   return [
     "[Desktop Entry]",
@@ -52,8 +65,7 @@ function desktopEntry(
     `Name=${name}`,
     `Exec=${[...command.map(quoted), "%u"].join(" ")}`,
     `Icon=${escaped(icon)}`,
-    `MimeType=x-scheme-handler/${scheme};`,
-    `StartupWMClass=${name}`,
+    ...more,
     "Terminal=false",
     "",
   ].join("\n");

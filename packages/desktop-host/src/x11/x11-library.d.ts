@@ -115,7 +115,7 @@ declare module "x11" {
 
   export interface XDisplay {
     client: XClient;
-    screen: { root: number; pixel_width: number }[];
+    screen: { root: number; pixel_width: number; pixel_height: number }[];
   }
 
   export const eventMask: Record<

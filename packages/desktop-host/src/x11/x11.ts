@@ -27,6 +27,8 @@ const VALUE_TYPES = {
 /** A connection to the X server, for what the browser can't do with its own windows. */
 export class XServer {
   readonly widthPixels: number;
+  /** Of the whole screen. */
+  readonly pixels: number;
   /** The server is gone, as after a logout. Never settles after `close`. */
   readonly ended: Promise<void>;
   /** A window far outside. No window manager knows those that are in it, but they are mapped and paint. */
@@ -54,12 +56,13 @@ export class XServer {
   private constructor(
     library: Library,
     client: XClient,
-    screen: { root: number; pixel_width: number },
+    screen: { root: number; pixel_width: number; pixel_height: number },
   ) {
     this.#library = library;
     this.#client = client;
     this.#root = screen.root;
     this.widthPixels = screen.pixel_width;
+    this.pixels = screen.pixel_width * screen.pixel_height;
     this.shelter = client.AllocID();
     const attributes = { overrideRedirect: true };
     client.CreateWindow(
