@@ -110,7 +110,7 @@ function workingFolder(text: string): string | undefined {
     // The last line is mostly cut in two.
     const record = SessionLine.safeParse(parseJson(line)).data;
     const folder = record?.cwd ?? record?.payload?.cwd;
-    if (typeof folder === "string" && folder.startsWith("/")) return folder;
+    if (typeof folder === "string" && path.isAbsolute(folder)) return folder;
   }
   return undefined;
 }
