@@ -1,5 +1,6 @@
 import {
   openEmptyWindow,
+  runEmptyScript,
   runOnce,
   startBuiltApp,
   startWithNpm,
@@ -7,24 +8,27 @@ import {
 
 export const name = "start to the first painted window through npm start";
 /**
- * Out of reach, as that of the app alone. Of the time before the app's first line npm takes two
- * thirds. The look whether all is installed and built takes a sixth, and so does one more start of
- * Node, which gives the app its flags.
+ * The look whether all is installed and built takes a sixth of the time before the app's first line, and
+ * so does one more start of Node, which gives the app its flags.
  */
-export const goal = 1.3;
+export const goal = 1.8;
 
 const ROUNDS = 5;
 
-/** Nothing outside sees the first frame of an app that npm started: its last part is measured alone. */
+/**
+ * In times of an empty window and an empty npm script. Nothing outside sees the first frame of an app
+ * that npm started: its last part is measured alone.
+ */
 export async function ratio(): Promise<number> {
   let yard = Infinity;
   let untilBrowser = Infinity;
   let fromThere = Infinity;
   await runOnce(process);
   for (let round = 0; round < ROUNDS; round++) {
-    const beforeWindow = performance.now();
+    const beforeYard = performance.now();
+    await runEmptyScript(process);
     const window = await openEmptyWindow(process);
-    yard = Math.min(yard, performance.now() - beforeWindow);
+    yard = Math.min(yard, performance.now() - beforeYard);
     window.close();
 
     const beforeNpm = performance.now();

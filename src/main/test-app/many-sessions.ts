@@ -23,7 +23,7 @@ const COUNT_SESSIONS = `async () => {
 export async function openWithSessions(
   count: number,
   { env = {}, program = "test-app" }: { env?: NodeJS.ProcessEnv; program?: string } = {},
-): Promise<{ home: TestHome; app: TestApp; close: () => Promise<void> }> {
+): Promise<{ home: TestHome; env: NodeJS.ProcessEnv; app: TestApp; close: () => Promise<void> }> {
   const home = new TestHome();
   const surroundings = {
     ...env,
@@ -43,6 +43,7 @@ export async function openWithSessions(
   }
   return {
     home,
+    env: surroundings,
     app,
     async close() {
       app.process.kill("SIGTERM");

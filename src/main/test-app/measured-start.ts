@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { DevTools } from "@quillmere/desktop-host/browser/devtools.ts";
@@ -23,12 +23,16 @@ process.once("exit", () => {
 });
 
 /** An empty window of the app's browser, with a new profile. Settles once it is painted. */
-export async function openEmptyWindow({ env, platform, getuid }: NodeJS.Process) {
+export async function openEmptyWindow(
+  { env, platform, getuid }: NodeJS.Process,
+  screen?: NodeJS.ProcessEnv,
+) {
   const profile = newFolder();
-  const flags = ["--headless=new", "--remote-debugging-pipe", `--user-data-dir=${profile}`];
+  const flags = ["--remote-debugging-pipe", `--user-data-dir=${profile}`, "--no-first-run"];
+  if (!screen) flags.push("--headless=new");
   if (getuid?.() === 0) flags.push("--no-sandbox");
   const browser = spawn(findBrowser(env, platform) ?? "chromium", [...flags, "about:blank"], {
-    env: { ...env, TMPDIR: profile },
+    env: { ...env, ...screen, TMPDIR: profile },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
   });
   const [, , , toBrowser, fromBrowser] = browser.stdio;
@@ -56,17 +60,17 @@ async function firstFrame(devtools: DevTools): Promise<void> {
 }
 
 /** People start an app that has run before: when it ended, Node kept its compiled code. */
-export async function runOnce(process: NodeJS.Process): Promise<void> {
-  const { app, hasPainted } = startBuiltApp(process);
+export async function runOnce(process: NodeJS.Process, screen?: NodeJS.ProcessEnv): Promise<void> {
+  const { app, hasPainted } = startBuiltApp(process, screen);
   await hasPainted;
   app.kill("SIGTERM");
   await once(app, "exit");
 }
 
 /** The built app of a new person, as `npm start` runs it, but that it tells of its first frame. */
-export function startBuiltApp({ env, execPath }: NodeJS.Process) {
+export function startBuiltApp({ env, execPath }: NodeJS.Process, screen?: NodeJS.ProcessEnv) {
   const script = path.join(root, "dist/main/test-app.js");
-  const { app, home } = start(env, execPath, ...NODE_FLAGS, script);
+  const { app, home } = start({ PATH: env.PATH, ...screen }, execPath, ...NODE_FLAGS, script);
   return {
     app,
     hasSpoken: firstWords(app),
@@ -78,17 +82,30 @@ export function startBuiltApp({ env, execPath }: NodeJS.Process) {
   };
 }
 
+/** What npm itself takes to start something. */
+export async function runEmptyScript({ env }: NodeJS.Process): Promise<void> {
+  const folder = newFolder();
+  writeFileSync(path.join(folder, "package.json"), JSON.stringify({ scripts: { start: "true" } }));
+  const npm = spawn("npm", ["start"], {
+    cwd: folder,
+    // As the project has it.
+    env: { PATH: env.PATH, HOME: folder, npm_config_update_notifier: "false" },
+    stdio: "ignore",
+  });
+  await once(npm, "exit");
+}
+
 export function startWithNpm({ env }: NodeJS.Process) {
-  const { app, home } = start(env, "npm", "start");
+  const { app, home } = start({ PATH: env.PATH }, "npm", "start");
   return { hasSpoken: firstWords(app), close: () => endProcesses(processesOf(home)) };
 }
 
-function start({ PATH }: NodeJS.ProcessEnv, program: string, ...args: string[]) {
+function start(env: NodeJS.ProcessEnv, program: string, ...args: string[]) {
   const home = newFolder();
   const compileCache = path.join(root, "node_modules/.cache/compile");
   const app = spawn(program, args, {
     cwd: root,
-    env: { PATH, HOME: home, TMPDIR: home, NODE_COMPILE_CACHE: compileCache },
+    env: { ...env, HOME: home, TMPDIR: home, NODE_COMPILE_CACHE: compileCache },
     stdio: ["ignore", "pipe", "ignore", "ipc"],
   });
   return { app, home };
