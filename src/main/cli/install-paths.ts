@@ -13,5 +13,5 @@ export function installedBin(env: Environment, platform: string): string {
 /** A path as a person reads it, with "~" for their home folder. */
 export function shownPath(file: string, env: Environment): string {
   const home = homeFolder(env);
-  return file === home || file.startsWith(`${home}/`) ? `~${file.slice(home.length)}` : file;
+  return file === home || file.startsWith(home + path.sep) ? `~${file.slice(home.length)}` : file;
 }

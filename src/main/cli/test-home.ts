@@ -104,7 +104,9 @@ export class TestHome {
 
   /** Ends the daemon too, if the tool started one. */
   remove(): void {
-    if (existsSync(localPaths(this.env).socket)) this.run(["local", "stop"]);
+    const { dir, socket } = localPaths(this.env);
+    // On Windows the socket is no file.
+    if (existsSync(process.platform === "win32" ? dir : socket)) this.run(["local", "stop"]);
     removeTestFolder(this.path);
   }
 }
