@@ -51,6 +51,9 @@ const EVENTS: Record<string, () => unknown> = {
       throw new Refusal("off", "You are not on this team any more.");
     };
   },
+  readmit: () => {
+    ben = new TestTeammate(daemon);
+  },
   /** The watch itself says that the session ended, or that Ben's computer fell silent. */
   ended: () => {
     ben.ended = "ended";
@@ -86,6 +89,7 @@ test.each([
   ["join leave", "dropped"],
   ["join expel read", "You are not on this team any more."],
   ["join drop offline read later expel read", "You are not on this team any more."],
+  ["join expel read readmit later read", "joined"],
 ])("after %s the watch is %s", async (events, expected) => {
   for (const event of events.split(" ")) await EVENTS[event]?.();
   expect(state()).toBe(expected);

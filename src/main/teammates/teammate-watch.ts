@@ -102,7 +102,7 @@ export class TeammateWatch {
 
   /** The events since the last read. Fails when the daemon does. */
   async read(): Promise<EventEnvelope[]> {
-    if (this.#ended || this.#shutOut) return [];
+    if (this.#ended) return [];
     if (!this.#watching) {
       await this.#recover();
       return [];
@@ -111,6 +111,7 @@ export class TeammateWatch {
     try {
       heard = await this.#hear();
       this.#hasFailed = false;
+      this.#shutOut = undefined;
     } catch (error) {
       this.#hasFailed = !isLost(error);
       if (this.#noteShutOut(error)) return [];
@@ -189,8 +190,12 @@ export class TeammateWatch {
     this.#watching = false;
     if (this.#isLeft || this.#now() - this.#lookedAt < REJOIN_MS) return;
     this.#lookedAt = this.#now();
-    const live = await this.#call("live", {}).catch((error) => void this.#noteShutOut(error));
-    if (this.#shutOut) return;
+    let live: TeamActions["live"]["result"] | undefined;
+    try {
+      live = await this.#call("live", {});
+    } catch (error) {
+      if (this.#noteShutOut(error)) return;
+    }
     const row = live?.sessions.find(({ sessionId }) => sessionId === this.#options.sessionId);
     if (row?.state === "ended") {
       this.#end(row.lastEventAt ?? row.heardAt);

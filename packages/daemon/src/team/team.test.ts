@@ -272,3 +272,18 @@ test("who is not on the team is invited to it, and the session waits for them", 
     expect(watch?.events).toMatchObject([{ actor: { id: hers.principalId } }]);
   }, PATIENCE);
 });
+
+test("whoever is taken off the team reads that, not that their teammate is offline", async () => {
+  ana.share(true);
+  const dan = service.directory.addPerson("Dan Roe");
+  service.directory.join(team, dan.userId);
+  const his = await newComputer(dan, team);
+  const sessionId = await ana.work("Moorings");
+  await vi.waitFor(() => join(sessionId, his), PATIENCE);
+  service.directory.leave(team, dan.userId);
+  // A computer that the relay does not know asks again after a minute only.
+  await vi.waitFor(
+    () => expect(his.ask("live", {})).rejects.toThrow("You are not on this team any more."),
+    { timeout: 30_000, interval: 50 },
+  );
+});

@@ -114,7 +114,7 @@ test.each([
   expect(await screen.findByRole("button", { name: ends })).toBeTruthy();
 });
 
-test("who is taken out of a session reads who did it, and nothing of the session any more", async () => {
+test("who is taken out of a session reads who did it, and nothing of it until they are let in again", async () => {
   const tail = tailWith({ kind: "working", words: "working", canSteer: true });
   const shutOut = "Priya took you out of this session.";
   let isOut = false;
@@ -126,6 +126,9 @@ test("who is taken out of a session reads who did it, and nothing of the session
   isOut = true;
   expect(await screen.findByText(shutOut, {}, { timeout: 3_000 })).toBeTruthy();
   expect(screen.queryByText("One rate a day.")).toBeNull();
+  isOut = false;
+  expect(await screen.findByText("One rate a day.", {}, { timeout: 8_000 })).toBeTruthy();
+  expect(screen.queryByText(shutOut)).toBeNull();
 });
 
 test("files of a joined session are named from the folder that its agent works in", async () => {

@@ -103,7 +103,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
   const navigate = useNavigate();
 
   const isJoinable = joinable && live?.state === "live";
-  const { joining, endJoin } = useTeammateJoin(isJoinable ? live : undefined, teamInView(shell));
+  const { joining, shutOut } = useTeammateJoin(isJoinable ? live : undefined, teamInView(shell));
   const join = joining.is === "joined" ? joining.join : undefined;
   const [watched, setWatched] = useState<Watched>();
   const { state, folder } = (watched?.handle === join?.handle && watched) || {};
@@ -119,8 +119,8 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
         return { handle, state: said, folder: told ?? known };
       });
     const heardNow = () => heard.current;
-    return watchSource({ teammatesLive, handle, heard: heardNow, onState, onShutOut: endJoin });
-  }, [join, opened, teammatesLive, endJoin]);
+    return watchSource({ teammatesLive, handle, heard: heardNow, onState, onShutOut: shutOut });
+  }, [join, opened, teammatesLive, shutOut]);
   const thread = useConversation({
     key: `${shell.generation}:shared:${owner}/${id}${join ? `:joined:${join.handle}` : ""}`,
     source,
@@ -208,7 +208,7 @@ function TeammatesPage({ owner, id, opened, live, joinable }: TeammatesPageProps
           joining.is === "joining" ? (
             <p role="status">{joiningLine(by)}</p>
           ) : (
-            joining.is === "failed" && <JoinFailed message={joining.sentence} />
+            "sentence" in joining && <JoinFailed message={joining.sentence} />
           ),
         changes: (openAt) =>
           published || join ? (

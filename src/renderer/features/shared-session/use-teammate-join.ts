@@ -7,9 +7,13 @@ type JoinState =
   | { is: "apart" }
   | { is: "joining" }
   | { is: "joined"; join: TeammateJoin }
+  /** The reader may not follow it now, and perhaps later. */
+  | { is: "out"; join: TeammateJoin; sentence: string }
   | { is: "failed"; sentence: string };
 
 const APART = { is: "apart" } as const;
+/** How often somebody who was shut out knocks. */
+const KNOCK_MS = 5_000;
 
 /**
  * Holds a teammate's live session for as long as the page shows it. Once it was wanted, it stays so:
@@ -38,6 +42,25 @@ export function useTeammateJoin(wanted: TeammateLiveRow | undefined, workspace: 
     };
   }, [teammatesLive, row, workspace]);
   /** The page stands as if the session were opened only now, and could not be joined. */
-  const endJoin = useCallback((sentence: string) => setState({ is: "failed", sentence }), []);
-  return { joining: state, endJoin };
+  const shutOut = useCallback(
+    (sentence: string) =>
+      setState((now) => (now.is === "joined" ? { ...now, is: "out", sentence } : now)),
+    [],
+  );
+  const join = state.is === "out" ? state.join : undefined;
+  useEffect(() => {
+    if (!join) return;
+    const knock = () =>
+      teammatesLive.tail(join.handle, null, undefined).then(
+        (tail) => isOut && !tail.shutOut && setState({ is: "joined", join }),
+        () => {},
+      );
+    let isOut = true;
+    const timer = setInterval(() => void knock(), KNOCK_MS);
+    return () => {
+      isOut = false;
+      clearInterval(timer);
+    };
+  }, [join, teammatesLive]);
+  return { joining: state, shutOut };
 }

@@ -167,7 +167,10 @@ export class TeamRelay {
       const { code, isLost } = await connection.ended;
       if (isLost) countFailure("relayDisconnect", { env });
       if (code) this.#options.log(`Live sessions: the relay closed the connection (${code}).`);
-      return !NEEDS_A_PERSON.has(code);
+      if (!NEEDS_A_PERSON.has(code)) return true;
+      // Of whoever was taken off the team the relay knows no device. The service says which it is.
+      await fetchRelayTeam(this.#options, signal);
+      return false;
     } finally {
       signal.removeEventListener("abort", close);
       connection.close();
