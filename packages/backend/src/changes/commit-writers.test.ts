@@ -34,6 +34,8 @@ interface Case {
   isSubagent?: boolean;
   /** The folder of a session whose turns nobody recorded. */
   unrecordedIn?: string;
+  /** What the commit brought, unformatted. */
+  line?: string;
   isBehind: boolean;
 }
 
@@ -162,6 +164,20 @@ const CASES: Case[] = [
       call: calls("Edit", { file_path: "/edited/tides.ts", old_string: "", new_string: LOW }),
       isBehind: true,
     },
+    ...[
+      { edited: "high = 9", isBehind: true },
+      { edited: "high = 99", isBehind: false },
+    ].map(({ edited, isBehind }) => ({
+      what: `a short line that only the agent told of: ${edited}`,
+      unrecordedIn: `/short-${isBehind}`,
+      call: calls("Edit", {
+        file_path: `/short-${isBehind}/tides.ts`,
+        old_string: "high = 8",
+        new_string: edited,
+      }),
+      line: "high=9",
+      isBehind,
+    })),
     {
       what: "a file that only the agent told of, and that may have held the line before",
       unrecordedIn: "/written",
@@ -215,7 +231,7 @@ test.each(CASES)("behind what a person committed stands $what: $isBehind", async
   await backend.call("log.append", { events, from: "capture" }, dana);
 
   const times = { authoredAt: at("30:00"), committedAt: at("30:00") };
-  const files = [{ path: "tides.ts", marks: [], lines: ["constlow=tideAt3"] }];
+  const files = [{ path: "tides.ts", marks: [], lines: [one.line ?? "constlow=tideAt3"] }];
   const commits = [{ sha: ID, ...times, isOwn: true, isMade: false, files }];
   const place = { repository: null, roots: [root] };
   const writers = await backend.call("commits.writers", { ...place, commits }, dana);

@@ -1,10 +1,18 @@
 import { sessionPath } from "@quillmere/changes/session-paths.ts";
-import { isTelling, sameChanges, sidesOf } from "@quillmere/computer/git/file-marks.ts";
+import {
+  isTelling,
+  lineChanges,
+  sameChanges,
+  sidesOf,
+} from "@quillmere/computer/git/file-marks.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import { joinPath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import type { Sql } from "../store/sql.ts";
 import type { LinesByPath, LinesOfFile, WrittenCommit } from "./own-lines.ts";
+
+/** Of a line that is known only as a whole. Two people write shorter ones by chance. */
+const LEAST_CHARACTERS = 6;
 
 /** An edit as its agent told of it. That of a subagent belongs to the session that started it. */
 export interface ReportedEdit {
@@ -47,17 +55,21 @@ export function editReader(
   roots: readonly string[],
 ): (linesOf: LinesByPath, fileOf: WrittenCommit["fileOf"]) => LinesOfFile[] {
   const changes = changesOfCall(sql, call).map((change) => {
-    return { path: sessionPath(change.path, roots), same: sameChanges(sides(change)) };
+    const sides = sidesOfChange(change);
+    const changesLine = lineChanges(sides);
+    const isKnown = (line: string) =>
+      isTelling(line) || (line.length >= LEAST_CHARACTERS && changesLine(line));
+    return { path: sessionPath(change.path, roots), same: sameChanges(sides), isKnown };
   });
   return (linesOf, fileOf) =>
-    changes.flatMap(({ path, same }) => {
-      const lines = same(linesOf.get(path) ?? [], fileOf.get(path)?.whole).filter(isTelling);
+    changes.flatMap(({ path, same, isKnown }) => {
+      const lines = same(linesOf.get(path) ?? [], fileOf.get(path)?.whole).filter(isKnown);
       return lines.length > 0 ? [{ path, lines }] : [];
     });
 }
 
 /** What a file held before it was written over whole is not known: then nothing counts as changed. */
-function sides({ kind, patch, old, new: fresh }: FileChange) {
+function sidesOfChange({ kind, patch, old, new: fresh }: FileChange) {
   if (patch) return sidesOf(patch);
   return { old: kind === "written" ? fresh : old, new: fresh };
 }

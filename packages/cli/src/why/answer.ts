@@ -1,31 +1,17 @@
-import type { EnabledRepository } from "@quillmere/api-client/enabled-repositories.ts";
-import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
-import { realPath } from "@quillmere/computer/files/path-within.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
-import { findGitCheckoutRoot } from "@quillmere/computer/git/git-checkout.ts";
-import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import { type SharedSessionOf, teammatesIn } from "@quillmere/daemon/git-share/read-teammates.ts";
 import { heldKeyNames } from "@quillmere/daemon/git-share/team-key.ts";
-import { repositoryKey, sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
+import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
-import { assertGit } from "../repository-here.ts";
-import { savedRepositories } from "../saved-repositories.ts";
-import {
-  type Commit,
-  commitNamed,
-  commitsAtHost,
-  commitsOf,
-  newLine,
-  type TargetCommits,
-} from "./commits.ts";
-import { notFoundSentence, unsavedSentence } from "./not-found.ts";
+import type { Commit, TargetCommits } from "./commits.ts";
+import { findRepository } from "./find-repository.ts";
 import { hostedStores, localStores, type SessionStore } from "./session-stores.ts";
 import { type FoundLink, sessionsBehind } from "./sessions-behind.ts";
-import { namedFolder, namedRepository, whyTarget } from "./target.ts";
 
-const SHA = /^[0-9a-f]{7,40}$/i;
 const NO_SESSION = "No saved session is linked to this commit.";
+const NO_WRITER = "No saved session is known to have written this line.";
 const AT_SERVICE = "This session is in your hosted workspace. Switch to it to open the session.";
 
 /** A session behind a commit. */
@@ -50,6 +36,8 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
   const repo = sanitizeRemoteUrl(remote)?.slice("https://".length);
   const hosted = own.filter(({ store }) => store?.isHosted);
   const isUnknown = commits.some(({ sha }) => !sessions.some(({ atCommit }) => atCommit === sha));
+  const nobody = target.kind === "line" ? NO_WRITER : NO_SESSION;
+  const unasked = problem && `Your hosted workspace could not be asked: ${problem}`;
   return {
     v: 1,
     root,
@@ -65,65 +53,11 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
     })),
     sessions,
     notes: {
-      ...(isUnknown && {
-        noHook: problem ? `Your hosted workspace could not be asked: ${problem}` : NO_SESSION,
-      }),
+      ...(isUnknown && { noHook: unasked ?? nobody }),
       sessions: Object.fromEntries(hosted.map(({ sessionId }) => [sessionId, AT_SERVICE])),
     },
     ...(note && { teammatesNote: note }),
   };
-}
-
-/** The repository that the person means, when it is saved; else the first saved one that knows the target. */
-async function findRepository(text: string, { env, cwd }: Surroundings) {
-  const enabled = savedRepositories(env);
-  const place = namedFolder(text, cwd) ?? cwd;
-  const here = await findGitCheckoutRoot(place);
-  const around = enabled.filter(({ root }) => root === here);
-  const address = namedRepository(text);
-  // Programs ask from the home folder, which some people keep in git.
-  const unsaved = around.length === 0 && here !== realPath(homeFolder(env)) ? here : undefined;
-  // From elsewhere "HEAD" means the commit there, and that of no saved repository.
-  const commitThere =
-    around.length === 0 && (await commitNamed(text.trim(), { folder: place, env }));
-  // A line, a number or a name is another one elsewhere; only a commit is the same.
-  if (unsaved && !address && !commitThere && !SHA.test(text.trim())) {
-    throw new Error(unsavedSentence(unsaved));
-  }
-  const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
-  // A linked worktree has commits and files of its own.
-  const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
-  const targets = possible.flatMap(({ root }) => {
-    const isHere = root === here;
-    return (isHere && top ? [top] : checkoutsOf(root)).map((folder) => {
-      return {
-        root,
-        folder,
-        target: whyTarget(commitThere || text, folder, isHere ? cwd : folder),
-      };
-    });
-  });
-  for (const find of [commitsOf, newLine, commitsAtHost]) {
-    // All at once: several git hosts that are silent take no longer than one.
-    const answers = targets.map(async ({ root, folder, target }) => {
-      const found = await find(target, { folder, env });
-      return found ? [{ root, target, found }] : [];
-    });
-    const [first] = (await Promise.all(answers)).flat();
-    if (first) return first;
-  }
-  await assertGit(env);
-  throw new Error(notFoundSentence(text, { targets, unsaved }));
-}
-
-/** The repository that an address names. Without it, a person's fork: it has another owner. */
-function called(address: string, enabled: EnabledRepository[]): EnabledRepository[] {
-  const named = enabled.filter(({ repository = "" }) => {
-    return repositoryKey(repository) === repositoryKey(address);
-  });
-  if (named.length > 0) return named;
-  const nameOf = (fullName: string) => repositoryKey(fullName).split("/")[1];
-  return enabled.filter(({ repository = "" }) => nameOf(repository) === nameOf(address));
 }
 
 /** Those of the workspaces that the repository saves to, or saved to before. */

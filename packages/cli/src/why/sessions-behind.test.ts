@@ -8,6 +8,7 @@ const TIDES = Array.from({ length: 12 }, (_, hour) => `tide at ${hour} is low\n`
 const at = (hour: number, tide: string, text = TIDES) =>
   text.replace(`at ${hour} is low`, `at ${hour} is ${tide}`);
 const HIGH = at(3, "high");
+const DEPTHS = "north 4\nsouth 7\neast 5\n";
 const BOATS = "boats are sorted by their names\n";
 /** Until the person did something. */
 const WAIT = "touch .git/waits; until [ -e .git/goes ]; do sleep 0.1; done";
@@ -73,6 +74,39 @@ const CASES: Case[] = [
         desk.commit("High tides");
       }),
     behind: { HEAD: ["one"], "tides.txt:4": ["one"], "tides.txt:8": [] },
+  },
+  {
+    what: "a short line beside a longer one of the person's",
+    work: async (desk, one) => {
+      const deeper = DEPTHS.replace("south 7", "south 8");
+      await one.turn([...edit("depths.txt", deeper), MEANWHILE], () =>
+        desk.write("depths.txt", `${deeper}the harbour is closed in May\n`),
+      );
+      desk.commit("Depths");
+    },
+    behind: { HEAD: ["one"], "depths.txt:2": ["one"], "depths.txt:4": [] },
+  },
+  {
+    what: "short lines of an agent's and the person's alone",
+    work: async (desk, one) => {
+      const deeper = DEPTHS.replace("east 5", "east 6");
+      await one.turn([...edit("depths.txt", deeper), MEANWHILE], () =>
+        desk.write("depths.txt", deeper.replace("north 4", "north 3")),
+      );
+      desk.commit("Depths");
+    },
+    behind: { HEAD: ["one"], "depths.txt:1": [], "depths.txt:3": ["one"] },
+  },
+  {
+    what: "a short line of the person's beside a longer one",
+    work: async (desk, one) => {
+      const closed = `${DEPTHS}the harbour is closed in May\n`;
+      await one.turn([...edit("depths.txt", closed), MEANWHILE], () =>
+        desk.write("depths.txt", closed.replace("south 7", "south 8")),
+      );
+      desk.commit("Depths");
+    },
+    behind: { HEAD: ["one"], "depths.txt:2": [], "depths.txt:4": ["one"] },
   },
   {
     what: "a file in which the person changed more before the turn was over",
@@ -670,6 +704,7 @@ function code(hour: number, tide: string): string {
 
 const FILES = {
   "tides.txt": TIDES,
+  "depths.txt": DEPTHS,
   "tides.js": code(0, "low"),
   "package.json": JSON.stringify({ scripts: { generate: "sh scripts.sh" } }),
   "scripts.sh": `printf '${BOATS}' > boats.txt\n`,

@@ -4,6 +4,8 @@ import { relativePath } from "@quillmere/schema/paths.ts";
 
 /** Shorter changes, such as one bracket, happen twice by chance. */
 const LEAST_CHARACTERS = 12;
+/** A shorter line with some letters or digits is known, but only as a whole line. */
+const WORDED = /[\p{L}\p{N}].*[\p{L}\p{N}].*[\p{L}\p{N}]/u;
 const MARK_LENGTH = 20;
 /** Of one file. A change with more of them is known by the longest. */
 const MOST_LINES = 50;
@@ -68,12 +70,16 @@ export function changedLines({ status, old = "", new: fresh = "" }: WorktreeFile
 export function changedLinesAt(file: WorktreeFileChange, line: number): string[] {
   const { old = "", new: fresh = "", patch } = file;
   const lines = fresh.split("\n").slice(0, line).map(unformatted);
-  const isBlank = lines.at(-1) === "";
+  const own = lines.at(-1) ?? "";
+  const isBlank = own === "";
+  const isWorded = WORDED.test(own) && !unformatted(old).includes(own);
   let text = "";
   while (!isTelling(text) && lines.length > 0) text = lines.pop() + text;
   if (!isBlank && isTelling(text) && !unformatted(old).includes(text)) {
-    return [text.slice(-MOST_CHARACTERS)];
+    const told = text.slice(-MOST_CHARACTERS);
+    return isWorded && told !== own ? [told, own] : [told];
   }
+  if (isWorded) return [own];
   const around = patch?.find(
     ({ newStart, newLines }) => newStart <= line && line < newStart + newLines,
   );
@@ -96,12 +102,12 @@ export function isTelling(line: string): boolean {
 
 function linesOnlyIn(text: string, other: string): string[] {
   const whole = unformatted(other);
-  const known = new Set(other.split("\n").map(unformatted));
-  const lines = [...new Set(text.split("\n").map(unformatted))]
-    .filter((line) => !known.has(line) && !whole.includes(line))
+  const there = linesIn(other);
+  const lines = [...linesIn(text)]
+    .filter((line) => !there.has(line) && !whole.includes(line))
     .sort((one, two) => two.length - one.length);
-  const telling = lines.filter(isTelling);
-  return (telling.length > 0 ? telling : lines)
+  const known = lines.filter((line) => isTelling(line) || WORDED.test(line));
+  return (known.length > 0 ? known : lines)
     .slice(0, MOST_LINES)
     .map((line) => line.slice(0, MOST_CHARACTERS));
 }
@@ -120,17 +126,38 @@ export function sameChanges({
 ) => string[] {
   const sides = { before: unformatted(old), after: unformatted(fresh) };
   const changed = changedParts(sides);
+  const changesLine = lineChanges({ old, new: fresh });
   return (lines, whole = lines) => {
     const isNew = old === "" && whole.includes("") && whole.length > 1;
     if (isNew && !isSameFile(linesOnlyIn(fresh, ""), whole)) return [];
     return lines.filter((line) => {
       const text = line.trimStart();
       if (text === "") return isNew;
+      // Beside lines that tell more, a piece of one says too little.
+      if (!isTelling(text) && whole.some(isTelling)) return changesLine(line);
       return line.startsWith(GONE)
         ? changed.before.includes(text) && !sides.after.includes(text)
         : changed.after.includes(text) && !sides.before.includes(text);
     });
   };
+}
+
+/** Tells of a line whether a change brought or took it as a whole. */
+export function lineChanges({
+  old = "",
+  new: fresh = "",
+}: Pick<WorktreeFileChange, "old" | "new">): (line: string) => boolean {
+  let lines: Record<"before" | "after", Set<string>> | undefined;
+  return (line) => {
+    lines ??= { before: linesIn(old), after: linesIn(fresh) };
+    const text = line.trimStart();
+    const [had, has] = [lines.before.has(text), lines.after.has(text)];
+    return line.startsWith(GONE) ? had && !has : has && !had;
+  };
+}
+
+function linesIn(text: string): Set<string> {
+  return new Set(text.split("\n").map(unformatted));
 }
 
 /** Whether much of the smaller of two new files stands in the other. */
