@@ -171,6 +171,16 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
     await happens(window, "closed");
   });
 
+  test("a maximized window comes off when it is dragged down, as large as it was", async () => {
+    const window = await openShown();
+    window.maximize();
+    await eventually(() => expect(window.state.maximized).toBe(true));
+    // A quarter of 1600 pixels along, so a quarter of 1000 when it has come off.
+    const place = { x: 450 - 250, y: 200, width: 1000, height: 700 };
+    await display.drag([400, 20], [450, 220], () => expect(window.bounds()).toEqual(place));
+    expect(window.state.maximized).toBe(false);
+  });
+
   test("states come and go, and the size from before stays known", async () => {
     const window = await openShown();
     const before = window.bounds();

@@ -191,6 +191,7 @@ export class HostBrowser {
       windowClass: name,
       // The browser drops what is less than one of its units.
       scale: Math.round((100 * server.widthPixels) / width) / 100,
+      inWayland: Boolean(env.WAYLAND_DISPLAY),
       drawsFrame: env.QUILLMERE_FRAME !== "system",
     });
   }

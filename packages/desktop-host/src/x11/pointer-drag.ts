@@ -1,5 +1,25 @@
 import type { Rect } from "../host.ts";
-import type { Edge } from "../windows/window-system.ts";
+import type { Edge, ScreenPoint } from "../windows/window-system.ts";
+import type { XServer } from "./x11.ts";
+
+const LOOK_EVERY_MS = 8;
+/** Less is a click of a hand that trembles. */
+const LEAST_WAY = 3;
+
+/** Where the pointer is each time it has moved from `start`, in pixels, until its button is up. */
+export async function* pointerWay(server: XServer, start: ScreenPoint) {
+  let last = start;
+  let hasBegun = false;
+  for (;;) {
+    const { x, y, isPressed } = await server.pointer();
+    hasBegun ||= Math.hypot(x - start.x, y - start.y) >= LEAST_WAY;
+    // A window is settled once no change comes any more: a pointer at rest must cause none.
+    if (hasBegun && (x !== last.x || y !== last.y)) yield { x, y };
+    if (!isPressed) return;
+    last = { x, y };
+    await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS));
+  }
+}
 
 export interface Drag {
   edge: Edge | "whole";
@@ -23,4 +43,10 @@ export function draggedBounds({ edge, from, minWidth, minHeight }: Drag, dx: num
     width,
     height,
   };
+}
+
+/** A maximized window gets its own size back, with the same part of its title row under the pointer. */
+export function comeOff(maximized: Rect, { width, height }: Rect, pointer: ScreenPoint): Rect {
+  const part = (pointer.x - maximized.x) / maximized.width;
+  return { x: Math.round(pointer.x - part * width), y: maximized.y, width, height };
 }

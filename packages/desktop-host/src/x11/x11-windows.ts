@@ -20,6 +20,8 @@ export interface X11WindowsOptions {
   windowClass: string;
   /** Pixels for each of the browser's units. */
   scale: number;
+  /** The X server is part of a Wayland desktop. */
+  inWayland: boolean;
   /** False: the window manager's frame stays around every window. */
   drawsFrame: boolean;
 }
@@ -77,10 +79,10 @@ export class X11Windows implements WindowSystem {
     signal: AbortSignal,
     zoom: (factor: number) => Promise<void>,
   ): Promise<X11Window> {
-    const { server, browser, windowClass, scale } = this.#options;
+    const { server, browser, windowClass, scale, inWayland } = this.#options;
     const id = await nextBrowserWindow(server, { pid: browser.pid, windowClass }, signal);
     const hasFrame = !(this.drawsFrame && request.drawsFrame);
-    const window = new X11Window({ server, id, request, events, hasFrame, scale, zoom });
+    const window = new X11Window({ server, id, request, events, hasFrame, scale, inWayland, zoom });
     this.#windows.set(id, window);
     return window;
   }
