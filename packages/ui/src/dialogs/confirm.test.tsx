@@ -102,3 +102,32 @@ test("Escape closes one dialog at a time, and none when something in it took the
   press("Escape");
   expect(titles()).toEqual([]);
 });
+
+function OneAfterTheOther() {
+  const [shown, setShown] = useState<"Palette" | "New session">();
+  return (
+    <>
+      <button type="button" onClick={() => setShown("Palette")}>
+        Search
+      </button>
+      {shown && (
+        <Dialog key={shown} title={shown} width={400} onClose={() => setShown(undefined)}>
+          <button type="button" onClick={() => setShown("New session")}>
+            Go on
+          </button>
+        </Dialog>
+      )}
+    </>
+  );
+}
+
+test("the focus goes back to where it was before the dialog that led to this one", async () => {
+  render(<OneAfterTheOther />);
+  button("Search").focus();
+  fireEvent.click(button("Search"));
+  button("Go on").focus();
+  fireEvent.click(button("Go on"));
+  expect(titles()).toEqual(["New session"]);
+  press("Escape");
+  await expect.poll(() => document.activeElement).toBe(button("Search"));
+});

@@ -20,9 +20,12 @@ export interface SetupFrameProps {
 /** One step of first run: how far the person is, what the step is about, and what it asks. */
 export function SetupFrame({ step, title, lead, wide, footer, children }: SetupFrameProps) {
   const heading = useRef<HTMLHeadingElement>(null);
-  // The button that led here is gone: the keyboard, and whoever listens, goes on from the title.
+  // The button that led here is gone, and the focus is on the page or on the screen as a whole: the
+  // keyboard, and whoever listens, goes on from the title.
   useEffect(() => {
-    if (document.activeElement === document.body) heading.current?.focus({ preventScroll: true });
+    if (document.activeElement?.contains(heading.current)) {
+      heading.current?.focus({ preventScroll: true });
+    }
   }, [title]);
   return (
     <div className={styles.step} data-wide={wide || undefined} data-testid={`setup-${step}`}>

@@ -1,5 +1,6 @@
 import { ChevronDown, Download } from "lucide-react";
 import { QuietButton } from "../../../controls/button.tsx";
+import { focusReturn } from "../../../keyboard/focus-return.ts";
 import { webLink } from "../../../links/hrefs.ts";
 import { ActionMenu } from "../../../menus/action-menu.tsx";
 import { useDocsHost } from "../host.tsx";
@@ -65,8 +66,12 @@ function printPage(name: string, html: string): void {
   frame.srcdoc = html;
   frame.addEventListener("load", () => {
     const { contentWindow: page } = frame;
+    const giveFocusBack = focusReturn();
     const end = () => {
+      if (!frame.isConnected) return;
       document.title = title;
+      frame.blur();
+      giveFocusBack();
       setTimeout(() => frame.remove(), SOON_MS);
     };
     if (!page) return end();
