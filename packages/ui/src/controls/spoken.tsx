@@ -1,11 +1,7 @@
-import type { ReactNode } from "react";
+import type { ComponentProps } from "react";
 import styles from "./spoken.module.css";
 
+type SpokenProps = Pick<ComponentProps<"span">, "id" | "role" | "children">;
+
 /** Read out, and not drawn. */
-export function Spoken({ id, children }: { id?: string; children: ReactNode }) {
-  return (
-    <span id={id} className={styles.spoken}>
-      {children}
-    </span>
-  );
-}
+export const Spoken = (props: SpokenProps) => <span {...props} className={styles.spoken} />;

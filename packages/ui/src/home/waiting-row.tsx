@@ -3,6 +3,7 @@ import type { AgentQuestionAnswers, PermissionOption } from "@quillmere/schema/e
 import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
 import { AskDetail } from "../conversation/rows/ask-detail.tsx";
+import { spokenAsk } from "../conversation/rows/folded-detail.ts";
 import { useSend } from "../conversation/steering/use-send.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import { rowStateSentence } from "../session-state/row-words.ts";
@@ -67,6 +68,7 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
           <Option
             key={option.id}
             option={option}
+            asked={spokenAsk(titleOf(permission), permission.detail)}
             disabled={isBusy}
             onChoose={() => answer(option.id)}
           />
@@ -101,14 +103,16 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
 
 interface OptionProps {
   option: PermissionOption;
+  /** What it answers. */
+  asked: string;
   disabled: boolean;
   onChoose: () => void;
 }
 
-function Option({ option: { label, kind }, disabled, onChoose }: OptionProps) {
+function Option({ option: { label, kind }, asked, disabled, onChoose }: OptionProps) {
   const Button = kind === "deny" ? QuietButton : SecondaryButton;
   return (
-    <Button size="small" disabled={disabled} onClick={onChoose}>
+    <Button size="small" aria-description={asked} disabled={disabled} onClick={onChoose}>
       {label}
     </Button>
   );
@@ -122,10 +126,12 @@ function shapeOf({ questions, options }: AttentionPermission): "question" | "pro
 
 function askedLine(permission: AttentionPermission | undefined) {
   if (!permission) return null;
-  const { questions, title, tool, detail } = permission;
+  const { questions, detail } = permission;
   if (questions?.length) return "Has a question for you";
-  return <span title={detail ?? undefined}>{title || `Wants to use ${tool}`}</span>;
+  return <span title={detail ?? undefined}>{titleOf(permission)}</span>;
 }
+
+const titleOf = ({ title, tool }: AttentionPermission) => title || `Wants to use ${tool}`;
 
 function answeringOption({ options }: AttentionPermission): string {
   return options.find(({ kind }) => kind !== "deny")?.id ?? "answer";

@@ -7,6 +7,8 @@ import { TextField } from "../controls/field.tsx";
 import type { QuestionItem } from "../conversation/fold/item.ts";
 import { AskCard } from "../conversation/rows/ask-card.tsx";
 import { AskDetail } from "../conversation/rows/ask-detail.tsx";
+import { spokenAsk } from "../conversation/rows/folded-detail.ts";
+import { askTitle } from "../conversation/rows/permission-card.tsx";
 import { MAX_ANSWER, QuestionCard } from "../conversation/rows/question-card.tsx";
 import { useSend } from "../conversation/steering/use-send.ts";
 import { ipcSentence } from "../errors/sentence.ts";
@@ -171,12 +173,13 @@ interface PermissionProps {
 
 function Permission({ ask, onAnswer }: PermissionProps) {
   const sending = useSend();
-  const { tool, title, detail, options } = ask;
+  const { detail, options } = ask;
+  const title = askTitle(ask);
   return (
     <AskCard
       label="Permission request"
       icon={ShieldQuestionMark}
-      title={title || `Allow ${tool}?`}
+      title={title}
       isOpen
       ending=""
       sending={sending}
@@ -186,6 +189,7 @@ function Permission({ ask, onAnswer }: PermissionProps) {
         {options.map(({ id, label }) => (
           <SecondaryButton
             key={id}
+            aria-description={spokenAsk(title, detail)}
             onClick={() => sending.send(() => onAnswer(id), COULD_NOT_SEND)}
           >
             {label}

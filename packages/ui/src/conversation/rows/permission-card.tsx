@@ -7,6 +7,7 @@ import { useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
 import { AskCard, NOBODY_ANSWERED, OTHERS_MAY_ANSWER } from "./ask-card.tsx";
 import { AskDetail } from "./ask-detail.tsx";
+import { spokenAsk } from "./folded-detail.ts";
 
 const ORDER: Record<PermissionOptionKind, number> = { allow_once: 0, allow_always: 1, deny: 2 };
 
@@ -17,9 +18,13 @@ export interface PermissionCardProps {
   onAnswer?: (requestId: string, optionId: string) => Promise<unknown>;
 }
 
+export const askTitle = ({ title, tool }: Pick<PermissionItem, "title" | "tool">): string =>
+  title || `Allow ${tool}?`;
+
 /** Whether the agent may use a tool. */
 export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) {
-  const { requestId, tool, title, detail, patterns, state, answer } = item;
+  const { requestId, detail, patterns, state, answer } = item;
+  const title = askTitle(item);
   const sending = useSend();
   const { isBusy, send } = sending;
   const [sent, setSent] = useState<string>();
@@ -30,7 +35,7 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
     <AskCard
       label="Permission request"
       icon={ShieldQuestionMark}
-      title={title || `Allow ${tool}?`}
+      title={title}
       isOpen={isOpen}
       ending={state === "expired" ? "Expired" : "Answered"}
       sending={sending}
@@ -52,7 +57,13 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
               send(() => onAnswer(requestId, id), "Could not send the answer. Try again.");
             };
             return (
-              <Button key={id} disabled={isBusy} aria-busy={isBusy && sent === id} onClick={choose}>
+              <Button
+                key={id}
+                aria-description={spokenAsk(title, detail)}
+                disabled={isBusy}
+                aria-busy={isBusy && sent === id}
+                onClick={choose}
+              >
                 {label}
               </Button>
             );

@@ -17,6 +17,7 @@ import { conversationDeliveries, type SteeringFacts } from "../rows/conversation
 import { ConversationRowView, type RowContext } from "../rows/conversation-row.tsx";
 import { EmptyConversation, type EmptyConversationProps } from "./empty-conversation.tsx";
 import { FollowButton } from "./follow-button.tsx";
+import { NewestWords } from "./newest-words.tsx";
 import { ThreadList, type ThreadListHandle } from "./thread-list.tsx";
 import { conversationRows } from "./thread-model.ts";
 import { type EventFocus, type ThreadHistory, useEventFocus } from "./use-event-focus.ts";
@@ -173,6 +174,7 @@ export function ConversationThread(props: ConversationThreadProps) {
   }
   return (
     <>
+      {!isPast && <NewestWords items={items} />}
       <ThreadList
         ref={list}
         label="Conversation"
