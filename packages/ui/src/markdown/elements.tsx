@@ -1,5 +1,5 @@
 import { type ComponentProps, createContext, lazy, Suspense, useContext } from "react";
-import type { Components } from "react-markdown";
+import type { Components, ExtraProps } from "react-markdown";
 import { CheckBox } from "../controls/tick.tsx";
 import { isPagePath } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
@@ -58,7 +58,11 @@ export const DOC_HEADINGS: Components = {
 };
 
 export const ELEMENTS: Components = {
-  a: ({ href, children }) => <TextLink href={href}>{children}</TextLink>,
+  a: ({ node, href, children }) =>
+    // The way back from a footnote leads to a place in this text, which has no address.
+    node?.properties.dataFootnoteBackref === undefined ? (
+      <TextLink href={href}>{children}</TextLink>
+    ) : null,
   // The page loads nothing from outside, so a picture is a link to it.
   img: ({ src, alt }) => <TextLink href={src}>{alt || src}</TextLink>,
   h1: heading(1, "h3"),
@@ -95,13 +99,33 @@ export const ELEMENTS: Components = {
       <table dir="auto">{children}</table>
     </div>
   ),
-  li: ({ className, children }) => <li className={className && styles.task}>{children}</li>,
-  input: ({ checked }) => (
-    <CheckBox
-      label={checked ? "Done" : "Not done"}
-      checked={Boolean(checked)}
-      readOnly
-      tabIndex={-1}
-    />
-  ),
+  li: ({ node, className, children }) =>
+    className ? (
+      <li className={styles.task}>
+        <TaskWords value={node ? ownWords(node).trim() : ""}>{children}</TaskWords>
+      </li>
+    ) : (
+      <li>{children}</li>
+    ),
+  input: ({ checked }) => <TaskBox isDone={Boolean(checked)} />,
 };
+
+/** What the task says that a box belongs to. */
+const TaskWords = createContext("");
+
+function TaskBox({ isDone }: { isDone: boolean }) {
+  const words = useContext(TaskWords);
+  return <CheckBox label={words || "Task"} checked={isDone} readOnly tabIndex={-1} />;
+}
+
+type TreeNode = NonNullable<ExtraProps["node"]>["children"][number];
+
+/** A point's text without the points below it. */
+function ownWords(node: TreeNode): string {
+  if (node.type === "text") return node.value;
+  if (node.type !== "element") return "";
+  return node.children
+    .filter((child) => !("tagName" in child && /^[uo]l$/.test(child.tagName)))
+    .map(ownWords)
+    .join("");
+}

@@ -27,6 +27,10 @@ test.each([
   { text: "[![build](https://x.dev/b.svg)](https://x.dev)", page: "build <https://x.dev>" },
   { text: "```\nstill being written", page: "still being written\n" },
   { text: "a **half", page: "a **half" },
+  {
+    text: "It holds[^1].\n\n[^1]: Since May.",
+    page: "It holds1.\nFootnotes\n\n\nSince May. \n\n\n",
+  },
 ])("$text reads as $page", ({ text, page }) => {
   expect(shown(text)).toBe(page);
 });
@@ -35,6 +39,12 @@ test("a link opens outside the app", () => {
   render(<Markdown text="[docs](https://x.dev)" />);
   const link = screen.getByRole("link");
   expect([link.getAttribute("target"), link.getAttribute("rel")]).toEqual(["_blank", "noreferrer"]);
+});
+
+test("a task's box is called by the task", () => {
+  render(<Markdown text={"- [x] Write **it**\n  - [ ] Read it"} />);
+  const boxes = screen.getAllByRole("checkbox").map((box) => box.getAttribute("aria-label"));
+  expect(boxes).toEqual(["Write it", "Read it"]);
 });
 
 test("code is coloured by the fence's language, and keeps its text", async () => {

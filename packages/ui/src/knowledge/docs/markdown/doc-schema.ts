@@ -84,7 +84,7 @@ const DocListItem = ListItem.extend({
 
 export const DocTaskItem = TaskItem.configure({
   nested: true,
-  a11y: { checkboxLabel: (_, isDone) => (isDone ? "Done" : "Not done") },
+  a11y: { checkboxLabel: (task) => task.firstChild?.textContent || "Task" },
 });
 
 /** What a doc can hold, the same for the editor, its Markdown and the exports. */
