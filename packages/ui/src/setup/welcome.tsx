@@ -38,7 +38,7 @@ export function Welcome(props: WelcomeProps) {
   return (
     <SetupFrame
       step="welcome"
-      wide
+      wide={hostedAvailable}
       title="Where should Quillmere keep your work?"
       lead="Quillmere saves what your agents do, so you and they can find it later. Choose where that lives."
     >
