@@ -62,6 +62,14 @@ test("text pasted as plain stands as it is written", async () => {
   ]);
 });
 
+test("line breaks in the markup of a pasted page are no words", async () => {
+  const { server, writers, settle } = await open("", "one");
+  const page = "<p>\n  High\n  <b>tide</b>\n</p><table><tr><td>\n<p>\n a</p></td></tr></table>";
+  writers[0].editor.view.pasteHTML(page, new Event("paste") as ClipboardEvent);
+  await settle();
+  expect(server.text).toBe("High **tide**\n\n| a |\n| --- |");
+});
+
 test.each([
   {
     text: "# Tides\n\n\n\n- low\n- high\n\n1. one\n\n---\n\nEnd",

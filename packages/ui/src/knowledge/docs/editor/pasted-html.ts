@@ -3,7 +3,7 @@ const OWN = "data-pm-slice";
 
 /**
  * Line breaks in a doc's text are the person's. Those in another page's markup mean nothing, so they
- * become blanks before they get here.
+ * become blanks before they get here, and none at the edges of a paragraph.
  */
 export function withPlainBlanks(html: string): string {
   if (html.includes(OWN)) return html;
@@ -13,6 +13,10 @@ export function withPlainBlanks(html: string): string {
     const { currentNode: text } = texts;
     if (text.parentElement?.closest("pre")) continue;
     text.nodeValue = text.nodeValue?.replaceAll(/[ \t\r\n]+/g, " ") ?? "";
+  }
+  for (const { firstChild: first, lastChild: last } of page.querySelectorAll("p")) {
+    if (first instanceof Text) first.data = first.data.replace(/^ /, "");
+    if (last instanceof Text) last.data = last.data.replace(/ $/, "");
   }
   return page.body.innerHTML;
 }

@@ -7,7 +7,7 @@ const HEADING = /^ {0,3}#{1,6}[ \t]+\S.*$(?!\n[ \t]*\S)/m;
 const OTHER_BLOCK = /^ {0,3}(?:(?:[-+*]|\d{1,9}[.)]|>)[ \t]+\S|`{3}|~{3}|\|.+\|[ \t]*$)/m;
 /** Those that nothing else looks like: "2 * 3 * 4" and "__init__" are no emphasis. */
 const IN_LINE =
-  /(?<![\w*])\*\*[^\s*](?:[^*\n]*[^\s*])?\*\*(?![\w*])|`[^`\n]+`|\[[^\]\n]+\]\([^\s)]+\)/;
+  /(?<![\w*])\*\*[^\s*](?:[^*\n]*[^\s*])?\*\*(?![\w*])|`[^`\n]+`|\[[^[\]\n]+\]\([^\s()]+\)/;
 
 /** Plain text from the clipboard. What looks like Markdown is read as such, unless the person pastes it as plain. */
 export function readPastedText(text: string, $place: ResolvedPos, isPlain: boolean): Slice {

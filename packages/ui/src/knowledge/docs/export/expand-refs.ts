@@ -2,8 +2,11 @@ import { sessionRefText, splitDocRefs } from "@quillmere/changes/doc-refs.ts";
 import { issueHref, sessionHref } from "../../../links/hrefs.ts";
 import type { DocRefsState } from "../references/lookups.ts";
 
-/** Inline code, links and pictures, and whatever stands in angle brackets: names there stay. */
-const PROTECTED = /(`[^`\n]*`|!?\[[^\]\n]*\]\([^)\n]*\)|<[^>\n]+>)/;
+/**
+ * Inline code, links and pictures, and whatever stands in angle brackets: names there stay. Without a limit a
+ * long row of open brackets takes many seconds.
+ */
+const PROTECTED = /(`[^`\n]*`|!?\[[^\]\n]{0,999}\]\([^)\n]*\)|<[^>\n]{1,999}>)/;
 const FENCE = /^\s*(```|~~~)/;
 
 /** The names that the reader knows, and the address of a page for whoever reads the export. */

@@ -72,6 +72,11 @@ test("the plain text holds the words that a reader reads", () => {
   expect(exportFile("txt", "Empty", "", links).content).toBe("Empty\n\n\n");
 });
 
+test.each(["[", "<", "_a"])("a doc of nothing but %s holds nobody up", (sign) => {
+  const text = sign.repeat(150_000 / sign.length);
+  expect(exportFile("txt", "Plan", text, links).content).toBe(`Plan\n\n${text}\n`);
+});
+
 test("pages hold the doc with safe links, and tell a word processor which tasks are done", () => {
   const page = exportFile("html", 'A <b> & "c"', DOC, links).content;
   expect(page).toMatch(/^<!doctype html>\n<html lang="en">\n/);

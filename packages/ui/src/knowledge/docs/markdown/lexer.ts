@@ -38,13 +38,17 @@ const underline: TokenizerAndRendererExtension = {
   },
 };
 
+/** In one paragraph. This reader tries each also within a word. */
+const MOST_UNDERSCORES = 10_000;
+
 /** It stays as written. */
 const tangled: TokenizerAndRendererExtension = {
   name: "tangled",
   level: "block",
   tokenizer(text) {
     const raw = firstParagraph(text);
-    return isTangled(raw) ? { type: "tangled", raw } : undefined;
+    const isLong = raw.length > MOST_UNDERSCORES && raw.split("_").length > MOST_UNDERSCORES;
+    return isLong || isTangled(raw) ? { type: "tangled", raw } : undefined;
   },
 };
 
