@@ -47,3 +47,19 @@ test("an answer reaches the question that people read without its secrets", () =
   const { updatedInput }: Record<string, unknown> = Object(toolAnswer(asked, answer, "default"));
   expect(updatedInput).toMatchObject({ answers: { [question]: "Yes" } });
 });
+
+test.each([
+  { readsFolder: true, destination: "localSettings" },
+  { readsFolder: false, destination: "session" },
+])("what it may always do stands where it reads it: $destination", (given) => {
+  const rule = { type: "addRules", destination: "localSettings", rules: [{ toolName: "Bash" }] };
+  const freer = { type: "setMode", mode: "acceptEdits", destination: "session" };
+  const asked = ask("Bash", { command: "ls" });
+  const suggesting = {
+    ...asked,
+    request: { ...asked.request, permission_suggestions: [freer, rule] },
+  };
+  expect(
+    toolAnswer(suggesting, { optionId: "allow_always" }, "default", given.readsFolder),
+  ).toMatchObject({ updatedPermissions: [{ ...rule, destination: given.destination }] });
+});
