@@ -168,8 +168,12 @@ export function framePage(
 
   function drawEdges(): HTMLElement[] {
     if (!settings.ownFrame) return [];
+    // Not every desktop puts a shadow around a window without a frame.
+    const line = document.createElement("div");
+    line.className = "outline";
+    root.append(line);
     const edges: Edge[] = ["n", "e", "s", "w", "ne", "se", "sw", "nw"];
-    return edges.map((edge) => {
+    const strips = edges.map((edge) => {
       const strip = document.createElement("div");
       strip.className = `edge ${edge}`;
       strip.addEventListener("pointerdown", (event) => {
@@ -178,6 +182,7 @@ export function framePage(
       root.append(strip);
       return strip;
     });
+    return [line, ...strips];
   }
 
   /** The first marked element from the pointer outwards decides. */

@@ -13,8 +13,9 @@ svg { display: block; fill: none; stroke: currentColor; stroke-width: 1.75;
 .button:hover svg, .button[aria-expanded="true"] svg { background: var(--hover); }
 .button:active svg { background: var(--press); }
 
-@media print { .buttons { display: none; } }
+@media print { .buttons, .outline { display: none; } }
 
+.outline { position: fixed; inset: 0; border: 1px solid var(--line-strong); }
 .edge { position: fixed; pointer-events: auto; }
 .n, .s { left: 8px; right: 8px; height: 4px; cursor: ns-resize; }
 .e, .w { top: 8px; bottom: 8px; width: 4px; cursor: ew-resize; }
