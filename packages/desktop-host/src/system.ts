@@ -39,6 +39,7 @@ export class DesktopSystem implements System {
     this.facts = options.facts;
     this.profileFolder = systemProfileFolder(options.app.name, options.facts.platform);
     options.theme.onChange(() => {
+      this.#tellPages();
       if (!this.#forced) this.#themeListeners.tell();
     });
   }
@@ -103,8 +104,13 @@ export class DesktopSystem implements System {
   forceTheme(theme: Theme | null): void {
     const before = this.dark;
     this.#forced = theme;
-    this.#options.windows.forceTheme(theme);
+    this.#tellPages();
     if (this.dark !== before) this.#themeListeners.tell();
+  }
+
+  #tellPages(): void {
+    const { windows, theme } = this.#options;
+    windows.forceTheme(this.#forced ?? (theme.isDarkByName() ? "dark" : null));
   }
 
   onThemeChange(listener: () => void): Off {

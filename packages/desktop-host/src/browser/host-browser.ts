@@ -11,6 +11,7 @@ import { displayPixels } from "../wayland/display-pixels.ts";
 import { BrowserWindows } from "../windows/browser-windows.ts";
 import type { WindowSystem } from "../windows/window-system.ts";
 import type { DesktopWindows } from "../windows/windows.ts";
+import { followThemeName } from "../x11/theme-name.ts";
 import { XServer } from "../x11/x11.ts";
 import { X11Windows } from "../x11/x11-windows.ts";
 import type { Browser } from "./browser.ts";
@@ -70,6 +71,10 @@ export class HostBrowser {
     if (display) {
       this.#xServer = XServer.connect(display).catch(() => undefined);
       void this.#xServer.then((server) => server?.ended.then(this.#options.onScreenGone));
+      const hearName = (name: string) => theme.hearName(name);
+      this.#xServer
+        .then((server) => server && followThemeName(server, hearName))
+        .catch((error) => log(`The theme's name is not known: ${error}`));
     }
     this.#usesX = display !== undefined && !(await blursWindows(this.#xServer, env));
     this.#keeper = new BrowserKeeper({

@@ -34,5 +34,13 @@ describe.skipIf(!canStartBus)("with a settings portal", () => {
     tell("SettingChanged", "org.freedesktop.appearance", "color-scheme", scheme(2));
     await eventually(() => expect(heard).toHaveBeenCalledOnce());
     expect(theme.isDark()).toBe(false);
+
+    // Without a word of the portal's, the theme's name counts, and the browser must be told.
+    theme.hearName("Adwaita-dark");
+    expect(theme.isDark()).toBe(false);
+    tell("SettingChanged", "org.freedesktop.appearance", "color-scheme", scheme(0));
+    await eventually(() => expect([theme.isDark(), theme.isDarkByName()]).toEqual([true, true]));
+    theme.hearName("Darkroom");
+    expect([theme.isDark(), theme.isDarkByName()]).toEqual([false, false]);
   });
 });

@@ -19,6 +19,9 @@ const PORTAL = {
 const APPEARANCE = "org.freedesktop.appearance";
 const COLOR_SCHEME = "color-scheme";
 const PREFERS_DARK = 1;
+const PREFERS_LIGHT = 2;
+/** Such as "Adwaita-dark". */
+const DARK_NAME = /(?<![a-z])dark(?![a-z])/i;
 const LONGEST_ANSWER_MS = 500;
 /** The first window has opened by then. */
 const CHECK_AFTER_MS = 3000;
@@ -31,7 +34,11 @@ export class DesktopTheme {
   /** The file with the theme of the last run. */
   #rememberedIn: string | undefined;
   #hasPortal = false;
+  /** What the portal says. Many desktops say nothing, and mean the name of their theme. */
+  #preference: unknown;
+  #hasDarkName = false;
   #isDark = false;
+  #isDarkByName = false;
 
   constructor(bus: BusSource) {
     this.#bus = bus;
@@ -39,6 +46,11 @@ export class DesktopTheme {
 
   isDark(): boolean {
     return this.#isDark;
+  }
+
+  /** The browser takes it for light: where there is a portal, it goes by that alone. */
+  isDarkByName(): boolean {
+    return this.#isDarkByName;
   }
 
   onChange(listener: () => void): Off {
@@ -69,12 +81,25 @@ export class DesktopTheme {
     const bus = await this.#bus();
     if (!bus || !(await bus.ownerOf(PORTAL.service))) return;
     await bus.listen({ ...PORTAL, member: "SettingChanged" }, (group, key, value) => {
-      if (group === APPEARANCE && key === COLOR_SCHEME) this.#set(plain(value) === PREFERS_DARK);
+      if (group === APPEARANCE && key === COLOR_SCHEME) this.#prefer(plain(value));
     });
     const values = [APPEARANCE, COLOR_SCHEME];
     const [answer] = await bus.call({ ...PORTAL, member: "Read", types: "ss", values });
     this.#hasPortal = true;
-    this.#set(plain(answer) === PREFERS_DARK);
+    this.#prefer(plain(answer));
+  }
+
+  /** The desktop's theme has this name. */
+  hearName(name: string): void {
+    this.#hasDarkName = DARK_NAME.test(name);
+    if (this.#hasPortal) this.#prefer(this.#preference);
+  }
+
+  #prefer(preference: unknown): void {
+    this.#preference = preference;
+    const isDecided = preference === PREFERS_DARK || preference === PREFERS_LIGHT;
+    const isByName = !isDecided && this.#hasDarkName;
+    this.#set(preference === PREFERS_DARK || isByName, isByName);
   }
 
   /**
@@ -95,10 +120,11 @@ export class DesktopTheme {
     this.#set(await this.#companion.inDocument<boolean>(IS_DARK));
   }
 
-  #set(isDark: boolean): void {
+  #set(isDark: boolean, isByName = false): void {
     if (this.#rememberedIn) remember(this.#rememberedIn, isDark ? "dark" : "light");
-    if (isDark === this.#isDark) return;
+    if (isDark === this.#isDark && isByName === this.#isDarkByName) return;
     this.#isDark = isDark;
+    this.#isDarkByName = isByName;
     this.#listeners.tell();
   }
 }

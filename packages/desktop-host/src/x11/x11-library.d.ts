@@ -74,6 +74,7 @@ declare module "x11" {
       wid: number,
       reply: Reply<{ rootX: number; rootY: number; keyMask: number }>,
     ): void;
+    GetSelectionOwner(selection: number, reply: Reply<number>): void;
     GetProperty(
       remove: number,
       wid: number,

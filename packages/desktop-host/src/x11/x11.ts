@@ -150,16 +150,24 @@ export class XServer {
     return { x: rootX, y: rootY, isPressed: (keyMask & FIRST_BUTTON) !== 0 };
   }
 
+  async bytes(window: number, property: string): Promise<Buffer> {
+    const name = await this.atom(property);
+    const { data } = await answer<{ data: Buffer }>((reply) =>
+      this.#client.GetProperty(0, window, name, 0, 0, 1024, reply),
+    );
+    return data;
+  }
+
   /** A property made of numbers; empty when the window has none. */
   async numbers(window: number, property: string): Promise<number[]> {
-    const data = await this.#property(window, property);
+    const data = await this.bytes(window, property);
     return Array.from({ length: Math.floor(data.length / 4) }, (_, at) =>
       data.readUInt32LE(at * 4),
     );
   }
 
   async text(window: number, property: string): Promise<string> {
-    return (await this.#property(window, property)).toString("latin1");
+    return (await this.bytes(window, property)).toString("latin1");
   }
 
   async setNumbers(
@@ -171,6 +179,12 @@ export class XServer {
     // Window managers ignore these hints when their type has another name.
     const type = property === "_MOTIF_WM_HINTS" ? name : VALUE_TYPES[property];
     this.#client.ChangeProperty(REPLACE, window, name, type, 32, values);
+  }
+
+  /** The window of the program that does something for all others; 0 when there is none. */
+  async ownerOf(selection: string): Promise<number> {
+    const name = await this.atom(selection);
+    return answer<number>((reply) => this.#client.GetSelectionOwner(name, reply));
   }
 
   /** Asks the window manager for something. */
@@ -197,14 +211,6 @@ export class XServer {
   close(): void {
     this.#isClosed = true;
     this.#client.terminate();
-  }
-
-  async #property(window: number, property: string): Promise<Buffer> {
-    const name = await this.atom(property);
-    const { data } = await answer<{ data: Buffer }>((reply) =>
-      this.#client.GetProperty(0, window, name, 0, 0, 1024, reply),
-    );
-    return data;
   }
 }
 
