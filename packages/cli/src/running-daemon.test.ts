@@ -7,6 +7,7 @@ import { expect, type TestContext, test, vi } from "vitest";
 import { localCalls } from "./local-calls.ts";
 import { runPlaces } from "./runtime/run-place.ts";
 import { MadePerson, PATIENCE } from "./test-person.ts";
+import { startTool } from "./test-tool-runs.ts";
 
 /** Somebody who saves an agent's session on this computer. */
 class Ana extends MadePerson {
@@ -92,4 +93,22 @@ test
     expect(await ana.tell(["local", "stop"])).toBe("The Local daemon has stopped.\n");
     await ana.tell(["local", "start"]);
     await vi.waitUntil(() => daemonAnswers(ana.env));
+  });
+
+// Windows ends a program without a word to it.
+test
+  .skipIf(process.platform === "win32")
+  .concurrent("an import that is stopped leaves nothing behind", async (context) => {
+    const ana = await newAna(context);
+    const folder = join(ana.computer.home, "tmp");
+    mkdirSync(folder);
+    const tool = startTool(["import"], { env: { ...ana.env, TMPDIR: folder }, cwd: ana.root });
+    const ended = new Promise((resolve) => tool.once("close", resolve));
+    await vi.waitFor(() => expect(readdirSync(folder)).not.toEqual([]), {
+      ...PATIENCE,
+      interval: 5,
+    });
+    tool.kill("SIGINT");
+    await ended;
+    expect(readdirSync(folder)).toEqual([]);
   });

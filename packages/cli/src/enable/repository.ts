@@ -8,6 +8,8 @@ import { changeWorkspacesFile } from "@quillmere/api-client/hosted-workspaces.ts
 import type { BackendKind } from "@quillmere/api-client/local-device.ts";
 import { localPaths } from "@quillmere/api-client/local-paths.ts";
 import { addClaudeHooks, quoted } from "@quillmere/capture/claude-settings.ts";
+import { quillmereFolder } from "@quillmere/computer/environment.ts";
+import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import type { Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";
@@ -57,7 +59,9 @@ export async function enableRepository(
   const { program, args } = ownCommand();
   const tool = [program, ...args].map(quoted).join(" ");
   const captureFolder = join(localPaths(env).dir, "capture");
-  const lines = checkoutsOf(root).flatMap((checkout) => {
+  // Runs work in worktrees of ours, and are heard without hooks.
+  const checkouts = checkoutsOf(root).filter((one) => !pathWithin(quillmereFolder(env), one));
+  const lines = checkouts.flatMap((checkout) => {
     const hooks = addClaudeHooks({ checkout, captureFolder }, tool);
     return hooks.ok ? [] : hooks.message;
   });

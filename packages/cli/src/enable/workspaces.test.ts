@@ -64,7 +64,7 @@ test("a repository that moves to a team takes its last weeks along; one more wor
     expect(await sessionIdsIn(null)).toContain(earlier.sessionId);
   }, PATIENCE);
 
-  await ana.tell(["enable", "--local", "--workspace", TEAM.orgId]);
+  await ana.tell(["enable", "--workspace", TEAM.orgId]);
   await vi.waitFor(async () => {
     expect(await sessionIdsIn(null)).not.toContain(earlier.sessionId);
   }, PATIENCE);

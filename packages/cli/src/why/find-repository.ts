@@ -45,7 +45,9 @@ export async function findRepository(
   const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
   const targets = possible.flatMap(({ root }) => {
     const isHere = root === here;
-    return (isHere && top ? [top] : checkoutsOf(root)).map((folder) => {
+    const folders = isHere && top ? [top] : checkoutsOf(root);
+    // The worktrees of a bare repository may be gone: it knows its commits all the same.
+    return (folders.length > 0 ? folders : [root]).map((folder) => {
       return {
         root,
         folder,

@@ -1,0 +1,21 @@
+import { MadeTeams } from "@quillmere/daemon/git-share/test-teams.ts";
+import { expect, onTestFinished, test } from "vitest";
+import { runToolHere } from "./test-tool-runs.ts";
+
+test("a session that a teammate shares opens by what the list tells of it, from anywhere", async () => {
+  const made = new MadeTeams();
+  onTestFinished(() => made.remove());
+  const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
+  for (const person of [ana, ben]) person.join("org_harbor");
+  ana.saveTo("org_harbor");
+  await ana.work("Show the tides");
+  await made.settle();
+  const { env, home } = ben.computer;
+  const run = (...args: string[]) => runToolHere(["session", ...args], { env, cwd: home });
+  const { stdout } = await run("teammates");
+  expect(stdout).toContain("Show the tides");
+  const opened = await run("open", stdout.slice(0, 8));
+  expect(opened).toMatchObject({ status: 0, stdout: expect.stringContaining("Show the tides") });
+  const unknown = await run("open", "01234567");
+  expect(unknown.stderr).toContain('The session "01234567" is not shared with you.');
+});
