@@ -6,6 +6,7 @@ import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
 import { Marks } from "./marks.tsx";
+import { OwnScreens } from "./own-screens.tsx";
 import { Frames, Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
 import { Setup } from "./setup.tsx";
@@ -36,6 +37,7 @@ const PARTS = {
   Conversations,
   Docs,
   WindowParts,
+  OwnScreens,
   Panel,
 };
 

@@ -3,6 +3,7 @@ import { VisitContext } from "@quillmere/ui/screen/visit.ts";
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { Gate } from "../screens/gate.tsx";
+import { ShellScreen } from "../screens/shell-screen.tsx";
 import { type Feature, mainFeatureFor } from "./feature.ts";
 import { MountedFeature } from "./mounted-feature.tsx";
 import { useRoute, useShell, useShownVisit } from "./shell-context.ts";
@@ -22,11 +23,10 @@ export function MainPanel({ features }: { features: readonly Feature[] }) {
 
   if (!isOpen(route, state)) return <Gate state={state} />;
   const feature = mainFeatureFor(features, route);
+  if (!feature) return <ShellScreen route={route} />;
   return (
-    feature && (
-      <VisitContext value={visit}>
-        <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />
-      </VisitContext>
-    )
+    <VisitContext value={visit}>
+      <MountedFeature key={`${feature.id} ${state.generation}`} feature={feature} />
+    </VisitContext>
   );
 }
