@@ -131,6 +131,16 @@ test("who is taken out of a session reads who did it, and nothing of it until th
   expect(screen.queryByText(shutOut)).toBeNull();
 });
 
+test("who leaves the team while a session is open reads that in its place", async () => {
+  const off = "You are not on this team any more.";
+  const list = vi.fn<Bridge["teammatesLive"]["list"]>();
+  list.mockResolvedValue({ sessions: [], joinable: false, off, error: null });
+  list.mockResolvedValueOnce({ sessions: [row], joinable: false, off: null, error: null });
+  openPage({ list });
+  expect(await screen.findByRole("heading", { name: /Cache rates/ })).toBeTruthy();
+  expect(await screen.findByText(off, {}, { timeout: 8_000 })).toBeTruthy();
+});
+
 test("files of a joined session are named from the folder that its agent works in", async () => {
   const said = { occurredAt: row.startedAt, actorPrincipalId: "p" };
   const input = { file_path: "/srv/harbor/src/rates.ts", old_string: "1", new_string: "2" };

@@ -64,6 +64,8 @@ function SharedSession({ owner, id }: SharedSessionProps) {
   const isHearing = hearsTeammates(useShell());
   const { status, view } = useTeammatesLive(isHearing);
   const live = view.sessions.find(({ sessionId }) => isHearing && sessionId === id);
+  const [wasLive, setWasLive] = useState(false);
+  if (live && !wasLive) setWasLive(true);
   const openWhy = useWhyHost();
   if (opened || live) {
     return (
@@ -79,7 +81,9 @@ function SharedSession({ owner, id }: SharedSessionProps) {
     );
   }
   const isSettled = !isHearing || status === "ready";
-  const failure = isSettled && ipcSentence(reading.error);
+  // Who followed it until now reads what became of their team.
+  const lost = wasLive && view.off;
+  const failure = isSettled && (lost || ipcSentence(reading.error));
   return <OpeningLine>{failure || "Opening the session"}</OpeningLine>;
 }
 
