@@ -13,7 +13,10 @@ export const OWN_AGENT = "quillmere";
 
 const SCOPE = "@anthropic-ai";
 const VERSION = "0.3.358";
-/** The packages that hold the Agent SDK's program, by the computers that they are made for. */
+/**
+ * The packages that hold the Agent SDK's program, by the computers that they are made for. For another
+ * version `npm view <package>@<version> dist.integrity` tells them.
+ */
 const SHA512: Readonly<Record<string, string>> = {
   "darwin-arm64":
     "JotRkabD+AyB/ZzADR04TVPAj03CNllYsBbtYiGaPXOHEsY2w/3PVGeeuIaTu14/FPSUwk/ZnqMleAxKaotJ7Q==",
@@ -31,6 +34,11 @@ const SHA512: Readonly<Record<string, string>> = {
 /** What the program takes on a disk. */
 const NEEDED_BYTES = 400_000_000;
 const LOOK_MS = 1_000;
+
+/** The agent whose session files one writes. */
+export function writesAs(harness: string): string {
+  return harness === OWN_AGENT ? "claude-code" : harness;
+}
 
 /** Where the program of our own agent is, or will be once a run needs it. None for other computers. */
 export function ownProgram(env: Environment, platform: NodeJS.Platform): string | undefined {

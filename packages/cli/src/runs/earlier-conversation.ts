@@ -5,7 +5,7 @@ import { type Environment, homeFolder } from "@quillmere/computer/environment.ts
 import { launchedSession } from "@quillmere/daemon/launched-sessions.ts";
 import type { TailMessage, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { agentName } from "../conversation.ts";
-import { OWN_AGENT } from "../own-agent/own-program.ts";
+import { writesAs } from "../own-agent/own-program.ts";
 import { clientAt } from "../runtime/run-place.ts";
 import type { RunOrder } from "./run-order.ts";
 
@@ -19,7 +19,7 @@ export async function agentKnows(
   env: Environment,
 ): Promise<boolean> {
   const { agentsId } = launchedSession(sessionId, env) ?? {};
-  if (harness !== "claude-code" && harness !== OWN_AGENT) return agentsId !== undefined;
+  if (writesAs(harness) !== "claude-code") return agentsId !== undefined;
   const folder = join(env.CLAUDE_CONFIG_DIR || join(homeFolder(env), ".claude"), "projects");
   const projects = await readdir(folder).catch(() => []);
   return projects.some((project) =>

@@ -9,6 +9,7 @@ import type { RunEndedPayload, RunModeChangedPayload } from "@quillmere/schema/e
 import type { EventType, PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { redacted } from "@quillmere/schema/redact.ts";
+import { writesAs } from "../own-agent/own-program.ts";
 import { machineAt, runEvent } from "../runtime/run-place.ts";
 import { copiesOf, copyEnding, isOpenToAll } from "./run-copies.ts";
 import { firstMode, isOrdered, type RunOrder } from "./run-order.ts";
@@ -82,8 +83,8 @@ export class RunLog {
 
   /** What the person tells the agent: its own file has the words as known ones. */
   copyWords(messageId: string, text: string): Promise<void> {
-    const { sessionId, harness: agent } = this.#order.request;
-    const words = { sessionId, messageId, text: redacted(text), agent };
+    const { sessionId, harness } = this.#order.request;
+    const words = { sessionId, messageId, text: redacted(text), agent: writesAs(harness) };
     return this.#appendToCopies(
       "quillmere.session.message_posted",
       { ...words, role: "user", origin: "transcript" },
