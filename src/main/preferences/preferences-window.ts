@@ -1,5 +1,6 @@
 import type { DesktopHost, HostWindow } from "@quillmere/desktop-host/host.ts";
 import type { AppConfig } from "../../shared/app-config.ts";
+import { pickedRepository } from "../repositories/picked-folder.ts";
 import { addRepo, removeRepo } from "../shell/config-changes.ts";
 import type { ConfigFile } from "../shell/config-file.ts";
 import { editContextMenu } from "../windows/edit-menu.ts";
@@ -59,7 +60,7 @@ export class PreferencesWindow {
       several: false,
       parent: this.#window ?? mainWindow() ?? null,
     });
-    if (folder) this.#change((config) => addRepo(config, folder));
+    if (folder) this.#change((config) => addRepo(config, pickedRepository(folder)));
     return this.#tell();
   }
 

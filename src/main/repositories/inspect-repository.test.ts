@@ -8,7 +8,12 @@ afterAll(() => home.remove());
 test("picked folders become repositories, each one once", async () => {
   const harbor = home.repository("code/harbor", "https://github.com/sam/harbor.git");
   const tides = home.repository("tides");
-  const folders = [home.folder("code/harbor/docs"), home.folder("notes"), harbor, tides];
+  const folders = [
+    home.folder("code/harbor/docs"),
+    home.folder("notes"),
+    harbor,
+    `${tides}/.git`, // as folder pickers complete a typed path
+  ];
   expect(await inspectRepositories(folders, home.env)).toEqual([
     { path: harbor, name: "harbor", remote: true, error: null },
     {

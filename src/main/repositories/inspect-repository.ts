@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { RepositoryChoice } from "@quillmere/schema/bridge/repositories.ts";
 import { gitAnswer, ORIGIN } from "./git-answer.ts";
+import { pickedRepository } from "./picked-folder.ts";
 
 const LIMIT_MS = 5_000;
 
@@ -25,7 +26,9 @@ export async function inspectRepositories(
   folders: string[],
   env: Environment,
 ): Promise<RepositoryChoice[]> {
-  const choices = await Promise.all(folders.map((folder) => inspectRepository(folder, env)));
+  const choices = await Promise.all(
+    folders.map((folder) => inspectRepository(pickedRepository(folder), env)),
+  );
   return choices.filter(
     ({ path }, place) => choices.findIndex((choice) => choice.path === path) === place,
   );
