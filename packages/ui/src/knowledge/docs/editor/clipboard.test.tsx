@@ -32,6 +32,7 @@ test.each([
     pasted: "# Tides\nread(__file__)",
     is: "\\# Tides\n\nread(\\_\\_file\\_\\_)",
   },
+  { what: "a word in a line", text: "High", pasted: " **tide** ", is: "High **tide** " },
   { what: "a sign in a line", text: "High", pasted: "- low", is: "High- low" },
   { what: "a list in a line", text: "High ", pasted: "low\n- a\n- b", is: "High low\n\n- a\n- b" },
   {

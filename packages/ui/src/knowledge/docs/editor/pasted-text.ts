@@ -1,4 +1,4 @@
-import { Fragment, type ResolvedPos, Slice } from "@tiptap/pm/model";
+import { Fragment, type ResolvedPos, type Node as RichNode, Slice } from "@tiptap/pm/model";
 import { isTableCell } from "../markdown/table-cells.ts";
 import { parseDoc } from "../markdown-bridge.ts";
 
@@ -14,12 +14,21 @@ export function readPastedText(text: string, $place: ResolvedPos, isPlain: boole
   const { schema } = $place.doc.type;
   const written = text.replaceAll(/\r\n?/g, "\n");
   if (!isPlain && isMarkdown(written, $place)) {
-    return Slice.maxOpen(parseDoc(written.trim(), schema).content);
+    return Slice.maxOpen(withBlanks(parseDoc(written.trim(), schema), written));
   }
   const lines = written.split(/\n+/).map((line) => {
     return schema.node("paragraph", null, line ? schema.text(line, $place.marks()) : undefined);
   });
   return Slice.maxOpen(Fragment.from(lines));
+}
+
+/** Markdown loses those around the words, which stand in the middle of a line here. */
+function withBlanks({ content, firstChild: words }: RichNode, written: string): Fragment {
+  if (!words?.isTextblock || content.childCount > 1) return content;
+  const blank = (text: string) => (/^[ \t]+$/.test(text) ? [words.type.schema.text(text)] : []);
+  const before = blank(written.slice(0, written.length - written.trimStart().length));
+  const after = blank(written.slice(written.trimEnd().length));
+  return Fragment.from(words.copy(Fragment.from([...before, ...words.children, ...after])));
 }
 
 function isMarkdown(text: string, $place: ResolvedPos): boolean {
