@@ -81,7 +81,6 @@ export function addClaudeHooks(place: HookPlace, tool: string): SettingsChange {
 
 /** Takes back what `addClaudeHooks` added. */
 export function removeClaudeHooks(place: HookPlace): SettingsChange {
-  const { checkout, captureFolder } = place;
   let before: SettingsBefore | undefined;
   const change = changeSettings(place, ({ text = "", settings, ...file }) => {
     before = file.before;
@@ -91,12 +90,22 @@ export function removeClaudeHooks(place: HookPlace): SettingsChange {
     if (before && isAsBefore) return before.text ?? "";
     return Object.keys(others).length > 0 ? textOf(others, text) : "";
   });
-  if (!change.ok || !before) return change;
-  includeInGit(checkout, before.excluded);
+  return change.ok && before ? removeTraces(place, before) : change;
+}
+
+function removeTraces(
+  { checkout, captureFolder }: HookPlace,
+  { excluded, hadFolder }: SettingsBefore,
+): SettingsChange {
   const folder = dirname(join(checkout, FILE));
-  if (!before.hadFolder && isEmpty(folder)) rmdirSync(folder);
-  forgetBefore(checkout, captureFolder);
-  return change;
+  try {
+    includeInGit(checkout, excluded);
+    if (!hadFolder && isEmpty(folder)) rmdirSync(folder);
+    forgetBefore(checkout, captureFolder);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, message: `Something is left in ${checkout}: ${messageOf(error)}.` };
+  }
 }
 
 function isEmpty(folder: string): boolean {
