@@ -57,22 +57,23 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
       status={session.status}
       repo={session.repo}
       state={
-        isAnswered
-          ? "Answered"
-          : hasWord && <span className={styles.word}>{rowStateSentence(session)}</span>
+        hasWord && !isAnswered && <span className={styles.word}>{rowStateSentence(session)}</span>
       }
       actions={
-        asked === "prompt" &&
-        !isAnswered &&
-        permission?.options.map((option) => (
-          <Option
-            key={option.id}
-            option={option}
-            asked={spokenAsk(titleOf(permission), permission.detail)}
-            disabled={isBusy}
-            onChoose={() => answer(option.id)}
-          />
-        ))
+        isAnswered ? (
+          <span className={styles.answered}>Answered</span>
+        ) : (
+          asked === "prompt" &&
+          permission?.options.map((option) => (
+            <Option
+              key={option.id}
+              option={option}
+              asked={spokenAsk(titleOf(permission), permission.detail)}
+              disabled={isBusy}
+              onChoose={() => answer(option.id)}
+            />
+          ))
+        )
       }
       at={at}
       now={now}
