@@ -53,7 +53,7 @@ test("the real tool turns a repository on and off again", async () => {
   });
   expect(readDeviceConfig(home.env)).toBeDefined();
   expect(enabledRepositories(home.env)).toEqual([
-    { path: harbor, name: "harbor", repository: null },
+    { path: harbor, name: "harbor", repository: null, isShared: false },
   ]);
 
   expect(await removeRepository(home.tool, `${harbor}/`, home.env)).toEqual({

@@ -11,12 +11,17 @@ export const NOT_LISTED = {
 
 /** The repositories that this computer saves sessions from, as the tool lists them now. */
 export function enabledRepositories(env: Environment): EnabledRepository[] {
-  return readEnabledRepositories(env).map(({ root, repository = null }) => ({
-    path: root,
-    name: basename(root),
-    repository,
-    ...(repository && { isShared: sharingAnswer(root, env) === true }),
-  }));
+  return readEnabledRepositories(env).map(({ root, repository = null }) => {
+    const answer = sharingAnswer(root, env);
+    // Not every remote gives a repository an identity: who was asked about sharing has one.
+    const isShared = repository !== null || answer !== undefined ? answer === true : undefined;
+    return {
+      path: root,
+      name: basename(root),
+      repository,
+      ...(isShared !== undefined && { isShared }),
+    };
+  });
 }
 
 /** A window names a repository by its path: no command runs in a folder that is not on the list. */

@@ -30,10 +30,12 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
     setBusy(false);
     setAsking(false);
   };
+  const shared = isShared ? "Shared with your team" : "Not shared";
+  const where = isShared === undefined ? path : `${shared}. ${path}`;
   const asks =
     "New sessions here stop being saved. What is saved stays, and other repositories keep going.";
   return (
-    <SettingsRow title={repository.repository ?? name} detail={error ?? (isAsking ? asks : path)}>
+    <SettingsRow title={repository.repository ?? name} detail={error ?? (isAsking ? asks : where)}>
       {!onRemove && <Folder size={14} />}
       {onShare && isShared !== undefined && !isAsking && (
         <SettingsSwitch
