@@ -1,5 +1,4 @@
 import { execSync } from "node:child_process";
-import { tmpdir } from "node:os";
 import path from "node:path";
 
 /** What the bundler puts in the place of `QUILLMERE_BUILD_SETTINGS`. */
@@ -11,10 +10,10 @@ export function buildSettings(): string {
 function npmsOwnRegistry(): string {
   const own = Object.entries(process.env).filter(([name]) => !/^npm_config_/i.test(name));
   const files = ["user", "global"].map(
-    (whose) => `"--${whose}config=${path.join(tmpdir(), `no-${whose}-npmrc`)}"`,
+    (whose) => `"--${whose}config=${path.join(import.meta.dirname, `no-${whose}-npmrc`)}"`,
   );
   return execSync(`npm config get registry ${files.join(" ")}`, {
-    cwd: tmpdir(),
+    cwd: import.meta.dirname,
     env: Object.fromEntries(own),
     encoding: "utf8",
     stdio: ["ignore", "pipe", "inherit"],

@@ -35,7 +35,7 @@ const SHA512: Readonly<Record<string, string>> = {
 const NEEDED_BYTES = 400_000_000;
 const LOOK_MS = 1_000;
 
-/** The agent whose session files one writes. */
+/** The agent whose kind of session files a harness writes: ours writes those of Claude Code. */
 export function writesAs(harness: string): string {
   return harness === OWN_AGENT ? "claude-code" : harness;
 }
