@@ -56,6 +56,10 @@ class Server {
 
   remove(): void {
     this.isGone = true;
+    this.startOver();
+  }
+
+  startOver(): void {
     this.#events?.onEvent("reload", "{}");
   }
 
@@ -188,6 +192,11 @@ test.each([
       mine: "mine",
       reason: isArchived ? "This doc was archived meanwhile." : error,
     });
+    // Somebody restores it: the words still wait for their person.
+    server.isArchived = false;
+    server.startOver();
+    await vi.advanceTimersByTimeAsync(10);
+    expect(view()).toMatchObject({ doc: { archived: false }, review: { mine: "mine" } });
   },
 );
 

@@ -228,7 +228,10 @@ export class DocEngine {
     const delivery = unsent && (await this.#deliver(unsent));
     if (delivery?.status === "refused") await this.#dropUnsent(delivery.reason);
     else if (delivery?.status === "unreachable") this.#fail(UNREADABLE);
-    else await this.#startOver();
+    else {
+      await this.#startOver();
+      if (!this.#view.stale) this.#show({ review: undefined });
+    }
   }
 
   /** Puts the doc as it is beside the text that it refused, for the reason given or because it moved on. */
@@ -264,7 +267,7 @@ export class DocEngine {
     this.#saver.startFrom(theirs);
     this.#isUnreachable = false;
     this.#kept.keep(undefined);
-    this.#show({ doc: theirs.doc, stale: undefined, hasConflict: false, review: undefined });
+    this.#show({ doc: theirs.doc, stale: undefined, hasConflict: false });
     this.#connect();
   }
 
