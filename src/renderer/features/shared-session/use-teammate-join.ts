@@ -50,12 +50,12 @@ export function useTeammateJoin(wanted: TeammateLiveRow | undefined, workspace: 
   const join = state.is === "out" ? state.join : undefined;
   useEffect(() => {
     if (!join) return;
+    let isOut = true;
     const knock = () =>
       teammatesLive.tail(join.handle, null, undefined).then(
         (tail) => isOut && !tail.shutOut && setState({ is: "joined", join }),
         () => {},
       );
-    let isOut = true;
     const timer = setInterval(() => void knock(), KNOCK_MS);
     return () => {
       isOut = false;
