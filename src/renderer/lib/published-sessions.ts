@@ -10,10 +10,10 @@ import { useApi, useBridge, useShell } from "../shell/shell-context.ts";
 /** The team's repositories are fetched for it. */
 const PACE_MS = 300_000;
 /** What is missing, such as a team key, may be on its way. */
-const TROUBLED_PACE_MS = 30_000;
+const TROUBLED_PACE_MS = 60_000;
 
-const pace: Pace<TeammateSessionList> = ({ value }) =>
-  value && value.problems.length > 0 ? TROUBLED_PACE_MS : PACE_MS;
+const pace: Pace<TeammateSessionList> = ({ value }, attention) =>
+  attention === "focused" && value && value.problems.length > 0 ? TROUBLED_PACE_MS : PACE_MS;
 
 const NOTHING: TeammateSessionList = { sessions: [], problems: [] };
 
