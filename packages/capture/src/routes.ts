@@ -112,15 +112,9 @@ export class CaptureRoutes {
   }
 
   #hosted(root: string): CaptureLog[] {
-    const route = workspaceRouteFor(this.#env, root, () => root);
     const userId = signedInUser(this.#env);
-    if (route.kind === "unchosen" || !userId) return [];
-    // A workspace that the person has left keeps what began in it.
-    const left = readWorkspacesFile(this.#env).repositories[root];
-    const previous =
-      route.kind === "recorded" ? route.previous : left && { ...left, endedAt: left.lostAt };
-    const earlier = earlierWorkspaces(previous);
-    const places = [{ orgId: routeHeader(route), endedAt: undefined }, ...earlier];
+    if (!userId) return [];
+    const places = hostedPlaces(root, this.#env);
     const logs: CaptureLog[] = [];
     for (const [place, { orgId, endedAt }] of places.entries()) {
       if (endedAt && this.#lost.has(`${userId} ${orgId}`)) continue;
@@ -194,6 +188,24 @@ export class CaptureRoutes {
     this.#clients.set(key, client);
     return client;
   }
+}
+
+export interface HostedPlace {
+  /** Null for the workspace of the sign-in. */
+  orgId: string | null;
+  /** When the repository left it; what began there goes on there. */
+  endedAt: string | undefined;
+}
+
+/** The hosted workspaces that have a repository's sessions, the one for new ones first. */
+export function hostedPlaces(root: string, env: Environment): HostedPlace[] {
+  const route = workspaceRouteFor(env, root, () => root);
+  if (route.kind === "unchosen") return [];
+  // A workspace that the person has left keeps what began in it.
+  const left = readWorkspacesFile(env).repositories[root];
+  const previous =
+    route.kind === "recorded" ? route.previous : left && { ...left, endedAt: left.lostAt };
+  return [{ orgId: routeHeader(route), endedAt: undefined }, ...earlierWorkspaces(previous)];
 }
 
 function later(one: string | undefined, other: string): string {

@@ -7,17 +7,23 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 
 /** Says of a repository where its new sessions go. */
 export function savingSentence(root: string, env: Environment): string {
+  const place = savingPlace(root, env);
+  return place
+    ? `${root} saves to ${place}.`
+    : `${root} saves nowhere yet: choose a workspace in it with quillmere enable --workspace <id>.`;
+}
+
+/** Nothing while the person has not chosen one of several hosted workspaces. */
+export function savingPlace(root: string, env: Environment): string | undefined {
   const rootOf = () => root;
   // What this process is pinned to says nothing about where the repository's work is saved.
   const { kind } = repositoryBackend({ ...env, QUILLMERE_BACKEND: undefined }, root, { rootOf });
-  if (kind === "local") return `${root} saves to this computer: ${localNames(root, env)}.`;
+  if (kind === "local") return `this computer (${localNames(root, env)})`;
   const route = workspaceRouteFor(env, root, rootOf);
-  if (route.kind === "unchosen") {
-    return `${root} saves nowhere yet: choose a workspace in it with quillmere enable --workspace <id>.`;
-  }
+  if (route.kind === "unchosen") return undefined;
   const own = knownWorkspaces(env, signedInUser(env)).find(({ signIn }) => signIn);
   const name = route.kind === "recorded" ? route.name : own?.name;
-  return `${root} saves to your hosted workspace${name ? ` ${name}` : ""}.`;
+  return name ? `your hosted workspace ${name}` : "your hosted workspace";
 }
 
 /** The Local workspaces of a repository, by name. */

@@ -14,6 +14,7 @@ import { checkoutsOf } from "@quillmere/computer/git/worktrees.ts";
 import type { Surroundings } from "../command.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { ownCommand } from "../own-command.ts";
+import { savingPlace } from "../saving-place.ts";
 import { restoreConsent } from "./consent.ts";
 import { repositoryNameOf } from "./repository-name.ts";
 
@@ -68,5 +69,7 @@ export async function enableRepository(
   await restoreConsent(root, env, now).catch((error) => {
     lines.push(`Agents that run in ${root} now take no messages yet: ${failureSentence(error)}`);
   });
-  return [...lines, `Sessions in ${root} are saved from now on.`];
+  const place = savingPlace(root, env);
+  const when = place ? `from now on, to ${place}` : "once it has a workspace";
+  return [...lines, `Sessions in ${root} are saved ${when}.`];
 }

@@ -68,7 +68,8 @@ async function savedSessions(
 ): Promise<{ sessions: FoundSession[]; problem?: string }> {
   if (commits.length === 0) return { sessions: [] };
   const { stores: hosted, problem } = await hostedStores(root, env);
-  const stores = [...hosted, ...(await localStores(root, env))];
+  // What is here too opens here.
+  const stores = [...(await localStores(root, env)), ...hosted];
   const shas = commits.map(({ sha }) => sha);
   const links = await sessionsBehind(shas, { root, env, line, stores });
   return { sessions: await Promise.all(links.map(savedSession)), problem };

@@ -1,14 +1,13 @@
 import { repositoryBackend } from "@quillmere/api-client/backend-choice.ts";
 import type { ApiClient } from "@quillmere/api-client/client.ts";
-import { workspaceRouteFor } from "@quillmere/api-client/hosted-api.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { localRepositoryWorkspaces } from "@quillmere/api-client/local-routes.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
-import { routeHeader } from "@quillmere/api-client/workspace-route.ts";
+import { type HostedPlace, hostedPlaces } from "@quillmere/capture/routes.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { MachineContract } from "@quillmere/schema/procedures/contract.ts";
 import { failureSentence } from "../failure-sentence.ts";
-import { asked, openHosted } from "../hosted/hosted-calls.ts";
+import { asked, type Hosted, openHosted } from "../hosted/hosted-calls.ts";
 import { openLocal } from "../local-calls.ts";
 
 /** A workspace in which sessions of a repository may be. */
@@ -37,21 +36,32 @@ interface HostedStores {
   problem?: string;
 }
 
-/** The hosted workspace of a repository that saves there. */
+/** The hosted workspaces of a repository that saves there. */
 export async function hostedStores(root: string, env: Environment): Promise<HostedStores> {
-  const rootOf = () => root;
   const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
-  const route = workspaceRouteFor(env, root, rootOf);
-  const isHosted = repositoryBackend(unpinned, root, { rootOf }).kind === "hosted";
-  if (!isHosted || route.kind === "unchosen") return { stores: [] };
+  const { kind } = repositoryBackend(unpinned, root, { rootOf: () => root });
+  const places = kind === "hosted" ? hostedPlaces(root, env) : [];
+  if (places.length === 0) return { stores: [] };
   try {
-    const workspace = routeHeader(route);
     const hosted = openHosted(env);
-    const client = hosted.client(workspace);
-    const machine = hosted.machine.forWorkspace(workspace);
-    await asked(machine.query("commits.sessions", { shas: [] }));
-    return { stores: [{ isHosted, client, machine }] };
+    const stores = await Promise.all(places.map((place) => hostedStore(place, hosted)));
+    return { stores: stores.flat() };
   } catch (error) {
     return { stores: [], problem: failureSentence(error) };
   }
+}
+
+/** None for an earlier workspace that the person has left. */
+async function hostedStore(
+  { orgId, endedAt }: HostedPlace,
+  { client, machine }: Hosted,
+): Promise<SessionStore[]> {
+  const own = machine.forWorkspace(orgId);
+  try {
+    await asked(own.query("commits.sessions", { shas: [] }));
+  } catch (error) {
+    if (endedAt === undefined) throw error;
+    return [];
+  }
+  return [{ isHosted: true, client: client(orgId), machine: own }];
 }
