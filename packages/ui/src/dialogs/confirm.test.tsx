@@ -128,6 +128,8 @@ test("the focus goes back to where it was before the dialog that led to this one
   button("Go on").focus();
   fireEvent.click(button("Go on"));
   expect(titles()).toEqual(["New session"]);
+  // The first one gives the focus back a moment after it has gone.
+  await new Promise((done) => setTimeout(done, 10));
   press("Escape");
   await expect.poll(() => document.activeElement).toBe(button("Search"));
 });
