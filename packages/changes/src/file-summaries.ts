@@ -32,6 +32,12 @@ export function accumulate(changes: readonly FileChange[]): FileSummary[] {
   return [...byPath].map(([path, ofFile]) => fileSummary(path, ofFile));
 }
 
+/** A file whose every edit failed is as it was. It is listed, and not counted. */
+export const hasChanged = ({
+  edits,
+  failedEdits = 0,
+}: Pick<Tallies, "failedEdits"> & { edits: number }) => edits > failedEdits;
+
 function fileSummary(path: string, changes: FileChange[]): FileSummary {
   const count = (matches: (change: FileChange) => boolean) => changes.filter(matches).length;
   const deltas = changes.map(lineDelta);

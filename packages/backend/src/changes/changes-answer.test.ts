@@ -87,6 +87,7 @@ test("without git's records the agent's own edits are told, and failed ones chan
   ]);
   const answer = await home.backend.call("sessions.changes", { sessionId, view: "net" }, home.dana);
   expect(answer).toMatchObject({ gitRecords: 0, failedEdits: 1, added: 2, removed: 1 });
+  expect(answer).toMatchObject({ totalFiles: 1, omittedFiles: 0, files: [{}, {}] });
 });
 
 test("each edit too large to record is read from the repository by its own stored ids", async () => {

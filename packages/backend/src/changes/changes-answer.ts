@@ -1,4 +1,4 @@
-import { accumulate, sessionLineTotals } from "@quillmere/changes/file-summaries.ts";
+import { accumulate, hasChanged, sessionLineTotals } from "@quillmere/changes/file-summaries.ts";
 import { harnessReportsEdits } from "@quillmere/changes/tool-names.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
 import type {
@@ -111,11 +111,10 @@ function listedFiles(
     left -= FILE_SIZE + path.length;
     return left >= 0;
   });
-  const totalFiles = all.length + unlistedFiles;
   return {
     files: withinBudget(listed, view ? Math.max(left, 0) : 0),
-    totalFiles,
-    omittedFiles: totalFiles - listed.length,
+    totalFiles: all.filter(hasChanged).length + unlistedFiles,
+    omittedFiles: all.length + unlistedFiles - listed.length,
   };
 }
 

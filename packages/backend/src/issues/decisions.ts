@@ -34,7 +34,7 @@ export function decisionLogs(
   let unlinkedCount = 0;
   for (const decision of decisions(context, part`1`)) {
     const ids = issuesOf(decision);
-    if (ids.size === 0) unlinkedCount += 1;
+    if (ids.size === 0 && decision.memoryType === "Decision") unlinkedCount += 1;
     for (const id of ids) {
       const ofIssue = entries.get(id) ?? [];
       ofIssue.push(decision);

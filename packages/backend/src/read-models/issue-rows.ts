@@ -42,7 +42,10 @@ export function openIssuesOf(context: ReadContext, { entityId, members }: Team) 
   );
 }
 
-/** Of too many, those that are done are left out first: nobody looks for them among the open ones. */
+/**
+ * Of too many, the newest half is kept as it is, with what was just finished. Of the others those that
+ * are done are left out first: nobody looks for them among the open ones.
+ */
 function newestIssues(
   context: ReadContext,
   which: SqlPart,
@@ -52,7 +55,10 @@ function newestIssues(
     SELECT item_id, row, principal_id, updated_at
     FROM items LEFT JOIN merged_people ON person_id = assignee_id
     WHERE deleted = 0 AND row IS NOT NULL AND ${visibleTo(context.caller)} AND ${which}
-    ORDER BY status_group = 'done', updated_at DESC, item_id LIMIT ${limit + 1}`;
+    ORDER BY
+      status_group = 'done' AND row_number() OVER (ORDER BY updated_at DESC, item_id) > ${limit / 2},
+      updated_at DESC, item_id
+    LIMIT ${limit + 1}`;
   const kept = rows
     .slice(0, limit)
     .sort((one, other) => Date.parse(other.updated_at) - Date.parse(one.updated_at));

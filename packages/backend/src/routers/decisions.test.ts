@@ -42,7 +42,8 @@ test("what was decided stands in the log of each issue that it reaches, page by 
   const boat = await backend.call("items.create", { title: "Paint the boat" }, dana);
   const sessionId = await concludedSession(pier.entityId, "Use oak", "Keep the old bolts");
   await invoke("remember", { statement: `${boat.ref} stays red`, type: "Decision" });
-  await invoke("remember", { statement: "Lunch is at noon" });
+  await invoke("remember", { statement: "Lunch is at noon", type: "Decision" });
+  await invoke("remember", { statement: "The pier is wet", type: "Fact" });
 
   const { logs, unlinkedCount } = await backend.call("decisions.byIssue", undefined, dana);
   expect(unlinkedCount).toBe(1);

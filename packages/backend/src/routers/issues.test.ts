@@ -81,20 +81,24 @@ test("an issue shows each change at once, and telling it again writes nothing", 
   expect(await backend.call("items.create", { title: "Next" }, dana)).toMatchObject({ ref: "W-2" });
 });
 
-test("a list cut short leaves out what is done before what is open", async () => {
+test("a list cut short has what was just finished, and else rather what is open", async () => {
   const { backend, clock, dana } = home;
-  const make = async (title: string) => {
+  const make = async (title: string, status: "backlog" | "done") => {
     clock.now += 1000;
-    return (await backend.call("items.create", { title }, dana)).entityId;
+    const { entityId } = await backend.call("items.create", { title }, dana);
+    await backend.call("items.update", { entityId, status }, dana);
+    return entityId;
   };
-  const [older, newer, done] = [await make("Older"), await make("Newer"), await make("Done")];
-  await backend.call("items.update", { entityId: done, status: "done" }, dana);
+  const older = await make("Older", "backlog");
+  const long = await make("Done long ago", "done");
+  const newer = await make("Newer", "backlog");
+  const finished = await make("Just finished", "done");
   const idsOf = async (limit?: number) => {
     const { issues, truncated } = await backend.call("issues.list", { limit }, dana);
-    return { ids: issues.slice(0, 3).map(({ entityId }) => entityId), truncated };
+    return { ids: issues.slice(0, 4).map(({ entityId }) => entityId), truncated };
   };
-  expect(await idsOf(2)).toEqual({ ids: [newer, older], truncated: true });
-  expect(await idsOf()).toEqual({ ids: [done, newer, older], truncated: false });
+  expect(await idsOf(3)).toEqual({ ids: [finished, newer, older], truncated: true });
+  expect(await idsOf()).toEqual({ ids: [finished, newer, long, older], truncated: false });
 });
 
 test("computers of a Local team never give two issues one ref", async () => {

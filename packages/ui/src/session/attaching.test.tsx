@@ -38,7 +38,7 @@ test("an issue is picked by keys; a refusal stands beside the button", async () 
 
 const guide = { docEntityId: "g", title: "Guide", mode: "always" } as const;
 
-async function openDocs(client: Partial<SessionDocsClient>, isWaiting = false) {
+async function openDocs(client: Partial<SessionDocsClient>, newestMessage?: string) {
   const whole: SessionDocsClient = {
     list: async () => [],
     attach: async () => ({ ok: true, data: { docs: [guide], delivery: "now" } }),
@@ -46,14 +46,18 @@ async function openDocs(client: Partial<SessionDocsClient>, isWaiting = false) {
     allDocs: async () => [{ entityId: "g", title: "Guide" }],
     ...client,
   };
-  await act(async () => void render(<SessionDocs client={whole} isWaiting={isWaiting} />));
-  return async (name: string) => {
+  const panel = (newest?: string) => (
+    <SessionDocs client={whole} isWaiting={newest !== undefined} newestMessage={newest} />
+  );
+  const { rerender } = await act(async () => render(panel(newestMessage)));
+  const press = async (name: string) => {
     await act(async () => void fireEvent.click(screen.getByRole("button", { name })));
   };
+  return { press, hear: (newest: string) => rerender(panel(newest)) };
 }
 
 test("a doc is attached, and the panel says when the agent has it", async () => {
-  const press = await openDocs({});
+  const { press } = await openDocs({});
   await press("Attach");
   await press("Guide");
   await press("Attach");
@@ -62,14 +66,16 @@ test("a doc is attached, and the panel says when the agent has it", async () => 
   expect(screen.queryByRole("link", { name: "Guide" })).toBeNull();
 });
 
-test("an agent that waits gets a doc with the next message, and the panel says so", async () => {
-  const press = await openDocs({}, true);
+test("an agent that waits gets a doc with the next message, and the panel says so until then", async () => {
+  const { press, hear } = await openDocs({}, "1");
   await press("Attach");
   await press("Guide");
   await press("Attach");
   expect(screen.getByRole("status").textContent).toBe(
     "Guide goes to the agent with the next message.",
   );
+  hear("2");
+  expect(screen.queryByRole("status")).toBeNull();
 });
 
 test("a refused doc stays chosen, and an unreachable backend is told in a sentence", async () => {
@@ -77,7 +83,7 @@ test("a refused doc stays chosen, and an unreachable backend is told in a senten
     .fn<SessionDocsClient["attach"]>()
     .mockResolvedValueOnce({ ok: false, error: "That doc is archived." })
     .mockRejectedValueOnce(new Error("fetch failed"));
-  const press = await openDocs({ attach });
+  const { press } = await openDocs({ attach });
   await press("Attach");
   await press("Guide");
   await press("Attach");

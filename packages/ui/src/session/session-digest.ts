@@ -1,3 +1,4 @@
+import { hasChanged } from "@quillmere/changes/file-summaries.ts";
 import type { DistilledClaim } from "@quillmere/schema/distillate.ts";
 import type { SessionChangesAnswer } from "@quillmere/schema/procedures/session-changes.ts";
 import type { SessionDetail, WorkLink } from "@quillmere/schema/procedures/session-records.ts";
@@ -145,9 +146,12 @@ export function filesFromChanges(
 ): DigestFiles | undefined {
   if (!changes) return undefined;
   const { totalFiles, files, added = 0, removed = 0 } = changes;
-  const count = totalFiles ?? files.length;
+  const changed = files.filter(hasChanged);
+  const count = totalFiles ?? changed.length;
   if (count <= 0) return undefined;
-  const sample = files.slice(0, SAMPLE_NAMES).map(({ path }) => path.split(/[\\/]/).at(-1) || path);
+  const sample = changed
+    .slice(0, SAMPLE_NAMES)
+    .map(({ path }) => path.split(/[\\/]/).at(-1) || path);
   return { count, added, removed, sample };
 }
 

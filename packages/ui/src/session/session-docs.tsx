@@ -32,15 +32,20 @@ export interface SessionDocsProps {
   client: SessionDocsClient;
   /** The agent is not at work: a doc alone wakes it up for no turn. */
   isWaiting?: boolean;
+  /** Id of the newest message that the agent has or will have. */
+  newestMessage?: string;
   /** Only who may steer the agent says what it works from. */
   isReader?: boolean;
 }
 
 /** The docs that a session's agent works from. */
-export function SessionDocs({ client, isWaiting = false, isReader }: SessionDocsProps) {
+export function SessionDocs(props: SessionDocsProps) {
+  const { client, isWaiting = false, newestMessage, isReader } = props;
   const [docs, setDocs] = useState<readonly SessionDocRow[]>();
   const picker = useFormInPlace();
-  const [status, setStatus] = useState<string>();
+  const [told, setTold] = useState<{ line: string; after?: string }>();
+  // What was to come with the next message has come with it.
+  const status = told?.after === newestMessage ? told?.line : undefined;
   const [error, setError] = useState<string>();
 
   useEffect(() => {
@@ -60,14 +65,15 @@ export function SessionDocs({ client, isWaiting = false, isReader }: SessionDocs
     if (!answer.ok) return setError(answer.error);
     setDocs(answer.data.docs);
     picker.close();
-    setStatus(attachedLine(title, answer.data.delivery, isWaiting));
+    const line = attachedLine(title, answer.data.delivery, isWaiting);
+    setTold({ line, after: newestMessage });
   };
   const detach = async (docEntityId: string) => {
     setError(undefined);
     const answer = await client.detach(docEntityId).catch(unreachable);
     if (!answer.ok) return setError(answer.error);
     setDocs(answer.data);
-    setStatus(undefined);
+    setTold(undefined);
   };
 
   if (isReader && !error && !docs?.length) return null;

@@ -2,6 +2,7 @@ import type { SessionDetail } from "@quillmere/schema/procedures/session-records
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { continuedOnLine } from "@quillmere/schema/session-ending.ts";
 import { AttachmentLoaderContext } from "@quillmere/ui/composer/message-attachments.tsx";
+import type { ConversationItem } from "@quillmere/ui/conversation/fold/item.ts";
 import { useConversation } from "@quillmere/ui/conversation/fold/use-conversation.ts";
 import { ConversationView } from "@quillmere/ui/conversation/thread/conversation-view.tsx";
 import type { NeverStartedFacts } from "@quillmere/ui/conversation/thread/empty-conversation.tsx";
@@ -84,6 +85,7 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
     meId: me?.id,
     onAttached: reloadFacts,
     hearsNow: view.status === "working" && hearsMidTurn,
+    newestMessage: newestForAgent(view.items),
   });
   const { title, rename } = useSessionTitle(head, facts);
   const steering = useSteering(head, thread.refresh);
@@ -218,6 +220,12 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
       </AttachmentLoaderContext>
     </SessionLinkContext>
   );
+}
+
+function newestForAgent(items: readonly ConversationItem[]): string | undefined {
+  return items.findLast(
+    (item) => item.kind === "message" && item.role === "user" && item.target !== "room",
+  )?.id;
 }
 
 /** Who started the session, and who else is in it. */

@@ -25,6 +25,8 @@ interface SessionSideOptions {
   meId?: string;
   /** The agent is at work, and hears in between. */
   hearsNow: boolean;
+  /** Id of the newest message that the agent has or will have. */
+  newestMessage?: string;
   /** The session has another issue now. */
   onAttached: () => Promise<void>;
 }
@@ -52,7 +54,7 @@ export function useSessionLinks(): (session: NamedSession) => SessionLink {
 /** Who can see a session, and what it is connected to. */
 export function useSessionSide(
   { sessionId, entityId, isReader }: SessionHead,
-  { status, loading, meId, hearsNow, onAttached }: SessionSideOptions,
+  { status, loading, meId, hearsNow, newestMessage, onAttached }: SessionSideOptions,
 ): SessionSide {
   const api = useApi();
   const canShare = useShell().backend === "hosted";
@@ -91,7 +93,14 @@ export function useSessionSide(
     ),
     rail: {
       attach: extras && <AttachToIssue targets={extras.attachTargets} onAttach={attach} />,
-      docs: <SessionDocs client={docs} isWaiting={!hearsNow} isReader={isReader} />,
+      docs: (
+        <SessionDocs
+          client={docs}
+          isWaiting={!hearsNow}
+          newestMessage={newestMessage}
+          isReader={isReader}
+        />
+      ),
       knowledge: knowledgeLine(extras?.knowledge ?? null),
       neighbors: extras?.neighbors,
       startedFrom: extras?.origin && {

@@ -1,3 +1,4 @@
+import { hasChanged } from "@quillmere/changes/file-summaries.ts";
 import { harnessReportsEdits } from "@quillmere/changes/tool-names.ts";
 import type { ChangesClient, ReportedFile } from "./changes-client.ts";
 import { withUnknownTally } from "./file-tallies.ts";
@@ -15,7 +16,7 @@ export function changesClientFromFiles(
       agent,
       harnessReportsEdits: harnessReportsEdits(agent),
       files,
-      totalFiles: files.length,
+      totalFiles: files.filter(hasChanged).length,
       truncatedEdits: sum("truncatedEdits"),
       failedEdits: sum("failedEdits"),
       pendingEdits: sum("pendingEdits"),
