@@ -1,3 +1,5 @@
+import type { TargetOption } from "./targets.ts";
+
 /** What stands in place of a refusal that is not for the person. */
 const GENERIC_FAILURE = "Quillmere could not start the session. Try again.";
 
@@ -23,8 +25,11 @@ const FIELDS = [
 /** A sentence for a terminal, not for this screen. */
 const NAMES_A_COMMAND = /`|quillmere\s+(?:runtime|login|work|setup|enable|doctor|local)/i;
 
-export function dispatchErrorView({ code, message = "" }: DispatchRefusal): DispatchErrorView {
-  const told = message.trim();
+export function dispatchErrorView(
+  { code, message = "" }: DispatchRefusal,
+  target?: TargetOption,
+): DispatchErrorView {
+  const told = withShownName(message.trim(), target);
   const words = told.toLowerCase();
   const field = FIELDS.find(([, pattern]) => pattern.test(words))?.[0];
   switch (code) {
@@ -53,6 +58,15 @@ export function dispatchErrorView({ code, message = "" }: DispatchRefusal): Disp
     default:
       return { text: GENERIC_FAILURE };
   }
+}
+
+/** The backend knows a machine by its own name, which "This computer" may stand for. */
+function withShownName(told: string, target: TargetOption | undefined): string {
+  const own = target?.runtime?.name;
+  if (!own) return told;
+  if (told.startsWith(`${own} `)) return `${target.name}${told.slice(own.length)}`;
+  const ending = ` ${own}.`;
+  return told.endsWith(ending) ? `${told.slice(0, -ending.length)} ${target.name}.` : told;
 }
 
 function sentenceOf(told: string): string {

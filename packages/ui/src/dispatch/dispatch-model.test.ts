@@ -138,6 +138,19 @@ test("a mode belongs to the agent it was picked for", () => {
   expect(modes).toEqual([undefined, undefined, "auto"]);
 });
 
+test("a refusal calls this computer as the chooser does", () => {
+  const [here] = placesOf([machine("desk")], {
+    thisRuntimeId: machine("desk").runtimeId,
+    platform: "linux",
+  });
+  const told = (message: string) =>
+    dispatchErrorView({ code: "PRECONDITION_FAILED", message }, here);
+  expect(told("desk is paused.").text).toBe("This computer is paused.");
+  expect(told("Codex is not installed on desk.").text).toBe(
+    "Codex is not installed on This computer.",
+  );
+});
+
 test.each([
   ["PRECONDITION_FAILED", "desk is paused", "target", "Desk is paused."],
   ["PRECONDITION_FAILED", "no checkout: run `git clone`", "repository", /could not start/],

@@ -1,5 +1,5 @@
 import { HoverCard as Card } from "radix-ui";
-import type { ReactElement, ReactNode } from "react";
+import { type FocusEvent, type ReactElement, type ReactNode, useState } from "react";
 import styles from "./menu.module.css";
 
 export interface HoverCardProps {
@@ -18,12 +18,22 @@ export interface HoverCardProps {
 /** More about what the pointer rests on. What happens in the card stays in the card. */
 export function HoverCard(props: HoverCardProps) {
   const { trigger, openDelay = 500, closeDelay = 150, side, align = "start" } = props;
+  const [isByKeys, setByKeys] = useState(false);
+  const focus = (event: FocusEvent) => {
+    const isOfKeys = event.currentTarget.matches(":focus-visible");
+    setByKeys(isOfKeys);
+    // The focus that a press brings is no wish to read more.
+    if (!isOfKeys) event.preventDefault();
+  };
   return (
     <Card.Root openDelay={openDelay} closeDelay={closeDelay}>
-      <Card.Trigger asChild>{trigger}</Card.Trigger>
+      <Card.Trigger asChild onFocus={focus} onPointerEnter={() => setByKeys(false)}>
+        {trigger}
+      </Card.Trigger>
       <Card.Portal>
         <Card.Content
           className={styles.popup}
+          data-by-keys={isByKeys || undefined}
           side={side}
           align={align}
           sideOffset={6}

@@ -91,7 +91,7 @@ export function NewSessionScreen(props: NewSessionScreenProps) {
     const result = await onStart(draft).catch((): DispatchResult => ({ ok: false }));
     setStarting(false);
     if (result.ok) return "sent";
-    const reason = dispatchErrorView(result);
+    const reason = dispatchErrorView(result, target);
     // Who has left is told on return.
     if (!isShown.current) throw new Error(reason.text);
     setRefusal(reason);

@@ -78,7 +78,7 @@ test.each<Change>([
     from: trial,
     to: { active: "free", shadow: null },
     label: "Switch",
-    says: "Every new session has already been read this way, so switching costs nothing to catch up. After that, each new session costs about $0.00.",
+    says: "Every new session has already been read this way, so switching costs nothing to catch up. After that, each new session costs nothing.",
   },
 ])(
   "going from $from to $to says what it costs first",

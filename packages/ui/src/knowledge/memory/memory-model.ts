@@ -19,8 +19,11 @@ const NOT_SHOWN = "plus any private sessions you are not shown";
 
 export const setupName = ({ id, label }: MemorySetup): string => SETUP_SHORT.get(id) ?? label;
 
-/** An amount in US dollars. */
-export const usd = (amount: number): string => `$${amount.toFixed(2)}`;
+/** An amount in US dollars. One below a cent has as many places as it takes to be more than nothing. */
+export function usd(amount: number): string {
+  const places = amount > 0 && amount < 0.01 ? Math.ceil(-Math.log10(amount)) : 2;
+  return `$${amount.toFixed(places)}`;
+}
 
 const grouped = (number: number): string => number.toLocaleString("en-US");
 
@@ -85,11 +88,12 @@ export function startsSentence(view: MemorySettingsView, next: MemorySlots): str
   if (!isOn(next)) {
     return "Recall stops returning notes at once, for everyone. Nothing more is read and nothing more is spent.";
   }
-  const each = usd(perHundred(view, next) / 100);
+  const price = perHundred(view, next) / 100;
+  const each = price === 0 ? "nothing" : `about ${usd(price)}`;
   if (!isOn(view)) {
-    return `From now on, each new session costs about ${each} once it goes quiet. Sessions from while it was off are read only if you ask.`;
+    return `From now on, each new session costs ${each} once it goes quiet. Sessions from while it was off are read only if you ask.`;
   }
-  return `${catchUpSentence(view, next)} After that, each new session costs about ${each}.`;
+  return `${catchUpSentence(view, next)} After that, each new session costs ${each}.`;
 }
 
 function catchUpSentence(view: MemorySettingsView, { active, shadow }: MemorySlots): string {
