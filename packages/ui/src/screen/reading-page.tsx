@@ -15,10 +15,10 @@ export const ReadingPage = ({ header, children }: { header: ReactNode; children:
   </HeadedPage>
 );
 
-/** The title of a page that is a preview. */
-export const PreviewTitle = ({ title }: { title: string }) => (
+/** Beside the title of a page that is a preview, before its count. */
+export const PreviewDetail = ({ children }: { children?: ReactNode }) => (
   <span className={styles.preview}>
-    {title}
     <Tag title="This part of Quillmere is new and may still change.">Preview</Tag>
+    {children}
   </span>
 );

@@ -2,6 +2,7 @@ import type { TeamState, TeamStateLine } from "@quillmere/schema/procedures/wend
 import { SecondaryButton } from "../controls/button.tsx";
 import { UiLink } from "../links/link.tsx";
 import { useScreenData } from "../live/use-screen-data.tsx";
+import { useSilence } from "../live/use-silence.ts";
 import { AgentGlyph } from "../marks/agent.tsx";
 import type { WendrelActions } from "./actions.ts";
 import styles from "./welcome.module.css";
@@ -22,6 +23,11 @@ export interface WelcomeProps {
 
 /** Stands where there is no question yet. */
 export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }: WelcomeProps) {
+  const team = useScreenData(available ? actions.teamState : undefined, "wendrel.teamState");
+  const isWaiting = available && actions.teamState !== undefined && !team.data && !team.failure;
+  const { isLong } = useSilence(isWaiting);
+  // It stands in the middle: whatever came later would push the rest away.
+  if (isWaiting && !isLong) return <div className={styles.welcome} aria-busy />;
   return (
     <div className={styles.welcome}>
       <div>
@@ -35,7 +41,7 @@ export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }:
         {available && (
           <>
             {cloudNotice && <p className={styles.notice}>{cloudNotice}</p>}
-            <TeamStatePanel teamState={actions.teamState} />
+            <TeamStatePanel state={team.data} />
             <div className={styles.starts}>
               {suggestions.map((question) => (
                 <SecondaryButton key={question} onClick={() => onAsk(question)}>
@@ -51,11 +57,10 @@ export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }:
 }
 
 /** What the person would want to hear of first. */
-function TeamStatePanel({ teamState }: Pick<WendrelActions, "teamState">) {
-  const { data } = useScreenData(teamState, "wendrel.teamState");
+function TeamStatePanel({ state }: { state: TeamState | undefined }) {
   const sections = TEAM_SECTIONS.flatMap(({ key, label }) => {
     // Another version of the backend may leave a list out.
-    const lines = data?.[key] ?? [];
+    const lines = state?.[key] ?? [];
     return lines.length > 0 ? [{ key, label, lines }] : [];
   });
   if (sections.length === 0) return null;

@@ -2,6 +2,7 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
 import { ProjectsIndex } from "@quillmere/ui/projects/projects-index.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
+import { PreviewDetail } from "@quillmere/ui/screen/reading-page.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useDesktopObjectHost } from "../../lib/object-host.ts";
@@ -30,7 +31,9 @@ export default function ProjectsScreen() {
   useScrollFocused(focusedId);
   return (
     <>
-      {!projects.data && <ScreenHeader place="projects" title="Projects" />}
+      {!projects.data && (
+        <ScreenHeader place="projects" title="Projects" detail={<PreviewDetail />} />
+      )}
       <ScreenData from={projects} testId="projects" what="Could not load projects.">
         {(all) => (
           <ObjectHostProvider host={host}>

@@ -1,6 +1,7 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
 import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts";
+import { PreviewDetail } from "@quillmere/ui/screen/reading-page.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { TeamsIndex } from "@quillmere/ui/teams/teams-index.tsx";
@@ -26,7 +27,7 @@ export default function TeamsScreen() {
   useScrollFocused(focusedId);
   return (
     <>
-      {!teams.data && <ScreenHeader place="teams" title="Teams" />}
+      {!teams.data && <ScreenHeader place="teams" title="Teams" detail={<PreviewDetail />} />}
       <ScreenData from={teams} testId="teams" what="Could not load teams.">
         {(all) => (
           <ObjectHostProvider host={host}>
