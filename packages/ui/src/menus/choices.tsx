@@ -19,7 +19,7 @@ export interface ChoicesProps {
   /** Names the list for assistive technology. */
   label: string;
   items: readonly Choice[];
-  /** The key of the current choice. */
+  /** The key of the current choice. A list that only sets something has none. */
   selected?: string;
   onSelect: (key: string) => void;
   searchable?: boolean;
@@ -119,7 +119,7 @@ export function Choices(props: OpenChoicesProps) {
             id={rowId(choice)}
             role="option"
             tabIndex={-1}
-            aria-selected={choice.key === selected}
+            aria-selected={selected === undefined ? choice === current : choice.key === selected}
             aria-disabled={choice.disabled}
             className={styles.choice}
             data-current={choice === current || undefined}
@@ -127,7 +127,10 @@ export function Choices(props: OpenChoicesProps) {
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => pick(choice)}
           >
-            {choice.icon}
+            {/* The label says the same. */}
+            <span aria-hidden className={styles.icon}>
+              {choice.icon}
+            </span>
             <span className={styles.words}>
               <span className={styles.label}>{choice.label}</span>
               {choice.detail && <span className={styles.detail}>{choice.detail}</span>}
