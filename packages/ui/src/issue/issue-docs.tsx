@@ -2,6 +2,7 @@ import { FileText } from "lucide-react";
 import { docHref, type Linked } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { useScreenData } from "../live/use-screen-data.tsx";
+import { SideReadRetry } from "../screen/side-read.tsx";
 import styles from "./issue-docs.module.css";
 import { IssueSection } from "./section.tsx";
 
@@ -14,7 +15,11 @@ export interface IssueDocsProps {
 
 /** Where Knowledge speaks of an issue. */
 export function IssueDocs({ issueRef, load }: IssueDocsProps) {
-  const { data: docs, failure } = useScreenData(() => load(issueRef), `issue-docs:${issueRef}`);
+  const {
+    data: docs,
+    failure,
+    reload,
+  } = useScreenData(() => load(issueRef), `issue-docs:${issueRef}`);
   return (
     <IssueSection
       title="Docs"
@@ -23,7 +28,12 @@ export function IssueDocs({ issueRef, load }: IssueDocsProps) {
         <UiLink href={`/knowledge?issue=${encodeURIComponent(issueRef)}`}>Open in Knowledge</UiLink>
       }
     >
-      {failure && <p className={styles.none}>Couldn’t load the docs for {issueRef}.</p>}
+      {failure && (
+        <SideReadRetry
+          label={`Couldn’t load the docs for ${issueRef}.`}
+          onRetry={() => void reload()}
+        />
+      )}
       {docs?.length === 0 && <p className={styles.none}>No doc names {issueRef} yet.</p>}
       <ul>
         {docs?.map((doc) => (

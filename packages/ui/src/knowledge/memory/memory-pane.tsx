@@ -1,8 +1,8 @@
 import type { MemorySettingsView } from "@quillmere/schema/procedures/memory.ts";
 import type { ReactNode } from "react";
-import { SecondaryButton } from "../../controls/button.tsx";
 import { RelativeTime } from "../../format/time.tsx";
 import { RunDot } from "../../marks/run-dot.tsx";
+import { SideReadRetry } from "../../screen/side-read.tsx";
 import { EarlierSessions } from "./earlier-sessions.tsx";
 import { MemoryChange } from "./memory-change.tsx";
 import {
@@ -33,15 +33,11 @@ export function MemoryPane({ view, review, onRetry }: MemoryPaneProps) {
     return (
       <section aria-label="Memory" className={styles.pane}>
         <Heading detail={KEPT} />
-        <p className={styles.failure}>
-          Memory status could not be loaded. Nothing was changed.
-          {!onRetry && " Reload to try again."}
-          {onRetry && (
-            <SecondaryButton size="small" onClick={onRetry}>
-              Retry
-            </SecondaryButton>
-          )}
-        </p>
+        <SideReadRetry
+          className={styles.failure}
+          label={`Memory status could not be loaded. Nothing was changed.${onRetry ? "" : " Reload to try again."}`}
+          onRetry={onRetry}
+        />
         {review}
       </section>
     );

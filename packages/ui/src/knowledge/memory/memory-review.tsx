@@ -1,5 +1,6 @@
 import type { MemoryReviewRow } from "@quillmere/schema/procedures/memory.ts";
 import { useState } from "react";
+import { SideReadRetry } from "../../screen/side-read.tsx";
 import styles from "./memory-review.module.css";
 import { type MemoryReviewActions, MemoryRow } from "./memory-row.tsx";
 
@@ -21,7 +22,12 @@ export function MemoryReview({ memories, truncated, failed, ...acts }: MemoryRev
   return (
     <section aria-label="Your memories" className={styles.review}>
       <h3>Memories {known && <data value={known.length}>{known.length}</data>}</h3>
-      {failed && <p className={styles.quiet}>Memories could not be loaded. Nothing was changed.</p>}
+      {failed && (
+        <SideReadRetry
+          label="Memories could not be loaded. Nothing was changed."
+          onRetry={acts.onChanged}
+        />
+      )}
       {!failed && !memories && (
         <div aria-busy="true">
           {[40, 55, 70].map((width) => (

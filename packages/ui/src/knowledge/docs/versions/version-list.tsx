@@ -6,6 +6,7 @@ import { PlainButton } from "../../../controls/plain-button.tsx";
 import { CheckBox } from "../../../controls/tick.tsx";
 import { absoluteTime } from "../../../format/time.tsx";
 import { useScreenData } from "../../../live/use-screen-data.tsx";
+import { SideReadRetry } from "../../../screen/side-read.tsx";
 import { caretColours } from "../carets/person-colour.ts";
 import { useDocsHost } from "../host.tsx";
 import { NameCurrent, type NameCurrentProps } from "./name-current.tsx";
@@ -70,9 +71,7 @@ export function DocVersions(props: DocVersionsProps) {
         Only named versions
       </label>
       {reading.error !== undefined && (
-        <p role="alert" className={styles.error}>
-          Couldn't load this doc's versions.
-        </p>
+        <SideReadRetry label="Couldn't load this doc's versions." onRetry={() => void reload()} />
       )}
       {!data && reading.error === undefined && <p className={styles.quiet}>Loading…</p>}
       {data && groups.length === 0 && (
