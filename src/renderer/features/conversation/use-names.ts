@@ -30,6 +30,9 @@ function actorOf(item: ConversationItem): string | null | undefined {
 
 const NOBODY: ReadonlyMap<string, string> = new Map();
 
+/** What everybody was called in the threads before, until this one has its answer. */
+const lastNames = new WeakMap<DesktopApi, ReadonlyMap<string, string>>();
+
 /** Looks up the names of a thread, each once. The reader is "You". */
 export function useNames(
   api: DesktopApi,
@@ -48,6 +51,7 @@ export function useNames(
         if (!isWanted) return;
         const named = ids.map((id): [string, string] => [id, found[id] ?? "Someone"]);
         setNames((known) => new Map([...known, ...named]));
+        lastNames.set(api, new Map([...(lastNames.get(api) ?? NOBODY), ...named]));
       },
       // The same names are asked for again once the thread names somebody else.
       () => {},
@@ -56,7 +60,10 @@ export function useNames(
       isWanted = false;
     };
   }, [api, key]);
-  return useCallback((id) => (id === meId ? "You" : names.get(id)), [names, meId]);
+  return useCallback(
+    (id) => (id === meId ? "You" : (names.get(id) ?? lastNames.get(api)?.get(id))),
+    [api, names, meId],
+  );
 }
 
 /** The names of the person's own machines. */
