@@ -183,7 +183,10 @@ function DocRow({ doc, parent, team, project }: DocRowProps) {
         {project ? <ProjectSquare hue={project.hue} /> : null}
         {project?.name ?? <em>None</em>}
       </span>
-      <span>{doc.wordCount}</span>
+      <span>
+        {doc.wordCount}
+        <span className={styles.unit}>{doc.wordCount === 1 ? " word" : " words"}</span>
+      </span>
       <RelativeTime iso={doc.updatedAt} />
     </UiLink>
   );
