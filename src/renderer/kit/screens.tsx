@@ -1,9 +1,9 @@
 import { PrimaryButton, QuietButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { KeyLegend } from "@quillmere/ui/controls/key-legend.tsx";
 import { SectionTabs } from "@quillmere/ui/controls/section-tabs.tsx";
-import { Centered } from "@quillmere/ui/screen/centered.tsx";
 import { Facts } from "@quillmere/ui/screen/facts.tsx";
 import { MetaLine } from "@quillmere/ui/screen/meta-line.tsx";
+import { Centered, PageHeader } from "@quillmere/ui/screen/page-header.tsx";
 import { ProblemBox } from "@quillmere/ui/screen/problem-box.tsx";
 import { Rail, RailCaption } from "@quillmere/ui/screen/rail.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
@@ -30,6 +30,11 @@ export function Headers() {
         <ScreenHeader title="Issues" detail="A line that is too long for its header gets shorter">
           <SecondaryButton keys="c">New issue</SecondaryButton>
         </ScreenHeader>
+        <PageHeader
+          title="Session"
+          detail="0d5c1f7e"
+          actions={<SecondaryButton>Fork</SecondaryButton>}
+        />
         <div style={{ height: 150 }}>
           <Centered>
             <h2>Pick a session, or start one</h2>

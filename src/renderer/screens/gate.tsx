@@ -1,7 +1,7 @@
 import { PrimaryButton, SecondaryButton } from "@quillmere/ui/controls/button.tsx";
 import { InlineCode } from "@quillmere/ui/controls/inline-code.tsx";
 import { PlaceIcon } from "@quillmere/ui/marks/place-icon.tsx";
-import { Centered } from "@quillmere/ui/screen/centered.tsx";
+import { Centered } from "@quillmere/ui/screen/page-header.tsx";
 import { LogIn } from "lucide-react";
 import type { ShellState } from "../../shared/shell-state.ts";
 import { quietly } from "../lib/quietly.ts";
