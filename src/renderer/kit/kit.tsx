@@ -7,6 +7,7 @@ import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
 import { Marks } from "./marks.tsx";
 import { OwnScreens } from "./own-screens.tsx";
+import { PlainSession, SessionRows } from "./plain-session.tsx";
 import { Frames, Headers, States } from "./screens.tsx";
 import { Settings } from "./settings.tsx";
 import { Setup } from "./setup.tsx";
@@ -35,6 +36,8 @@ const PARTS = {
   Copying,
   Thread,
   Conversations,
+  SessionRows,
+  PlainSession,
   Docs,
   WindowParts,
   OwnScreens,

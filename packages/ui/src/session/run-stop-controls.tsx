@@ -14,7 +14,7 @@ const ARMED_MS = 3_000;
 /** The menu's Stop Run shows it. */
 const STOP_KEYS = "mod+.";
 
-interface Background {
+export interface Background {
   jobs: readonly BackgroundJob[];
 }
 
@@ -30,8 +30,28 @@ export interface RunStopControlsProps {
 }
 
 /** What waits for an answer, and the ways to end a run or its background work. */
-export function RunStopControls(props: RunStopControlsProps) {
-  const { status, needsAnswer = 0, onJumpToAnswer, onStop, background, onStopBackground } = props;
+export function RunStopControls({ onJumpToAnswer, ...stops }: RunStopControlsProps) {
+  const { needsAnswer = 0 } = stops;
+  return (
+    <>
+      {needsAnswer > 0 && <AnswerJump count={needsAnswer} onJump={onJumpToAnswer} />}
+      <StopControls {...stops} />
+    </>
+  );
+}
+
+export function AnswerJump({ count, onJump }: { count: number; onJump: () => void }) {
+  return (
+    <PlainButton className={styles.answer} onClick={onJump}>
+      <RunDot tone="wait" />
+      {count === 1 ? "1 needs your answer" : `${count} need your answer`}
+    </PlainButton>
+  );
+}
+
+/** The ways to end a run or its background work. */
+export function StopControls(props: Omit<RunStopControlsProps, "onJumpToAnswer">) {
+  const { status, needsAnswer = 0, onStop, background, onStopBackground } = props;
   const isRunning = status !== "ended" && status !== "idle";
   const jobs = background?.jobs.map(({ id }) => id) ?? [];
   const isHandedBack = status === "needs_input" && needsAnswer === 0;
@@ -39,12 +59,6 @@ export function RunStopControls(props: RunStopControlsProps) {
   useStopKeys(stop);
   return (
     <>
-      {needsAnswer > 0 && (
-        <PlainButton className={styles.answer} onClick={onJumpToAnswer}>
-          <RunDot tone="wait" />
-          {needsAnswer === 1 ? "1 needs your answer" : `${needsAnswer} need your answer`}
-        </PlainButton>
-      )}
       {isRunning && onStopBackground && jobs.length > 0 && (
         <StopJobsButton count={jobs.length} onStop={() => onStopBackground(jobs)} />
       )}

@@ -1,14 +1,5 @@
 import type { ActivityView } from "@quillmere/schema/activity.ts";
-import type { FileSummary } from "@quillmere/schema/procedures/session-changes.ts";
-import {
-  type ReactNode,
-  type Ref,
-  useEffect,
-  useImperativeHandle,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type ReactNode, type Ref, useImperativeHandle, useMemo, useRef } from "react";
 import { useNow } from "../../format/time.tsx";
 import { useSessionFolders } from "../../session/context.tsx";
 import { useLiveDraft } from "../fold/live-draft.ts";
@@ -23,6 +14,7 @@ import { conversationRows } from "./thread-model.ts";
 import { type EventFocus, type ThreadHistory, useEventFocus } from "./use-event-focus.ts";
 import { useFollow } from "./use-follow.ts";
 import { useKeptPlace } from "./use-kept-place.ts";
+import { type FilesReading, useSessionFiles } from "./use-session-files.ts";
 
 /** So many characters of a growing draft count as new content. */
 const DRAFT_STEP = 80;
@@ -33,15 +25,12 @@ export interface ThreadControls {
 }
 
 /** How much of a session is read, and the ways to more of it. */
-export interface ThreadReading {
+export interface ThreadReading extends FilesReading {
   loading?: boolean;
-  hasOlder?: boolean;
   loadingOlder?: boolean;
   onLoadOlder?: () => void;
   /** Left out, the thread only grows from its newest part. */
   history?: ThreadHistory;
-  /** The files of the whole session, also of history that is not read. */
-  loadSessionFiles?: () => Promise<readonly FileSummary[]>;
 }
 
 /** Those who speak in a session, and what they are called. */
@@ -161,7 +150,12 @@ export function ConversationThread(props: ConversationThreadProps) {
     () => conversationDeliveries(items, steering, agentName),
     [items, steering, agentName],
   );
-  const files = useSessionFiles(sessionId, view, reading);
+  const files = useSessionFiles({
+    ...reading,
+    sessionId,
+    view,
+    isWanted: view.finalId !== undefined,
+  });
   const summary = { items, files, ended: status === "ended", onReview: props.onReview };
 
   if (rows.every(({ kind }) => kind === "top")) {
@@ -234,30 +228,4 @@ function useRowContext(speakers: ThreadSpeakers, actions: ThreadActions): RowCon
     }),
     [root, agent, meId, humanName, nameOf, machineName, onForkFrom, canAnswer, canPermit],
   );
-}
-
-const NO_FILES: readonly FileSummary[] = [];
-
-/** While older history is unread, the thread alone knows too little of what changed. */
-function useSessionFiles(
-  sessionId: string,
-  view: ConversationViewModel,
-  { hasOlder, loadSessionFiles }: ThreadReading,
-): readonly FileSummary[] {
-  const [loaded, setLoaded] = useState<{ sessionId: string; files: readonly FileSummary[] }>();
-  const isPartial = Boolean(hasOlder && loadSessionFiles);
-  const isWanted = isPartial && view.finalId !== undefined;
-  useEffect(() => {
-    if (!isWanted) return;
-    let isShown = true;
-    loadSessionFiles?.().then(
-      (files) => isShown && setLoaded({ sessionId, files }),
-      () => {},
-    );
-    return () => {
-      isShown = false;
-    };
-  }, [sessionId, isWanted]);
-  if (!isPartial) return view.files;
-  return loaded?.sessionId === sessionId ? loaded.files : NO_FILES;
 }

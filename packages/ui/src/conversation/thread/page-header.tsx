@@ -8,7 +8,7 @@ import {
 import { FixedTitle, type SessionRename, SessionTitle } from "../../session/session-title.tsx";
 import type { ConversationViewModel } from "../fold/view.ts";
 import type { Stops } from "../steering/use-stops.ts";
-import styles from "./conversation-view.module.css";
+import { HeaderAlerts } from "./header-alerts.tsx";
 
 export interface PageHeaderProps
   extends Omit<SessionPageHeaderProps, "title" | "controls" | "wait"> {
@@ -48,16 +48,7 @@ export function PageHeader(props: PageHeaderProps) {
             onStop={stops.onStop}
             onStopBackground={stops.onStopBackground}
           />
-          {(stops.error || !isConnected) && (
-            <p role="alert" className={styles.alert} title={stops.error}>
-              {stops.error ?? "Lost the connection. Retrying."}
-            </p>
-          )}
-          {lost && (
-            <p role="alert" className={styles.alert} title={lost}>
-              {lost}
-            </p>
-          )}
+          <HeaderAlerts stopError={stops.error} isConnected={isConnected} lost={lost} />
         </>
       }
     />

@@ -1,0 +1,153 @@
+import { type ReactNode, useCallback, useState } from "react";
+import { DiffPanel } from "../../diff/diff-panel.tsx";
+import { FullDiffOpener } from "../../diff/full-diff.tsx";
+import type { FileTarget } from "../../session/changes/open-files.ts";
+import { readRailOpen, writeRailOpen } from "../../session/rail-open.ts";
+import type { SessionPerson } from "../../session/session-page-header.tsx";
+import type { RunState } from "../../session-state/run-state.ts";
+import type { ReachFacts } from "../steering/composer-target.ts";
+import { useStops } from "../steering/use-stops.ts";
+import { type ConversationProps, isWorkingIn } from "./conversation-props.ts";
+import styles from "./conversation-view.module.css";
+import { PageComposer } from "./page-composer.tsx";
+import { PageHeader } from "./page-header.tsx";
+import type { StreamState } from "./page-views.ts";
+import { SessionTabsBar } from "./session-tabs-bar.tsx";
+import { SessionThread } from "./session-thread.tsx";
+import { useForkQuestion } from "./use-fork-question.tsx";
+import { usePageTabs } from "./use-page-tabs.ts";
+import { useThreadPlace } from "./use-thread-place.ts";
+
+/** What the host says of the page around the thread. */
+export interface SessionPageFacts {
+  runState: RunState;
+  pillLabel: string;
+  starter?: SessionPerson | null;
+  others?: readonly SessionPerson[];
+  sharing?: ReactNode;
+  more?: ReactNode;
+  notes?: ReactNode;
+  /** What the session changed, opened at the file whose link led there. */
+  changes?: (openAt: FileTarget | undefined) => ReactNode;
+  reach?: ReachFacts;
+}
+
+export interface SessionPageParts {
+  emptyNote?: string;
+  rail?: (isOpen: boolean) => ReactNode;
+  outcome?: (jump: (eventId: string) => void) => ReactNode;
+}
+
+export interface SessionPageProps extends ConversationProps, SessionPageParts {
+  page: SessionPageFacts;
+}
+
+/** A session's page: its conversation, its changes and its outcome, with the details beside them. */
+export function SessionPage({ page, rail, outcome, emptyNote, ...session }: SessionPageProps) {
+  const { view, history, focusEventId, onFocused, error } = session;
+  const { tab, openAt, showTab, showChanges } = usePageTabs();
+  const isShown = tab === "conversation";
+  const onShow = () => showTab("conversation");
+  const place = useThreadPlace({ view, history, focusEventId, onFocused, isShown, onShow });
+  const [isRailOpen, setRailOpen] = useState(readRailOpen);
+  const fork = useForkQuestion(session);
+  const stops = useStops(session.onStop, session.onStopBackground);
+
+  const isLive = isWorkingIn(view) || view.status === "background";
+  const isOpening = session.loading === true && view.items.length === 0;
+  const toggleRail = () => {
+    setRailOpen(!isRailOpen);
+    writeRailOpen(!isRailOpen);
+  };
+  const reviewChanges = useCallback(() => showChanges(), [showChanges]);
+  const top = session.top?.(place.jump, reviewChanges);
+
+  return (
+    <FullDiffOpener onOpen={showChanges}>
+      <div className={styles.page}>
+        <PageHeader
+          view={view}
+          runState={page.runState}
+          pillLabel={page.pillLabel}
+          title={session.title ?? "Session"}
+          rename={session.renameTitle}
+          agent={session.agent}
+          starter={page.starter}
+          others={page.others}
+          stops={stops}
+          isConnected={!error}
+          needsAnswer={page.reach?.isReader ? 0 : view.needsInput.length}
+          lost={place.lost}
+          onJumpToAnswer={place.jumpToAnswer}
+          sharing={page.sharing}
+          fork={fork.button}
+          more={page.more}
+          rail={rail && { open: isRailOpen, onToggle: toggleRail }}
+          notes={page.notes}
+        />
+        <div className={styles.body}>
+          <div className={styles.main}>
+            <SessionTabsBar
+              view={tab}
+              onSelect={showTab}
+              stream={streamState({ isLost: Boolean(error), isOpening, isLive })}
+              live={isLive}
+            />
+            <div className={styles.stage}>
+              <div className={styles.thread} data-hidden={!isShown}>
+                <SessionThread
+                  conversation={session}
+                  place={place}
+                  top={top}
+                  isShown={isShown}
+                  hearsAnswers={!page.reach?.isCopy && !page.reach?.isReader}
+                  emptyNote={emptyNote}
+                  onForkFrom={fork.forkFrom}
+                  onReview={reviewChanges}
+                />
+              </div>
+              {!isShown && (
+                <div className={styles.sheet}>
+                  <div
+                    className={styles.column}
+                    data-wide={tab === "changes" && (rail && isRailOpen ? "beside" : true)}
+                  >
+                    {top}
+                    {tab === "outcome" && outcome?.(place.jump)}
+                    {tab === "changes" &&
+                      (page.changes?.(openAt) ?? (
+                        <DiffPanel
+                          files={view.files}
+                          selected={openAt?.path}
+                          unrecorded={view.unrecorded}
+                          onClose={onShow}
+                        />
+                      ))}
+                  </div>
+                </div>
+              )}
+            </div>
+            <div className={styles.composer} data-wide={tab === "changes"}>
+              <PageComposer session={session} reach={page.reach} />
+            </div>
+          </div>
+          {rail?.(isRailOpen)}
+        </div>
+        {fork.dialog}
+      </div>
+    </FullDiffOpener>
+  );
+}
+
+interface Connection {
+  isLost: boolean;
+  /** Nothing of the thread is here yet. */
+  isOpening: boolean;
+  isLive: boolean;
+}
+
+function streamState({ isLost, isOpening, isLive }: Connection): StreamState {
+  if (isLost) return "reconnecting";
+  if (isOpening) return "connecting";
+  return isLive ? "streaming" : "replay";
+}
