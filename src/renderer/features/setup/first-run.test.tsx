@@ -31,6 +31,8 @@ const NEW: Partial<ShellState> = {
 class Computer {
   readonly plans: string[][] = [];
   isBroken = true;
+  /** Whether captures should move back to the service was answered with no. */
+  isMoveDeclined = false;
   #tell: (progress: EnableProgress) => void = () => {};
 
   open(state: Partial<ShellState> = NEW) {
@@ -45,8 +47,13 @@ class Computer {
               available: { local: true, hosted: false },
               auth: { status: "not-required" },
               ready: true,
+              machine: { capture: "local", line: "", askMoveBack: true },
             });
             return { ok: true };
+          },
+          declineMachineMove: async () => {
+            this.isMoveDeclined = true;
+            return background.state;
           },
         },
       },
@@ -123,11 +130,13 @@ test("a new person turns saving on; what failed is tried again alone, and Home k
 });
 
 test("who skips the one that failed is told of nothing that is not on", async () => {
-  new Computer().open();
+  const computer = new Computer();
+  computer.open();
   await turnOnAll();
   await press("Skip this one");
   await screen.findByTestId("screen-home");
   expect(readFirstRunOutcome()?.repositories).toEqual(["harbor"]);
+  expect(computer.isMoveDeclined).toBe(false); // only the person answers that
 });
 
 test("an app closed in the last step goes on there with what was picked", async () => {
