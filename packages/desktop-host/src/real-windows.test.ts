@@ -147,13 +147,14 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
   });
 
   test("the browser gives a window the system's frame with a new theme, and it goes again", async () => {
-    await openShown();
+    const window = await openShown();
     const [id = ""] = await display.shownWindows();
     const server = await screen();
     const everything = [2, 0, 1, 0, 0];
     await server.setNumbers(Number(id), "_MOTIF_WM_HINTS", everything);
     const hints = () => server.numbers(Number(id), "_MOTIF_WM_HINTS");
     await eventually(async () => expect(await hints()).toEqual([2, 0, 0, 0, 0]));
+    expect(await atRest(window)).toEqual(CENTRED);
   });
 
   test("a window follows the pointer by its title row, and its corner to the least size", async () => {

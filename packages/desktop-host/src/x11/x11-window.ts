@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { XEvent } from "x11";
 import type { Rect } from "../host.ts";
 import type {
@@ -30,6 +31,8 @@ type StateName = (typeof WANTED)[number];
 
 /** One change comes as several events; in between, place and state don't fit together. */
 const SETTLED_MS = 30;
+/** Window managers take up to 20 ms. */
+const FRAME_COMES_MS = 100;
 /** A value of `WM_STATE`. */
 const ICONIC = 3;
 /** Requests of a person; window managers may refuse those of programs. */
@@ -59,6 +62,8 @@ export class X11Window implements OpenWindow {
   #pixels: Rect;
   #wanted = new Set<StateName>();
   #isDragged = false;
+  /** A frame is around it that must go again. */
+  #isFramed = false;
   #settling: NodeJS.Timeout | undefined;
 
   constructor(options: X11WindowOptions) {
@@ -199,24 +204,35 @@ export class X11Window implements OpenWindow {
     this.#options.server.place(this.id, { width, height });
   }
 
-  /** The browser gives its windows the system's frame whenever the desktop's theme changes. */
+  /**
+   * The browser gives its windows the system's frame whenever the desktop's theme changes. GNOME raises
+   * a window over all others when the frame has to go while it comes.
+   */
   async #stayFrameless(): Promise<void> {
     const { server, id, hasFrame } = this.#options;
-    if (hasFrame) return;
+    if (hasFrame || this.#isFramed) return;
+    const before = this.#pixels;
     const [, , decorations = 0] = await server.numbers(id, "_MOTIF_WM_HINTS");
-    if (decorations !== 0) await server.setNumbers(id, "_MOTIF_WM_HINTS", NO_FRAME);
+    if (decorations === 0 || this.#isFramed) return;
+    this.#isFramed = true;
+    await pause(FRAME_COMES_MS);
+    await server.setNumbers(id, "_MOTIF_WM_HINTS", NO_FRAME);
+    this.#isFramed = false;
+    // It has pushed the window aside.
+    if (this.#wanted.size === 0) server.place(id, before);
   }
 
   /** Reads how the window stands now; a hidden one stands as it did before. */
   async #refresh(): Promise<void> {
-    const { server, scale, events } = this.#options;
-    if (!this.#isMapped) return;
+    const { server, scale, events, hasFrame } = this.#options;
+    if (!this.#isMapped || this.#isFramed) return;
     const [place, [left = 0, , top = 0], states] = await Promise.all([
       server.geometry(this.id),
-      server.numbers(this.id, "_NET_FRAME_EXTENTS"),
+      // What stands there after a frame has gone means nothing.
+      hasFrame ? server.numbers(this.id, "_NET_FRAME_EXTENTS") : [],
       this.#states(),
     ]);
-    if (!this.#isMapped) return;
+    if (!this.#isMapped || this.#isFramed) return;
     this.#wanted = new Set(WANTED.filter((name) => states.has(name)));
     if (this.#wanted.size === 0) this.#pixels = place;
     // The frame's corner: a window that is put there again stands where it stood.
