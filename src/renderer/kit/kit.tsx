@@ -2,6 +2,7 @@ import { Edits, Panel } from "./changes.tsx";
 import { Buttons, Choices, Copying, Fields, Pills } from "./controls.tsx";
 import { Conversations } from "./conversation.tsx";
 import { Docs } from "./docs.tsx";
+import { GroupedSessions } from "./grouped-sessions.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
@@ -23,6 +24,7 @@ const PARTS = {
   Pills,
   Marks,
   Lists,
+  GroupedSessions,
   Headers,
   Frames,
   Texts,

@@ -4,14 +4,28 @@ import { newestMarks, type SeenMarks } from "./seen-marks.ts";
 import { normalizeFilters, type SessionFilters } from "./session-filters.ts";
 
 const PREFIX = "quillmere.sessions-sidebar.v1";
+const MAX_COLLAPSED = 200;
 
-export function loadFilters(storage: KeyStore, workspace: string): SessionFilters {
-  return normalizeFilters(readStoredRecord(storage, keyOf("prefs", workspace)).filters);
+export interface SessionPrefs {
+  filters: SessionFilters;
+  /** Groups that are folded away. */
+  collapsed: readonly string[];
 }
 
-export function saveFilters(storage: KeyStore, workspace: string, filters: SessionFilters): void {
-  // No list folds its groups now; the record has a place for them.
-  writeStoredJson(storage, keyOf("prefs", workspace), { filters, collapsed: [] });
+export function loadPrefs(storage: KeyStore, workspace: string): SessionPrefs {
+  const stored = readStoredRecord(storage, keyOf("prefs", workspace));
+  const { filters, collapsed } = stored;
+  const groups = Array.isArray(collapsed) ? collapsed.filter(isText) : [];
+  return {
+    filters: normalizeFilters(filters),
+    collapsed: [...new Set(groups)].slice(0, MAX_COLLAPSED),
+  };
+}
+
+export function savePrefs(storage: KeyStore, workspace: string, prefs: SessionPrefs): void {
+  const { filters, collapsed } = prefs;
+  const kept = { filters, collapsed: collapsed.slice(0, MAX_COLLAPSED) };
+  writeStoredJson(storage, keyOf("prefs", workspace), kept);
 }
 
 export function loadSeen(storage: KeyStore, workspace: string): SeenMarks {
@@ -30,6 +44,7 @@ export function saveSeen(storage: KeyStore, workspace: string, marks: SeenMarks)
 const keyOf = (kind: "prefs" | "seen", workspace: string) =>
   `${PREFIX}.${kind}.${workspace || "default"}`;
 
+const isText = (value: unknown): value is string => typeof value === "string";
 const isTime = (value: unknown): value is string =>
-  typeof value === "string" && !Number.isNaN(Date.parse(value));
+  isText(value) && !Number.isNaN(Date.parse(value));
 const isMark = (entry: [string, unknown]): entry is [string, string] => isTime(entry[1]);

@@ -1,11 +1,14 @@
 // @vitest-environment jsdom
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DEFAULT_FILTERS } from "./session-filters.ts";
 import type { SessionNotice } from "./session-notices.ts";
+import { loadPrefs } from "./session-store.ts";
 import { SessionsController } from "./sessions-controller.ts";
 import { ADA, listRow, memoryStorage, status } from "./test-sessions.ts";
 
 const POLL_MS = 4_000;
+const TWO_HUNDRED = Array.from({ length: 200 }, (_, at) => `g${at}`);
 const START = Date.parse("2026-11-04T10:00:00.000Z");
 
 beforeEach(() => void vi.useFakeTimers({ now: START }));
@@ -83,6 +86,25 @@ test("what each of two windows has read stays read in both", async () => {
   const next = openWindow({ storage, rows });
   await poll();
   expect([one.unread(), other.unread(), next.unread()]).toEqual([[], [], []]);
+});
+
+test("filters and folded groups stay for the next window of the workspace", () => {
+  const storage = memoryStorage();
+  const { controller } = openWindow({ storage });
+  for (const group of ["a", "b", "a", "c"]) controller.toggleGroup(group);
+  controller.setFilters({ ...DEFAULT_FILTERS, scope: "team" });
+  const { filters, collapsed } = openWindow({ storage }).controller.getSnapshot();
+  expect([filters.scope, collapsed]).toEqual(["team", ["b", "c"]]);
+});
+
+test.each<[string, readonly string[]]>([
+  ['{"collapsed":["a",7,"a","b"]}', ["a", "b"]],
+  [JSON.stringify({ collapsed: Array.from({ length: 300 }, (_, at) => `g${at}`) }), TWO_HUNDRED],
+  ['["a"]', []],
+  ["{", []],
+])("what a window stored as %.40s folds only groups that it names", (text, folded) => {
+  const storage = memoryStorage({ "quillmere.sessions-sidebar.v1.prefs.w": text });
+  expect(loadPrefs(storage, "w")).toEqual({ filters: DEFAULT_FILTERS, collapsed: folded });
 });
 
 test("polls that say nothing new draw nothing and write nothing", async () => {

@@ -5,7 +5,7 @@ import { useListKeys, useScrollFocused } from "@quillmere/ui/screen/list-keys.ts
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { sessionsPageRows } from "@quillmere/ui/sessions/page-rows.ts";
 import type { SessionFilters } from "@quillmere/ui/sessions/session-filters.ts";
-import { loadFilters, saveFilters } from "@quillmere/ui/sessions/session-store.ts";
+import { loadPrefs, savePrefs } from "@quillmere/ui/sessions/session-store.ts";
 import { SessionsPage } from "@quillmere/ui/sessions/sessions-page.tsx";
 import { openTarget, withTeammates } from "@quillmere/ui/sessions/teammate-sessions.ts";
 import { useCallback, useMemo, useState } from "react";
@@ -83,13 +83,13 @@ export default function SessionsScreen() {
   );
 }
 
-/** They stay for the next visit, in each workspace by itself. */
+/** This screen's own, apart from those of the sidebar. */
 function useStoredFilters(): [SessionFilters, (filters: SessionFilters) => void] {
   const workspace = `${sessionsWorkspaceKey(useShell())}:sessions-screen`;
-  const [filters, setFilters] = useState(() => loadFilters(keptStorage, workspace));
+  const [filters, setFilters] = useState(() => loadPrefs(keptStorage, workspace).filters);
   const change = (next: SessionFilters) => {
     setFilters(next);
-    saveFilters(keptStorage, workspace, next);
+    savePrefs(keptStorage, workspace, { filters: next, collapsed: [] });
   };
   return [filters, change];
 }
