@@ -6,6 +6,7 @@ import { GroupedSessions } from "./grouped-sessions.tsx";
 import styles from "./kit.module.css";
 import { Layers } from "./layers.tsx";
 import { Cards, Lists } from "./lists.tsx";
+import { MarkdownDoc } from "./markdown-doc.tsx";
 import { Marks } from "./marks.tsx";
 import { OwnScreens } from "./own-screens.tsx";
 import { PlainSession, SessionRows } from "./plain-session.tsx";
@@ -41,6 +42,7 @@ const PARTS = {
   SessionRows,
   PlainSession,
   Docs,
+  MarkdownDoc,
   WindowParts,
   OwnScreens,
   Panel,

@@ -56,3 +56,17 @@ test.each([
   fireEvent.keyDown(box, { key: "Enter" });
   expect(box.selectionStart).toBe(row.breaks.length);
 });
+
+test.each([
+  ["see @", true],
+  ["see (@tides", true],
+  ["see@", false],
+  ["see @ ", false],
+])("a reader of the screen hears whether the list of choices is open (%j)", (typed, isOpen) => {
+  const { box } = open("", 0, 0);
+  const lists = () => screen.queryAllByRole("combobox", { expanded: true }).length;
+  fireEvent.change(box, { target: { value: typed } });
+  expect(lists()).toBe(Number(isOpen));
+  fireEvent.keyDown(box, { key: "Escape" });
+  expect(lists()).toBe(0);
+});

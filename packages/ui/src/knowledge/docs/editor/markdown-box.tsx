@@ -22,6 +22,9 @@ import { useEndOfLine } from "./use-end-of-line.ts";
 const PLACEHOLDER =
   "Write in markdown. # for a heading, - for a list, @ to include an issue or a session.";
 
+/** Browsers tell that a list is open only of a box that is there to choose. */
+const WITH_LIST = { role: "combobox", "aria-expanded": true } as const;
+
 export interface MarkdownBoxHandle {
   focus(): void;
   /** Begins a mention at the caret, apart from the word before it. */
@@ -159,6 +162,7 @@ export function MarkdownBox(props: MarkdownBoxProps) {
         className={styles.text}
         aria-label="Doc text, in markdown"
         aria-haspopup="listbox"
+        {...(mention && WITH_LIST)}
         aria-controls={mention && list.id}
         aria-activedescendant={
           mention && list.choices.length > 0 ? refRowId(list.id, list.active) : undefined
