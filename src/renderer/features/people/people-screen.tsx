@@ -12,6 +12,7 @@ import type { DesktopApi } from "../../lib/procedures.ts";
 import { useWithSharedWork } from "../../lib/published-sessions.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { HostedTeamBlock } from "./hosted-team-block.tsx";
+import { localSetupTeam } from "./local-setup-status.ts";
 import { LocalTeamBlock } from "./local-team-block.tsx";
 import styles from "./people.module.css";
 import { PeopleSetup } from "./people-setup.tsx";
@@ -23,7 +24,9 @@ export default function PeopleScreen() {
   const api = useApi();
   const { team: localTeam } = useBridge();
   const navigate = useNavigate();
-  const { backend } = useShell();
+  const state = useShell();
+  const { backend } = state;
+  const teamId = backend === "local" ? localSetupTeam(state)?.orgId : undefined;
   const read = useScreenData(
     async () => {
       const peopleRead = api.query("people.list");
@@ -39,7 +42,7 @@ export default function PeopleScreen() {
       ]);
       return { people, meId: me?.principalId, team };
     },
-    "people",
+    `people:${teamId ?? ""}`,
     REFRESH,
   );
   const { people: known = NOBODY, meId, team = null } = read.data ?? {};

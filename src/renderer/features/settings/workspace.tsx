@@ -1,4 +1,3 @@
-import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { plural } from "@quillmere/schema/words.ts";
 import { SettingsAgents } from "@quillmere/ui/settings/agent-roster.tsx";
 import { SettingsMembers } from "@quillmere/ui/settings/people-roster.tsx";
@@ -9,11 +8,8 @@ import {
   SettingsRows,
   SettingsSectionBlock,
 } from "@quillmere/ui/settings/settings-rows.tsx";
-import { useWithSharedWork } from "../../lib/published-sessions.ts";
 import { useApi, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { useSection } from "./use-section.ts";
-
-const NOBODY: PersonRow[] = [];
 
 /** The hosted workspace in short, with the ways to the lists behind the counts. */
 export function Overview() {
@@ -47,10 +43,9 @@ export function People() {
   const api = useApi();
   const navigate = useNavigate();
   const people = useSection("people", () => api.query("people.list"));
-  const listed = useWithSharedWork(people.data ?? NOBODY);
   return (
     <SectionData from={people} title="Members">
-      {() => (
+      {(listed) => (
         <SettingsMembers
           people={listed}
           onInvite={() => navigate({ kind: "people" })}
