@@ -2,6 +2,7 @@ import { userInfo } from "node:os";
 import type { HostBrowser } from "./browser/host-browser.ts";
 import type { BusSource } from "./bus/bus.ts";
 import { showLauncherCount } from "./desktop/badge.ts";
+import { gnomeIdleMs } from "./desktop/idle.ts";
 import { claimLinkScheme } from "./desktop/link-scheme.ts";
 import { openOutside } from "./desktop/open-outside.ts";
 import type { DesktopTheme, Theme } from "./desktop/theme.ts";
@@ -118,8 +119,9 @@ export class DesktopSystem implements System {
   }
 
   async idleSeconds(): Promise<number> {
-    const { browser } = this.#options;
-    const idleMs = await browser.idleMs();
+    const { browser, bus } = this.#options;
+    // The X server inside a Wayland desktop does not know it.
+    const idleMs = (await gnomeIdleMs(bus)) ?? (await browser.idleMs().catch(() => undefined));
     if (idleMs !== undefined) return idleMs / 1000;
     const companion = await browser.companion();
     const state = await companion.call(
