@@ -7,6 +7,7 @@ import type { ModelPort } from "./model/model-port.ts";
 import type { Caller, Workspace } from "./read-context.ts";
 import { hostedOnly } from "./refusal.ts";
 import type { Procedures } from "./routers/procedures.ts";
+import type { CloudRuns } from "./runs/cloud-runs.ts";
 import type { Trackers } from "./trackers/trackers.ts";
 
 /** Procedures about accounts, memberships and invitations, which are no part of a store. */
@@ -42,6 +43,7 @@ export interface Ports {
   model?(workspace: Workspace, source?: ClaudeSourcePreference): ModelPort;
   modelKeys?: ModelKeys;
   trackers?: Trackers;
+  cloudRuns?: CloudRuns;
   /** The text of a git object in a repository of this computer. */
   readBlob?(root: string, objectId: string): Promise<string | undefined>;
   /** What the computers of a workspace's other members last told of their sessions. */

@@ -6,9 +6,9 @@ import { type Admission, Backend } from "@quillmere/backend/backend.ts";
 import type { MainContext } from "@quillmere/backend/context.ts";
 import { type Credentials, createBackendHandler } from "@quillmere/backend/http/handler.ts";
 import type { Caller } from "@quillmere/backend/read-context.ts";
-import type { Sql } from "@quillmere/backend/store/sql.ts";
 import { serveHere } from "@quillmere/backend/test-backend.ts";
 import { callerOf, type HostedCaller } from "./callers.ts";
+import type { ScriptedCloud } from "./cloud.ts";
 import type { Directory, Person, Workspace } from "./directory.ts";
 import { CLIENT_ID, type Issuer } from "./issuer.ts";
 import { listen } from "./listen.ts";
@@ -26,6 +26,7 @@ export interface BackendServerOptions {
   connectedIn: MembershipsOptions["connectedIn"];
   models: HostedModels;
   trackers: HostedTrackers;
+  cloud: ScriptedCloud;
   now: () => number;
   onFault: (error: unknown, path: string) => void;
 }
@@ -52,7 +53,8 @@ export class BackendServer {
   }
 
   static async start(options: BackendServerOptions): Promise<BackendServer> {
-    const { issuerUrl, issuer, directory, connectedIn, models, trackers, now, onFault } = options;
+    const { issuerUrl, issuer, directory, connectedIn, models, trackers, cloud, now, onFault } =
+      options;
     const folder = await mkdtemp(join(tmpdir(), "quillmere-hosted-"));
     const signIn = { issuer: issuerUrl, clientId: CLIENT_ID };
     const signInOrgs = new WeakMap<Caller, string>();
@@ -68,6 +70,7 @@ export class BackendServer {
         model: (workspace, source) => models.modelOf(workspace, source),
         modelKeys: models,
         trackers,
+        cloudRuns: cloud.runs,
       },
       serve: serveHere,
     });
@@ -87,11 +90,11 @@ export class BackendServer {
     return new BackendServer(await listen(server, 0), server, backend, { folder, directory });
   }
 
-  /** A workspace's log, for what the service itself follows in it. */
-  async logOf(workspace: Workspace): Promise<Sql> {
+  /** A workspace, for what the service itself follows and notes in it. */
+  async contextIn(workspace: Workspace): Promise<MainContext> {
     const person = this.#directory.person(workspace.members[0]?.userId ?? "");
     if (!person) throw new Error(`Nobody is in ${workspace.name}.`);
-    return (await this.contextOf(person, workspace)).sql;
+    return this.contextOf(person, workspace);
   }
 
   /** What a person does on the service's own pages. */

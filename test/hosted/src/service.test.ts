@@ -1,7 +1,3 @@
-import { mkdtempSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { openHostedApi } from "@quillmere/api-client/hosted-api.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Person } from "./directory.ts";
@@ -9,6 +5,7 @@ import { assistantFor } from "./model/assistant-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "./model/scripted-model.ts";
 import { HostedService } from "./service.ts";
 import { signIn } from "./signed-in.ts";
+import { apiOf, homeOf } from "./test-clients.ts";
 import { SCRIPTED_LINEAR_KEY } from "./trackers/scripted-linear.ts";
 
 let service: HostedService;
@@ -17,25 +14,15 @@ beforeAll(async () => {
 });
 afterAll(() => service.stop());
 
-/** A computer of its own, on which the person is signed in. */
-function homeOf(person: Person, at = service) {
-  const env = { HOME: mkdtempSync(join(tmpdir(), "home-")) };
-  signIn(at, env, person);
-  return env;
-}
-
-function apiOf(person: Person, at = service) {
-  const api = openHostedApi({ env: homeOf(person, at) });
-  if (!api) throw new Error("no hosted API");
-  return api.client;
-}
-
-const machineOf = (person: Person) => machineClient(homeOf(person));
+const machineOf = (person: Person) => machineClient(homeOf(person, service));
 
 test("a person reaches their workspace's procedures with their sign-in", async () => {
   const ana = service.directory.addPerson("Ana");
   service.directory.addWorkspace("Harbor", [ana]);
-  expect(await apiOf(ana).query("terminal.me")).toEqual({ id: ana.principalId, name: "Ana" });
+  expect(await apiOf(ana, service).query("terminal.me")).toEqual({
+    id: ana.principalId,
+    name: "Ana",
+  });
   expect(service.backendFaults).toEqual([]);
 });
 
@@ -44,7 +31,7 @@ test("people see their workspaces, invite others and learn who is there", async 
   const [cleo, dan] = [directory.addPerson("Cleo"), directory.addPerson("Dan")];
   const harbor = directory.addWorkspace("Harbor Two", [cleo, dan], { githubOwners: ["harbor"] });
   const pier = directory.addWorkspace("Pier", [cleo]);
-  const [asCleo, asDan] = [apiOf(cleo), apiOf(dan)];
+  const [asCleo, asDan] = [apiOf(cleo, service), apiOf(dan, service)];
 
   const { workspaces } = await asCleo.forWorkspace(pier.orgId).query("principals.workspaces");
   expect(workspaces).toMatchObject([
@@ -67,7 +54,7 @@ test("a Local team grows by invitations", async () => {
   const [gus, hana] = [directory.addPerson("Gus"), directory.addPerson("Hana")];
   directory.addWorkspace("Home", [gus]);
   const { orgId } = await machineOf(gus).mutate("localTeams.create", { name: "Tide" });
-  await apiOf(gus).forWorkspace(orgId).mutate("workspace.invite", { email: hana.email });
+  await apiOf(gus, service).forWorkspace(orgId).mutate("workspace.invite", { email: hana.email });
   const { invitations } = await machineOf(hana).query("localTeams.invited");
   expect(invitations).toMatchObject([{ orgId, team: "Tide" }]);
   const invitationId = invitations[0]?.id ?? "";
@@ -76,7 +63,7 @@ test("a Local team grows by invitations", async () => {
     gus.userId,
     hana.userId,
   ]);
-  const { workspaces } = await apiOf(hana).query("principals.workspaces", {});
+  const { workspaces } = await apiOf(hana, service).query("principals.workspaces", {});
   expect(workspaces).toMatchObject([{ orgId, localTeam: true }]);
 });
 

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { buffer } from "node:stream/consumers";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { BackendServer, MAX_HEADER_BYTES } from "./backend-server.ts";
+import { ScriptedCloud } from "./cloud.ts";
 import { obey } from "./control.ts";
 import { Directory } from "./directory.ts";
 import { Faults } from "./faults.ts";
@@ -46,6 +47,8 @@ export class HostedService {
   /** Its address, which is also the issuer's. */
   url = "";
   readonly #now: () => number;
+  /** What is told of workspaces' cloud sessions. */
+  readonly cloud = new ScriptedCloud();
   readonly #models: HostedModels;
   readonly #trackers = new HostedTrackers(() => `${this.url}/linear`);
   /** The tracker that workspaces connect to. */
@@ -57,7 +60,12 @@ export class HostedService {
 
   private constructor(now: () => number, hasRelay: boolean, env: Environment) {
     this.#now = now;
-    this.#models = new HostedModels(env);
+    this.#models = new HostedModels(env, async ({ workspaceId }, refused) => {
+      const workspace = this.directory.workspaces.find((one) => one.workspaceId === workspaceId);
+      if (!workspace) return;
+      const { append } = await (await this.#openBackend()).contextIn(workspace);
+      await append("quillmere.model.credential_rejected", refused);
+    });
     this.linear = new ScriptedLinear(now());
     this.directory = new Directory(now);
     this.issuer = new Issuer(() => this.url, this.directory, now);
@@ -69,7 +77,7 @@ export class HostedService {
       directory: this.directory,
       issuer: this.issuer,
       url: () => this.url,
-      logOf: async (workspace) => (await this.#openBackend()).logOf(workspace),
+      logOf: async (workspace) => (await (await this.#openBackend()).contextIn(workspace)).sql,
     });
     this.#server.on("upgrade", (request, socket, head) => relay.take(request, socket, head));
     this.relay = relay;
@@ -91,7 +99,7 @@ export class HostedService {
   /** On a busy machine this takes longer than a command waits for its first answer. */
   async openStores(): Promise<void> {
     const backend = await this.#openBackend();
-    await Promise.all(this.directory.workspaces.map((workspace) => backend.logOf(workspace)));
+    await Promise.all(this.directory.workspaces.map((workspace) => backend.contextIn(workspace)));
   }
 
   /** From now on nobody reaches it. */
@@ -155,6 +163,7 @@ export class HostedService {
       connectedIn: async (team) => (await this.relay?.teams.connectedPeople(team)) ?? new Set(),
       models: this.#models,
       trackers: this.#trackers,
+      cloud: this.cloud,
       now: this.#now,
       onFault: (error) => this.backendFaults.push(error),
     });

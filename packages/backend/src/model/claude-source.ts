@@ -41,7 +41,19 @@ export function storedKeyEntry(
   if (!key) return { connected: false, hint: null, addedBy: null, addedAt: null };
   const name = namesIn(context).get(key.value.addedBy);
   const { hint } = key.value;
-  return { connected: true, hint, addedBy: { name }, addedAt: key.setAt };
+  const refused = settingOf<{ hint: string; status: number }>(
+    context.sql,
+    `model-key-rejected:${provider}`,
+  );
+  // What a provider refused before another key came says nothing of that one.
+  const isRejected = refused && refused.value.hint === hint && refused.setAt >= key.setAt;
+  return {
+    connected: true,
+    hint,
+    addedBy: { name },
+    addedAt: key.setAt,
+    ...(isRejected && { rejected: { status: refused.value.status } }),
+  };
 }
 
 function storedKey(sql: Sql, provider: ModelCredentialProvider) {

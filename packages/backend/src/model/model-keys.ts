@@ -1,4 +1,10 @@
-import type { LocalModelKey, LocalModelProvider } from "@quillmere/schema/procedures/model-keys.ts";
+import type { ModelCredentialProvider } from "@quillmere/schema/events/models.ts";
+import type {
+  LocalModelKey,
+  LocalModelProvider,
+  ModelKeyInput,
+  ModelKeyStatus,
+} from "@quillmere/schema/procedures/model-keys.ts";
 import type { Workspace } from "../read-context.ts";
 
 /** Where model keys are kept. No key ever comes back out of it. */
@@ -13,9 +19,23 @@ export interface ModelKeys {
   ): Promise<StoredModelKey | { refusal: string }>;
   /** Nothing when no key of this provider was kept. */
   remove(
-    provider: LocalModelProvider,
+    provider: ModelCredentialProvider,
     workspace: Workspace,
   ): Promise<{ credentialRef: string } | undefined>;
+  /** Only a hosted service takes credentials of the clouds that serve models. */
+  clouds?: CloudCredentials;
+}
+
+export type CloudCredential = Exclude<ModelKeyInput, { provider: LocalModelProvider }>;
+
+export interface CloudCredentials {
+  /** As a key is tried and kept. */
+  add(
+    credential: CloudCredential,
+    workspace: Workspace,
+  ): Promise<StoredModelKey | { refusal: string }>;
+  /** What the trust policy of the workspace's Bedrock role has to name. */
+  bedrockSetup(workspace: Workspace): NonNullable<ModelKeyStatus["bedrockSetup"]>;
 }
 
 export interface ModelInUse {

@@ -4,7 +4,7 @@ import type { ReadModel } from "./read-model.ts";
 
 /** The latest word on each fact of the workspace: its names, its picture, its set-up. */
 export const settings: ReadModel = {
-  version: 4,
+  version: 5,
   tables: `
     CREATE TABLE settings (
       name TEXT PRIMARY KEY,
@@ -65,6 +65,10 @@ function settingIn(event: StoredEvent): [name: string, value: unknown] | undefin
     case "quillmere.model.credential_stored": {
       const { provider, credentialHint: hint } = event.payload;
       return [`model-key:${provider}`, { hint, addedBy: event.actor.id }];
+    }
+    case "quillmere.model.credential_rejected": {
+      const { provider, credentialHint: hint, status } = event.payload;
+      return [`model-key-rejected:${provider}`, { hint, status }];
     }
     case "quillmere.model.credential_removed":
       return [`model-key:${event.payload.provider}`, null];

@@ -6,7 +6,7 @@ import {
 } from "@quillmere/schema/procedures/model-keys.ts";
 import type { MainContext } from "../context.ts";
 import { claudeSource, storedKeyEntry } from "../model/claude-source.ts";
-import type { ModelInUse, ModelKeys } from "../model/model-keys.ts";
+import type { CloudCredential, ModelInUse, ModelKeys } from "../model/model-keys.ts";
 import { noteSpend } from "../model/note-spend.ts";
 import { hostedOnly, Refusal } from "../refusal.ts";
 import { mayManage } from "../rights/event-rights.ts";
@@ -34,17 +34,26 @@ export const modelKeysRouter: Router = {
 };
 
 async function keyStatus(context: MainContext): Promise<ModelKeyStatus> {
+  const { workspace, ports } = context;
+  const cloud = ports.cloudRuns?.(workspace);
   const status = {
-    hostedRuns: false,
-    platformWorkspace: false,
-    claudeCodeOnPlatformKey: false,
+    hostedRuns: cloud !== undefined,
+    platformWorkspace: cloud?.platformWorkspace ?? false,
+    claudeCodeOnPlatformKey: cloud?.claudeCodeOnPlatformKey ?? false,
     canManage: mayManage(context),
   };
-  if (context.workspace.side === "hosted") {
+  if (workspace.side === "hosted") {
+    const clouds = ports.modelKeys?.clouds;
     return {
       ...status,
       anthropic: storedKeyEntry(context, "anthropic"),
       openai: storedKeyEntry(context, "openai"),
+      ...(clouds && {
+        bedrock: storedKeyEntry(context, "bedrock"),
+        vertex: storedKeyEntry(context, "vertex"),
+        foundry: storedKeyEntry(context, "foundry"),
+        bedrockSetup: clouds.bedrockSetup(workspace),
+      }),
       claudeSource: claudeSource(context.sql),
     };
   }
@@ -77,9 +86,12 @@ function entryOf(provider: LocalModelProvider, inUse: ModelInUse | undefined) {
 
 async function addKey(context: MainContext, input: ModelKeyInput): Promise<{ hint: string }> {
   needManager(context);
-  if (!isKey(input)) throw new Refusal("BAD_REQUEST", NO_SUCH_CREDENTIALS);
-  const { provider, key } = input;
-  const stored = await keysOf(context).add(provider, key, context.workspace);
+  const { provider } = input;
+  const keys = keysOf(context);
+  const stored = isKey(input)
+    ? await keys.add(input.provider, input.key, context.workspace)
+    : await keys.clouds?.add(input, context.workspace);
+  if (!stored) throw new Refusal("BAD_REQUEST", NO_SUCH_CREDENTIALS);
   if ("refusal" in stored) throw new Refusal("BAD_REQUEST", stored.refusal);
   const { credentialRef, hint, replaced } = stored;
   await context.append("quillmere.model.credential_stored", {
@@ -96,7 +108,6 @@ async function removeKey(
   { provider }: Pick<ModelKeyInput, "provider">,
 ): Promise<null> {
   needManager(context);
-  if (!isKeyProvider(provider)) return null;
   const keys = keysOf(context);
   const { key } = await keys.inUse();
   if (key?.source === "environment" && key.provider === provider) {
@@ -115,11 +126,8 @@ async function removeKey(
 
 const NO_SUCH_CREDENTIALS = "Only keys of Anthropic and OpenAI can be kept here.";
 
-const isKeyProvider = (provider: string): provider is LocalModelProvider =>
-  LocalModelProvider.options.some((known) => known === provider);
-
-const isKey = (input: ModelKeyInput): input is ModelKeyInput & { provider: LocalModelProvider } =>
-  isKeyProvider(input.provider);
+const isKey = (input: ModelKeyInput): input is Exclude<ModelKeyInput, CloudCredential> =>
+  LocalModelProvider.options.some((known) => known === input.provider);
 
 function keysOf({ ports }: MainContext): ModelKeys {
   if (ports.modelKeys) return ports.modelKeys;
