@@ -13,7 +13,7 @@ test.skipIf(!canStartBus)("GNOME tells how long nobody was there, others nothing
     path: "/org/gnome/Mutter/IdleMonitor/Core",
     interface: "org.gnome.Mutter.IdleMonitor",
     properties: {},
-    methods: { GetIdletime: { takes: "", gives: "t", run: () => 301_000n } },
+    methods: { GetIdletime: { takes: "", gives: "x", run: () => 301_000 } },
     signals: {},
   });
   await gnome.takeName("org.gnome.Mutter.IdleMonitor");
