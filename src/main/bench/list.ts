@@ -2,7 +2,7 @@ import { openWithSessions } from "../test-app/many-sessions.ts";
 import { TestApp } from "../test-app/test-app.ts";
 
 export const name = "start to the list of 5,000 sessions with no daemon running, in ms";
-/** More than half of it is an empty window's, and the daemon starts meanwhile. */
+/** Two fifths of it an empty window takes as well. The daemon starts meanwhile. */
 export const goal = 700;
 
 const SESSIONS = 5000;
