@@ -49,7 +49,8 @@ export interface WendrelSurfaceProps extends Pick<WendrelHeaderProps, "hint" | "
   /** Why no run goes to the cloud. */
   cloudNotice?: string;
   /** Questions to begin with. */
-  suggestions: readonly string[];
+  /** Left out until they are known. */
+  suggestions?: readonly string[];
   headerActions?: ReactNode;
   /** Leads to where the person gives the assistant a key of their own. */
   onAddKey?: () => void;
@@ -124,7 +125,7 @@ export function WendrelSurface(props: WendrelSurfaceProps) {
         )}
         {replies.length > 0 && available && (
           <div className={styles.again}>
-            {suggestions.map((question) => (
+            {suggestions?.map((question) => (
               <SecondaryButton
                 key={question}
                 size="small"

@@ -17,14 +17,16 @@ export interface WelcomeProps {
   actions: WendrelActions;
   available: boolean;
   cloudNotice?: string;
-  suggestions: readonly string[];
+  /** Left out until they are known. */
+  suggestions?: readonly string[];
   onAsk: (question: string) => void;
 }
 
 /** Stands where there is no question yet. */
 export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }: WelcomeProps) {
   const team = useScreenData(available ? actions.teamState : undefined, "wendrel.teamState");
-  const isWaiting = available && actions.teamState !== undefined && !team.data && !team.failure;
+  const isTeamOut = actions.teamState !== undefined && !team.data && !team.failure;
+  const isWaiting = available && (isTeamOut || !suggestions);
   const { isLong } = useSilence(isWaiting);
   // It stands in the middle: whatever came later would push the rest away.
   if (isWaiting && !isLong) return <div className={styles.welcome} aria-busy />;
@@ -43,7 +45,7 @@ export function Welcome({ actions, available, cloudNotice, suggestions, onAsk }:
             {cloudNotice && <p className={styles.notice}>{cloudNotice}</p>}
             <TeamStatePanel state={team.data} />
             <div className={styles.starts}>
-              {suggestions.map((question) => (
+              {suggestions?.map((question) => (
                 <SecondaryButton key={question} onClick={() => onAsk(question)}>
                   {question}
                 </SecondaryButton>

@@ -1,11 +1,6 @@
 import { isFields } from "@quillmere/ui/live/fields.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
 
-const CATCH_UP = "Catch me up";
-
-/** Before the workspace is known. */
-export const FIRST_SUGGESTIONS: readonly string[] = [CATCH_UP];
-
 /** Questions to begin with, about an issue that needs somebody when there is one. Never fails. */
 export async function suggestionsFor(api: DesktopApi, hasCloud: boolean): Promise<string[]> {
   const issue = (await openIssue(api, { assignee: "none" })) ?? (await openIssue(api));
@@ -16,7 +11,7 @@ export async function suggestionsFor(api: DesktopApi, hasCloud: boolean): Promis
         ...(hasCloud ? [`Put an agent on ${issue} in the cloud`] : []),
       ]
     : [];
-  return [CATCH_UP, ...aboutIssue, "What needs my attention?"];
+  return ["Catch me up", ...aboutIssue, "What needs my attention?"];
 }
 
 /** Its reference: "FER-130". */

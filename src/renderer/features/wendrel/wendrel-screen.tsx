@@ -10,7 +10,7 @@ import { useComposerHost } from "../../lib/composer-host.ts";
 import { desktopApiErrorCode } from "../../lib/procedures.ts";
 import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import { PastConversations } from "./past-conversations.tsx";
-import { FIRST_SUGGESTIONS, suggestionsFor } from "./suggestions.ts";
+import { suggestionsFor } from "./suggestions.ts";
 import { useDeciders } from "./use-deciders.ts";
 import { windowWendrel } from "./window-wendrel.ts";
 
@@ -33,7 +33,7 @@ export default function WendrelScreen() {
   const { model = null, cloudHarnesses = [] } = capabilities.data ?? {};
   const isKnown = capabilities.data !== undefined;
   const hasCloud = cloudHarnesses.length > 0;
-  const { data: suggestions = FIRST_SUGGESTIONS } = useScreenData(
+  const { data: suggestions } = useScreenData(
     isKnown ? () => suggestionsFor(api, hasCloud) : undefined,
     `wendrel.suggestions:${hasCloud}`,
   );
