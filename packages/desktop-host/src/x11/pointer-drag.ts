@@ -10,14 +10,16 @@ const LEAST_WAY = 3;
 export async function* pointerWay(server: XServer, start: ScreenPoint) {
   let last = start;
   let hasBegun = false;
-  for (;;) {
-    const { x, y, isPressed } = await server.pointer();
-    hasBegun ||= Math.hypot(x - start.x, y - start.y) >= LEAST_WAY;
-    // A window is settled once no change comes any more: a pointer at rest must cause none.
-    if (hasBegun && (x !== last.x || y !== last.y)) yield { x, y };
-    if (!isPressed) return;
-    last = { x, y };
+  // After a click the pointer may have gone far by now, on a busy machine.
+  let { isPressed } = await server.pointer();
+  while (isPressed) {
     await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS));
+    const at = await server.pointer();
+    hasBegun ||= Math.hypot(at.x - start.x, at.y - start.y) >= LEAST_WAY;
+    // A window is settled once no change comes any more: a pointer at rest must cause none.
+    if (hasBegun && (at.x !== last.x || at.y !== last.y)) yield at;
+    last = at;
+    isPressed = at.isPressed;
   }
 }
 

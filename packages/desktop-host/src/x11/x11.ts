@@ -13,8 +13,6 @@ const REPLACE = 0;
 const FIRST_BUTTON = 0x100;
 /** So far outside that no screen shows it. */
 const FAR_AWAY = -20_000;
-/** Depth, kind and visual of a new window: those of the window around it. */
-const AS_PARENT = [0, 0, 0] as const;
 
 const VALUE_TYPES = {
   _NET_WM_STATE: ATOM,
@@ -64,12 +62,11 @@ export class XServer {
     this.widthPixels = screen.pixel_width;
     this.pixels = screen.pixel_width * screen.pixel_height;
     this.shelter = client.AllocID();
-    const attributes = { overrideRedirect: true };
-    client.CreateWindow(
-      ...([this.shelter, screen.root, FAR_AWAY, 0, 1, 1, 0] as const),
-      ...AS_PARENT,
-      attributes,
-    );
+    const place = [FAR_AWAY, 0, 1, 1] as const;
+    // It has no border. Depth, kind and visual are the root's.
+    client.CreateWindow(this.shelter, screen.root, ...place, 0, 0, 0, 0, {
+      overrideRedirect: true,
+    });
     client.MapWindow(this.shelter);
     client.on("event", (event) => this.#listeners.tell(event));
     this.ended = new Promise((resolve) => {
