@@ -59,5 +59,6 @@ test.each([
     const told = "You do not have access to this, or it does not exist.";
     expect(await screen.findByText(told)).toBeTruthy();
     expect(screen.queryByRole("button", { name: /New issue/ })).toBeNull();
+    expect(screen.queryByText("Tides")).toBeNull();
   },
 );

@@ -3,7 +3,7 @@ import { ObjectHostProvider } from "@quillmere/ui/object-pages/host.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import type { ReactNode } from "react";
-import { useNavigate } from "../shell/shell-context.ts";
+import { useNavigate, useTabTitle } from "../shell/shell-context.ts";
 import { useDesktopObjectHost } from "./object-host.ts";
 import styles from "./object-page.module.css";
 
@@ -24,6 +24,8 @@ export function ObjectPage<Value>({ kind, from, children }: ObjectPageProps<Valu
   const navigate = useNavigate();
   const host = useDesktopObjectHost(from.reload);
   const list = LISTS[kind];
+  // The tab still has the name of what its reader may not see any more.
+  useTabTitle({ title: from.failure?.locked ? list.title : undefined });
   return (
     <div className={styles.page}>
       {!from.data && (

@@ -182,4 +182,5 @@ test("who is shut out of an open session sees what opening it anew shows", async
   const told = "This session is no longer available to you.";
   expect(await screen.findByText(told, {}, { timeout: 3_000 })).toBeTruthy();
   expect(screen.queryByText(text)).toBeNull();
+  expect(screen.queryByText(head.title)).toBeNull();
 });

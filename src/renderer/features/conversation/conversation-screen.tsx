@@ -1,11 +1,11 @@
 import { ASSISTANT_AGENT } from "@quillmere/schema/agent-stamp.ts";
 import { isRefusal } from "@quillmere/ui/conversation/fold/source.ts";
-import { hurdleOf } from "@quillmere/ui/errors/failure.ts";
+import { hurdleOf, isShutOut } from "@quillmere/ui/errors/failure.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { OpeningLine } from "@quillmere/ui/session/opening-line.tsx";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useWhyHost } from "../../lib/why-host.ts";
-import { useApi, useRoute } from "../../shell/shell-context.ts";
+import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
 import { LeadToAssistant } from "./lead-to-assistant.tsx";
 import { OpenSession } from "./open-session.tsx";
 import { steerError } from "./steering.ts";
@@ -25,6 +25,8 @@ export default function ConversationScreen() {
     { pace: ({ error }) => (error && !isRefusal(error) ? RETRY_MS : undefined) },
   );
   const openWhy = useWhyHost();
+  // The tab still has the title of a session that its reader may not see any more.
+  useTabTitle({ title: isShutOut(head.reading.error) ? "Session" : undefined });
   if (head.data?.agent === ASSISTANT_AGENT) {
     return <LeadToAssistant conversation={head.data.sessionId} />;
   }
