@@ -111,12 +111,13 @@ test("what teammates share through git counts as their work, whoever has their n
     shared("s3", 5, { principalIds: ["somebody of another team"] }),
     shared("s4", 6, {}), // two people have the name
     shared("s5", 1, { by: "cleo" }),
+    shared("s6", 1, { by: "cleo", principalIds: ["cleo in another team"] }),
   ];
   const rows = withSharedWork(people, published, "me");
   expect(rows.map((row) => [row.principalId, row.sessionCount, row.lastActiveAt])).toEqual([
     ["me", 0, "2026-11-01T09:00:00.000Z"],
     ["ben", 2, "2026-11-04T09:00:00.000Z"],
-    ["cleo", 2, "2026-11-02T09:00:00.000Z"],
+    ["cleo", 3, "2026-11-02T09:00:00.000Z"],
     ["other ben", 0, null],
   ]);
   const sessions = sharedSessionsOf("ben", people, published);

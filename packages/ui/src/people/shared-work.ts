@@ -46,15 +46,18 @@ export function sharedSessionsOf(
     .map((session) => deskSession(session, principalId));
 }
 
-/** A list of an earlier version names its person, and does not say who that is in the team. */
+/**
+ * Their id in the team tells, else their name: they may share through another team, and a list of an
+ * earlier version has no ids.
+ */
 function sharerOf(
   { principalIds = [], by }: TeammatePublishedRow,
   people: readonly PersonRow[],
 ): string | undefined {
-  const known = people.filter(({ principalId, displayName }) =>
-    principalIds.length > 0 ? principalIds.includes(principalId) : by && displayName === by,
-  );
-  return known.length === 1 ? known[0]?.principalId : undefined;
+  const known = people.find(({ principalId }) => principalIds.includes(principalId));
+  if (known) return known.principalId;
+  const [named, ...others] = people.filter(({ displayName }) => by && displayName === by);
+  return others.length === 0 ? named?.principalId : undefined;
 }
 
 function deskSession(session: TeammatePublishedRow, principalId: string): DeskSession {
