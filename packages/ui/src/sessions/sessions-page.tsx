@@ -5,7 +5,12 @@ import { compactAge } from "../format/time.tsx";
 import type { MenuEntry } from "../menus/entries.ts";
 import { GroupHeader } from "../screen/list.tsx";
 import type { OpenRow } from "../screen/list-keys.ts";
-import { EmptyState, type EmptyStateProps, ListSkeleton } from "../screen/screen-states.tsx";
+import {
+  EmptyState,
+  type EmptyStateProps,
+  ListSkeleton,
+  ScreenFailure,
+} from "../screen/screen-states.tsx";
 import { useKeptScroller } from "../screen/visit.ts";
 import { PAGE_SECTION_LABEL, type SectionRows } from "./page-rows.ts";
 import { facetOptions, hasFacets, repoKeyOf, type SessionFilters } from "./session-filters.ts";
@@ -50,7 +55,8 @@ export interface SessionsPageProps {
 /** The table of sessions with its filters. */
 export function SessionsPage(props: SessionsPageProps) {
   const { sessions, filters, sections, onFilterChange, status, notices = [] } = props;
-  const instead = insteadOfRows(props);
+  const hasFailed = status === "error";
+  const instead = hasFailed ? undefined : insteadOfRows(props);
   return (
     <div className={styles.page}>
       <SessionsToolbar sessions={sessions} filters={filters} onChange={onFilterChange} />
@@ -58,8 +64,14 @@ export function SessionsPage(props: SessionsPageProps) {
         <Notice key={notice.id} notice={notice} />
       ))}
       {status === "loading" && sessions.length === 0 && <ListSkeleton rows={6} />}
+      {hasFailed && (
+        <ScreenFailure
+          what={props.errorMessage ?? "Could not load sessions."}
+          onRetry={props.onRetry}
+        />
+      )}
       {instead && <EmptyState {...instead} />}
-      {!instead && sections.length > 0 && <Table {...props} />}
+      {!hasFailed && !instead && sections.length > 0 && <Table {...props} />}
     </div>
   );
 }
@@ -128,13 +140,7 @@ function Table(props: SessionsPageProps) {
 
 /** What stands in the table's place. */
 function insteadOfRows(props: SessionsPageProps): EmptyStateProps | undefined {
-  const { sessions, sections, filters, status, errorMessage, onRetry, onNewSession } = props;
-  if (status === "error") {
-    return {
-      sentence: errorMessage ?? "Could not load sessions.",
-      action: onRetry && { label: "Try again", onClick: onRetry },
-    };
-  }
+  const { sessions, sections, filters, status, onNewSession } = props;
   if (sections.length > 0 || (status === "loading" && sessions.length === 0)) return undefined;
   if (sessions.length === 0) {
     return {

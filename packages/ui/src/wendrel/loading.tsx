@@ -1,4 +1,4 @@
-import { SecondaryButton } from "../controls/button.tsx";
+import { ScreenFailure } from "../screen/screen-states.tsx";
 import styles from "./surface.module.css";
 import { WendrelHeader, type WendrelHeaderProps } from "./surface.tsx";
 
@@ -24,8 +24,7 @@ export function WendrelLoading({ error, onTyped, onRetry, ...header }: WendrelLo
       />
       {error && (
         <div className={styles.failed}>
-          <p role="alert">{error}</p>
-          <SecondaryButton onClick={onRetry}>Try again</SecondaryButton>
+          <ScreenFailure what={error} onRetry={onRetry} />
         </div>
       )}
     </div>
