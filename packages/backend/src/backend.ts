@@ -105,6 +105,7 @@ export class Backend {
       const run = () => handler.run<Answer | Promise<Answer>>(context, checked);
       return procedure?.kind === "mutation" ? store.once(call, run) : run();
     }
+    if (handler.before) await handler.before(context, checked);
     const answer = await store.perform<Answer>(call);
     handler.after?.(context, checked, answer);
     return answer;
@@ -115,8 +116,8 @@ export class Backend {
    * only hands them on where it can, so that an import never holds up its answers.
    */
   async performBytes(path: string, input: JsonBytes, admission: Admission): Promise<string> {
-    const { place, after } = handlerOf(path);
-    if (after || place === "main" || place === "open") {
+    const { place, before, after } = handlerOf(path);
+    if (before || after || place === "main" || place === "open") {
       const answer: unknown = await this.perform(path, parsedBytes(input), admission);
       return JSON.stringify(answer ?? null);
     }

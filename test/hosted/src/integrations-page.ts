@@ -4,14 +4,20 @@ import type { Directory, Person, Workspace } from "./directory.ts";
 
 export type ContextOf = (person: Person, workspace: Workspace) => Promise<MainContext>;
 
+interface PageOptions {
+  directory: Directory;
+  contextOf: ContextOf;
+  /** Connects a tracker as its own consent screen does. */
+  authorize: (context: MainContext, provider: string, access: "read" | "write") => Promise<void>;
+}
+
 /**
- * The page of the web app where GitHub is connected. In place of GitHub's own screen it asks for the
- * names of the repositories.
+ * The page of the web app where GitHub and trackers are connected. In place of GitHub's own screen it asks
+ * for the names of the repositories, in place of Jira's for what Quillmere may do.
  */
 export async function integrationsPage(
   request: Request,
-  directory: Directory,
-  contextOf: ContextOf,
+  { directory, contextOf, authorize }: PageOptions,
 ): Promise<Response | undefined> {
   if (new URL(request.url).pathname !== "/settings/integrations") return undefined;
   const places = directory.workspaces
@@ -26,9 +32,12 @@ export async function integrationsPage(
   if (request.method === "POST") {
     const form = new URLSearchParams(await request.text());
     const place = places[Number(form.get("place"))];
+    const access = form.get("access");
     const names = (form.get("repositories") ?? "").split(/\s+/).filter(Boolean);
-    if (place) await connect(await contextOf(place.person, place.workspace), place.person, names);
-    said = `<p role="status">Connected ${escapeHtml(names.join(", "))}.</p>`;
+    const context = place && (await contextOf(place.person, place.workspace));
+    if (context && access) await authorize(context, "jira", access === "write" ? "write" : "read");
+    else if (context) await connect(context, place.person, names);
+    said = `<p role="status">Connected ${escapeHtml(access ? "Jira" : names.join(", "))}.</p>`;
   }
   const options = places.map(
     ({ person, workspace }, at) =>
@@ -45,6 +54,14 @@ ${said}
 <p><select name="place" aria-label="Who connects">${options.join("")}</select></p>
 <p><textarea name="repositories" rows="4" aria-label="Repositories" placeholder="harbor/ledger"></textarea></p>
 <p><button>Connect</button></p>
+</form>
+<h1>Connect Jira</h1>
+<form method="post">
+<p><select name="place" aria-label="Who connects Jira">${options.join("")}</select></p>
+<p><select name="access" aria-label="What Quillmere may do">
+<option value="read">Read issues</option><option value="write">Read and write issues</option>
+</select></p>
+<p><button>Connect Jira</button></p>
 </form>
 </html>`;
   return new Response(page, { headers: { "content-type": "text/html; charset=utf-8" } });

@@ -6,7 +6,7 @@ import { SCRIPTED_KEY, ScriptedModel } from "./model/scripted-model.ts";
 import { HostedService } from "./service.ts";
 import { signIn } from "./signed-in.ts";
 import { apiOf, homeOf } from "./test-clients.ts";
-import { SCRIPTED_LINEAR_KEY } from "./trackers/scripted-linear.ts";
+import { SCRIPTED_LINEAR_KEY } from "./trackers/scripted-tracker.ts";
 
 let service: HostedService;
 beforeAll(async () => {
@@ -146,7 +146,10 @@ test("it plays the code host and a tracker", async () => {
       linear: { connected: true, account: "Harbor", available: true },
     });
     await asAna.mutate("integrations.disconnect", { provider: "linear" });
-    expect(await asAna.query("integrations.list")).toMatchObject([{ connected: false }]);
+    expect(await asAna.query("integrations.list")).toMatchObject([
+      { id: "linear", connected: false },
+      { id: "jira", connected: false },
+    ]);
     expect(own.backendFaults).toEqual([]);
   } finally {
     await own.stop();

@@ -12,7 +12,7 @@ import { listen } from "./listen.ts";
 import { HostedModels } from "./model/hosted-models.ts";
 import { Relay } from "./relay.ts";
 import { HostedTrackers } from "./trackers/hosted-trackers.ts";
-import { ScriptedLinear } from "./trackers/scripted-linear.ts";
+import { type ScriptedTracker, scriptedTrackers } from "./trackers/scripted-tracker.ts";
 import { UsageEndpoint } from "./usage-endpoint.ts";
 
 /** These belong to one connection, not to what travels over it. */
@@ -50,9 +50,12 @@ export class HostedService {
   /** What is told of workspaces' cloud sessions. */
   readonly cloud = new ScriptedCloud();
   readonly #models: HostedModels;
-  readonly #trackers = new HostedTrackers(() => `${this.url}/linear`);
-  /** The tracker that workspaces connect to. */
-  readonly linear: ScriptedLinear;
+  /** The trackers that workspaces connect to, by provider. */
+  readonly trackers: ReadonlyMap<string, ScriptedTracker>;
+  readonly #trackers = new HostedTrackers((provider) => {
+    const tracker = this.trackers.get(provider);
+    return tracker && { tracker, url: `${this.url}/${provider}` };
+  });
   readonly #server: Server;
   #backend: Promise<BackendServer> | undefined;
   /** Carries Local teams' live sessions; not every service has one. */
@@ -66,7 +69,7 @@ export class HostedService {
       const { append } = await (await this.#openBackend()).contextIn(workspace);
       await append("quillmere.model.credential_rejected", refused);
     });
-    this.linear = new ScriptedLinear(now());
+    this.trackers = scriptedTrackers(now);
     this.directory = new Directory(now);
     this.issuer = new Issuer(() => this.url, this.directory, now);
     this.#server = createServer({ maxHeaderSize: MAX_HEADER_BYTES }, (request, response) => {
@@ -131,16 +134,25 @@ export class HostedService {
     return (
       (await this.issuer.answer(request)) ??
       (await this.usage.answer(request)) ??
-      (await this.linear.answer(request)) ??
+      (await this.#askTrackers(request)) ??
       (await this.#page(request)) ??
       (await this.relay?.answer(request)) ??
       (await this.#askBackend(request))
     );
   }
 
+  async #askTrackers(request: Request): Promise<Response | undefined> {
+    const [, provider = ""] = new URL(request.url).pathname.split("/");
+    return this.trackers.get(provider)?.answer(request);
+  }
+
   async #page(request: Request): Promise<Response | undefined> {
     const contextOf: ContextOf = async (...who) => (await this.#openBackend()).contextOf(...who);
-    return integrationsPage(request, this.directory, contextOf);
+    return integrationsPage(request, {
+      directory: this.directory,
+      contextOf,
+      authorize: (...consent) => this.#trackers.authorize(...consent),
+    });
   }
 
   /** Over a connection of its own, so that a spoiled answer can still be held back. */

@@ -9,6 +9,7 @@ import { mentionablePeople } from "../read-models/names.ts";
 import { openSession } from "../read-models/session-lookup.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import type { Procedures } from "../routers/procedures.ts";
+import { trackersTakingChanges } from "../trackers/takes-changes.ts";
 import { newRef } from "./new-ref.ts";
 
 type Input<Path extends keyof Procedures> = PathInput<Procedures, Path>;
@@ -53,9 +54,7 @@ export function assignItem(
   { entityId: itemId, assigneePrincipalId: id }: Input<"items.assign">,
 ): null {
   const { assignee } = factsToChange(context, itemId);
-  if (id && !context.workspace.members.some(({ principalId }) => principalId === id)) {
-    throw new Refusal("BAD_REQUEST", "Only members of this workspace can take an issue.");
-  }
+  needMember(context, id);
   if ((assignee?.value?.id ?? null) !== id) {
     context.append("quillmere.item.assigned", {
       itemId,
@@ -63,6 +62,15 @@ export function assignItem(
     });
   }
   return null;
+}
+
+/** Nobody else can take an issue. */
+export function needMember(
+  { workspace }: Pick<WriteContext, "workspace">,
+  id: string | null,
+): void {
+  if (id === null || workspace.members.some(({ principalId }) => principalId === id)) return;
+  throw new Refusal("BAD_REQUEST", "Only members of this workspace can take an issue.");
 }
 
 export function prioritizeItem(
@@ -141,7 +149,7 @@ export function linkSession(
 function factsToChange(context: WriteContext, itemId: string): ItemState["facts"] {
   const state = openItem(context, itemId) && itemState(context.sql, itemId);
   if (!state) throw notFound();
-  if (state.provider) {
+  if (state.provider && !trackersTakingChanges(context).has(state.provider)) {
     const tracker = TRACKERS.get(state.provider) ?? "its tracker";
     throw new Refusal("PRECONDITION_FAILED", `This issue belongs to ${tracker}. Change it there.`);
   }

@@ -2,6 +2,7 @@ import type { IssueRow, IssuesPayload } from "@quillmere/schema/procedures/issue
 import type { Team } from "@quillmere/schema/procedures/teams.ts";
 import type { ReadContext } from "../read-context.ts";
 import { part, type Sql, type SqlPart } from "../store/sql.ts";
+import { trackersTakingChanges } from "../trackers/takes-changes.ts";
 import { visibleTo } from "./access.ts";
 import type { StoredIssue } from "./item-state.ts";
 import { allPrincipals } from "./rosters.ts";
@@ -83,12 +84,14 @@ function issueFinisher(context: ReadContext): (listed: ListedIssue) => IssueRow 
   const names = new Map(allPrincipals(context).map(({ id, displayName }) => [id, displayName]));
   const sessions = sessionCounts(context);
   const gone = deletedPlaces(context.sql);
+  const changeable = trackersTakingChanges(context);
   const present = (id: string | null) => (id && gone.has(id) ? null : id);
   return ({ item_id, row, principal_id }) => {
     const { assignee, ...issue }: StoredIssue = JSON.parse(row);
     const id = principal_id ?? assignee?.id ?? "";
     return {
       ...issue,
+      writable: issue.writable || changeable.has(issue.provider ?? ""),
       projectEntityId: present(issue.projectEntityId),
       teamEntityId: present(issue.teamEntityId),
       assignee: assignee && { ...assignee, id, name: names.get(id) ?? null },

@@ -180,7 +180,8 @@ function factsOfTicket(ticket: Ticket): Partial<ItemFacts> {
 /** Nothing until the event that made it is here. */
 export function storedIssue(entityId: string, state: ItemState): StoredIssue | undefined {
   const { facts, provider = null } = state;
-  const ref = facts.allocatedRef?.value ?? facts.ref?.value;
+  // A tracker gives its issues refs of its own, those too that moved to it.
+  const ref = (!provider && facts.allocatedRef?.value) || facts.ref?.value;
   const status = facts.status?.value;
   if (!ref || !status) return undefined;
   const priority = facts.priority?.value ?? { level: "none", label: PRIORITY_LABEL.none };

@@ -1,3 +1,4 @@
+import { TrackerSource } from "@quillmere/schema/events/trackers.ts";
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import { ticketId } from "../entity-ids.ts";
 import type { ReadContext } from "../read-context.ts";
@@ -19,7 +20,7 @@ import type { ReadModel } from "./read-model.ts";
  * that made the issue is here. Each ref that an issue ever had finds it.
  */
 export const items: ReadModel = {
-  version: 6,
+  version: 7,
   tables: `
     CREATE TABLE items (
       item_id TEXT PRIMARY KEY,
@@ -55,7 +56,17 @@ export const items: ReadModel = {
     CREATE INDEX item_shares_by_item ON item_shares (item_id);
   `,
   fold(sql, events) {
-    for (const event of events) if (isOfItem(event)) foldItem(sql, event);
+    for (const event of events) {
+      if (isOfItem(event)) foldItem(sql, event);
+      else if (event.type === "quillmere.entity.remapped") {
+        const { entityId, entityType, source, sourceId } = event.payload;
+        if (entityType !== "item" || !TrackerSource.safeParse(source).success) continue;
+        // It has moved to a tracker: what that tells of it from now on is told of this issue.
+        sql.run`
+          UPDATE items SET ticket = ${`${source} ${sourceId}`}
+          WHERE item_id = ${entityId} AND ticket IS NULL`;
+      }
+    }
   },
 };
 

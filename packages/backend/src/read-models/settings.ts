@@ -1,10 +1,11 @@
 import type { StoredEvent } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
+import { trackerWritesSetting } from "../trackers/takes-changes.ts";
 import type { ReadModel } from "./read-model.ts";
 
 /** The latest word on each fact of the workspace: its names, its picture, its set-up. */
 export const settings: ReadModel = {
-  version: 5,
+  version: 6,
   tables: `
     CREATE TABLE settings (
       name TEXT PRIMARY KEY,
@@ -72,6 +73,14 @@ function settingIn(event: StoredEvent): [name: string, value: unknown] | undefin
     }
     case "quillmere.model.credential_removed":
       return [`model-key:${event.payload.provider}`, null];
+    case "quillmere.tracker.connection_created": {
+      const { provider, credentialKind, scope } = event.payload;
+      // A person's key may do what the person may; an authorization says what it is for.
+      const mayWrite = credentialKind !== "oauth" || scope?.access === "write";
+      return [trackerWritesSetting(provider), mayWrite];
+    }
+    case "quillmere.tracker.connection_ended":
+      return [trackerWritesSetting(event.payload.provider), false];
     default:
       return undefined;
   }

@@ -1,5 +1,6 @@
 import type { MainContext } from "../context.ts";
-import { hostedOnly, Refusal } from "../refusal.ts";
+import { moveNativeIssues } from "../issues/tracker-issues.ts";
+import { hostedOnly } from "../refusal.ts";
 import type { Trackers } from "../trackers/trackers.ts";
 import type { Router } from "./router.ts";
 
@@ -18,12 +19,9 @@ export const integrationsRouter: Router = {
       await trackersOf(context).disconnect(context, provider);
       return null;
     },
-    "integrations.moveNativeIssues": (context) => {
+    "integrations.moveNativeIssues": (context, wanted) => {
       trackersOf(context);
-      throw new Refusal(
-        "PRECONDITION_FAILED",
-        "No connected tracker takes issues from Quillmere yet.",
-      );
+      return moveNativeIssues(context, wanted);
     },
   },
 };

@@ -9,9 +9,18 @@ import {
   setItemTeam,
   updateItem,
 } from "../issues/item-writes.ts";
+import { saveInTracker, tellTracker } from "../issues/tracker-issues.ts";
 import type { Router } from "./router.ts";
 
 export const itemsRouter: Router = {
+  before: {
+    "items.assign": tellTracker,
+    "items.prioritize": tellTracker,
+    "items.update": tellTracker,
+  },
+  after: {
+    "items.create": (context, _, { entityId }) => saveInTracker(context, entityId),
+  },
   writer: {
     "items.assign": assignItem,
     "items.comment": commentOnItem,

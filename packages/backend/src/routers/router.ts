@@ -23,6 +23,10 @@ type MainHandlers<Context, Path extends keyof Procedures> = {
   ) => PathAnswer<Procedures, P> | Promise<PathAnswer<Procedures, P>>;
 };
 
+type Heralds<Path extends keyof Procedures> = {
+  [P in Path]?: (context: MainContext, input: Checked<P>) => Promise<void>;
+};
+
 type Followers<Path extends keyof Procedures> = {
   [P in Path]?: (
     context: MainContext,
@@ -39,6 +43,8 @@ export interface Router {
   reader?: Handlers<ReadContext, PathOf<Procedures, "query">>;
   /** Writes, each in one transaction: its events, the read models and its answer stand together. */
   writer?: Handlers<WriteContext, PathOf<Procedures, "mutation">>;
+  /** What the world outside has to take before a write of the same name. It may refuse. */
+  before?: Heralds<PathOf<Procedures, "mutation">>;
   /** What the main thread tells streams and memory once a write stands, in the order of writing. */
   after?: Followers<PathOf<Procedures, "mutation">>;
   /** What anybody may ask, without credentials: it touches no store. */

@@ -88,12 +88,13 @@ const ROUTERS: Router[] = [
 ];
 
 /** Where a procedure runs: see `Router`. */
-type Place = Exclude<keyof Router, "after">;
+type Place = Exclude<keyof Router, "before" | "after">;
 
 export interface Handler {
   place: Place;
   /** Context, input and answer are those that the procedure's router states. */
   run<Answer>(context: object, input: unknown): Answer;
+  before?(context: object, input: unknown): Promise<void>;
   after?(context: object, input: unknown, answer: unknown): void;
 }
 
@@ -116,11 +117,12 @@ export function handlerOf(path: string): Handler {
 
 function handlersIn(router: { [Part in keyof Router]?: object }): [string, Handler][] {
   const places: Place[] = ["main", "reader", "writer", "open"];
+  const heralds = new Map(Object.entries(router.before ?? {}));
   const followers = new Map(Object.entries(router.after ?? {}));
   return places.flatMap((place) =>
     Object.entries(router[place] ?? {}).map(([path, run]): [string, Handler] => [
       path,
-      { place, run, after: followers.get(path) },
+      { place, run, before: heralds.get(path), after: followers.get(path) },
     ]),
   );
 }

@@ -1,3 +1,4 @@
+import type { IssuePriority, ItemStatus } from "@quillmere/schema/issues.ts";
 import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
 import type { ReadContext } from "../read-context.ts";
 import type { AppendAct } from "../store/act.ts";
@@ -6,6 +7,15 @@ import type { AppendAct } from "../store/act.ts";
 export interface SyncContext extends ReadContext {
   append: AppendAct<Promise<string>>;
   ports: { clock(): number };
+}
+
+/** What somebody changes of an issue. */
+export interface IssueChange {
+  title?: string;
+  description?: string;
+  status?: ItemStatus;
+  priority?: IssuePriority;
+  assigneePrincipalId?: string | null;
 }
 
 /** The trackers that a hosted workspace can sync from. They keep the credentials, and run the syncs. */
@@ -19,4 +29,19 @@ export interface Trackers {
   /** Joins a sync that runs. */
   resync(context: SyncContext, wanted: { provider: string; full: boolean }): void;
   disconnect(context: SyncContext, provider: string): Promise<void>;
+  /** Changes an issue where it is kept. Refuses in a sentence for the person. */
+  save(
+    context: SyncContext,
+    ticket: { provider: string; externalId: string },
+    change: IssueChange,
+  ): Promise<void>;
+  /**
+   * Makes an issue of the workspace's own at the tracker, and notes what it is there: first that both are
+   * one, then its first version.
+   */
+  create(
+    context: SyncContext,
+    provider: string,
+    issue: Required<IssueChange> & { itemId: string },
+  ): Promise<void>;
 }

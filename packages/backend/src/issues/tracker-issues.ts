@@ -1,0 +1,81 @@
+import { ITEM_STATUS_NAME, ItemStatus } from "@quillmere/schema/issues.ts";
+import type { NativeMoveReport } from "@quillmere/schema/procedures/integrations.ts";
+import { sentenceOf } from "@quillmere/schema/words.ts";
+import type { MainContext } from "../context.ts";
+import { visibleTo } from "../read-models/access.ts";
+import { itemState, openItem } from "../read-models/items.ts";
+import { notFound, Refusal } from "../refusal.ts";
+import { trackersTakingChanges } from "../trackers/takes-changes.ts";
+import type { IssueChange } from "../trackers/trackers.ts";
+import { needMember } from "./item-writes.ts";
+
+/** A synced issue changes at its tracker first. One that belongs to its tracker is refused by the write. */
+export async function tellTracker(
+  context: MainContext,
+  { entityId, ...change }: IssueChange & { entityId: string },
+): Promise<void> {
+  const trackers = trackersTakingChanges(context);
+  const ticket = trackers.size > 0 ? openItem(context, entityId)?.ticket : undefined;
+  const [provider = "", externalId = ""] = ticket?.split(/ (.*)/s, 2) ?? [];
+  if (!trackers.has(provider)) return;
+  needMember(context, change.assigneePrincipalId ?? null);
+  await context.ports.trackers?.save(context, { provider, externalId }, change);
+}
+
+/** A new issue is saved where the others are. One that its tracker refuses stays the workspace's own. */
+export function saveInTracker(context: MainContext, itemId: string): void {
+  const [provider] = trackersTakingChanges(context);
+  if (provider) void moveIssue(context, provider, itemId).catch(() => undefined);
+}
+
+/** Moves the workspace's own open issues to its tracker, or tells what would become of them. */
+export async function moveNativeIssues(
+  context: MainContext,
+  { dryRun }: { dryRun: boolean },
+): Promise<NativeMoveReport> {
+  const [provider] = trackersTakingChanges(context);
+  if (!provider) {
+    throw new Refusal("PRECONDITION_FAILED", "No connected tracker takes issues from Quillmere.");
+  }
+  const results: NativeMoveReport["results"] = [];
+  for (const { item_id, ref } of nativeIssues(context)) {
+    if (isRestricted(context, item_id)) {
+      results.push({ ref, outcome: "skipped", reason: "restricted to some people" });
+    } else if (dryRun) {
+      results.push({ ref, outcome: "would_move" });
+    } else {
+      const failure = await moveIssue(context, provider, item_id).then(() => undefined, sentenceOf);
+      results.push({ ref, outcome: failure ? "failed" : "moved", reason: failure });
+    }
+  }
+  return { results, moved: results.filter(({ outcome }) => outcome === "moved").length };
+}
+
+const nativeIssues = ({ sql, caller }: MainContext) =>
+  sql.all<{ item_id: string; ref: string }>`
+    SELECT item_id, ref FROM items
+    WHERE ticket IS NULL AND ref IS NOT NULL AND deleted = 0 AND status_group <> 'done'
+      AND ${visibleTo(caller)}
+    ORDER BY updated_at, item_id`;
+
+/** A tracker would show it to the whole team. */
+const isRestricted = ({ sql }: MainContext, itemId: string) =>
+  (itemState(sql, itemId)?.facts.scope?.value ?? "workspace") !== "workspace";
+
+/** It stays the same issue here: with its sessions, and found by its old ref as well. */
+async function moveIssue(context: MainContext, provider: string, itemId: string): Promise<void> {
+  const { trackers } = context.ports;
+  const facts = itemState(context.sql, itemId)?.facts;
+  if (!facts || !trackers) throw notFound();
+  const status = ItemStatus.options.find(
+    (known) => ITEM_STATUS_NAME[known] === facts.status?.value.name,
+  );
+  await trackers.create(context, provider, {
+    itemId,
+    title: facts.title?.value ?? "",
+    description: facts.description?.value ?? "",
+    status: status ?? "backlog",
+    priority: facts.priority?.value.level ?? "none",
+    assigneePrincipalId: facts.assignee?.value?.id ?? null,
+  });
+}
