@@ -2,8 +2,9 @@ import type { GraphNeighbor } from "@quillmere/schema/procedures/graph.ts";
 import type { WorkLink } from "@quillmere/schema/procedures/session-records.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
 import { TriangleAlert } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import { RelativeTime } from "../format/time.tsx";
+import { useLostFocus } from "../keyboard/lost-focus.ts";
 import { docHref } from "../links/hrefs.ts";
 import { UiLink } from "../links/link.tsx";
 import { AgentGlyph } from "../marks/agent.tsx";
@@ -71,17 +72,9 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
       {linkedIssue && (
         <>
           <RailCaption>Linked issue</RailCaption>
-          {work ? (
-            <WorkChip work={work} />
-          ) : (
-            <>
-              <p className={styles.unlinked}>
-                <TriangleAlert size={14} aria-hidden />
-                Not attached to an issue
-              </p>
-              {props.attach}
-            </>
-          )}
+          <div className={styles.linked}>
+            {work ? <WorkChip work={work} /> : <Unlinked attach={props.attach} />}
+          </div>
           <AlsoMentioned refs={props.alsoMentioned ?? []} />
         </>
       )}
@@ -111,6 +104,23 @@ export function SessionDetailsRail(props: SessionDetailsRailProps) {
         </>
       )}
     </Rail>
+  );
+}
+
+/** The issue that takes its place also takes the focus of the button that attached it. */
+function Unlinked({ attach }: Pick<SessionDetailsRailProps, "attach">) {
+  const element = useRef<HTMLDivElement>(null);
+  useLostFocus(element, ({ parentElement }) => {
+    queueMicrotask(() => parentElement?.querySelector("a")?.focus());
+  });
+  return (
+    <div ref={element} className={styles.linked}>
+      <p className={styles.unlinked}>
+        <TriangleAlert size={14} aria-hidden />
+        Not attached to an issue
+      </p>
+      {attach}
+    </div>
   );
 }
 
