@@ -90,6 +90,10 @@ async function readAll(roots: string[], { env, note }: Surroundings): Promise<Fo
       note(failureSentence(error));
     }
   }
+  // Listens before there is a folder to leave behind.
+  const { promise: stopped, reject } = Promise.withResolvers<never>();
+  const stop = () => reject(new Error("The import was stopped. What it read until then is saved."));
+  for (const signal of SIGNALS) process.once(signal, stop);
   const folder = mkdtempSync(join(tmpdir(), "quillmere-import-"));
   const engine = new CaptureEngine({
     env,
@@ -98,9 +102,6 @@ async function readAll(roots: string[], { env, note }: Surroundings): Promise<Fo
     logsOf: async (root) => logs.get(root) ?? [],
     log: note,
   });
-  const { promise: stopped, reject } = Promise.withResolvers<never>();
-  const stop = () => reject(new Error("The import was stopped. What it read until then is saved."));
-  for (const signal of SIGNALS) process.once(signal, stop);
   try {
     await Promise.race([engine.readAll(), stopped]);
   } finally {
