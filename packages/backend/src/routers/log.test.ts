@@ -41,6 +41,19 @@ test("one bad event never stops the others, and a known fact is told once", asyn
   ).toMatchObject({ inserted: 0, refused: [{ reason: "This event is not yours to write." }] });
 });
 
+test("no agent acts under the id of another member", async () => {
+  const { backend, dana, lee } = home;
+  const sessionId = randomUUID();
+  const actor = { id: dana.caller.principalId, kind: "agent" as const };
+  const events = [
+    captured(lee, "quillmere.session.created", { sessionId, title: "In Dana's name" }),
+    captured(lee, "quillmere.memory.remembered", { sessionId, statement: "Dana likes it" }),
+    said(lee, sessionId, "I do", "09:01"),
+  ].map((event) => ({ ...event, actor }));
+  const answer = await backend.call("log.append", { events, from: "runtime" }, lee);
+  expect(answer).toMatchObject({ inserted: 0, refused: events.map(({ id }) => ({ id })) });
+});
+
 test("a copy of my session holds what others said in it, and asks nothing of machines", async () => {
   const { backend, dana, lee } = home;
   const [mine, theirs] = [randomUUID(), randomUUID()];

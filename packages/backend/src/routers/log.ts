@@ -51,6 +51,7 @@ const TELLS_OF_OTHERS = new Set<EventOrigin>(["git", "relay", "copy"]);
 function tellCheck(context: WriteContext, from: EventOrigin): (event: LoggedEvent) => boolean {
   if (from === "git" || from === "relay") return (event) => isTeammates(context, event);
   const ownSessions = new Map<string, boolean>();
+  const members = new Set(context.workspace.members.map(({ principalId }) => principalId));
   // A hosted workspace asks its trackers itself; on Local the person's computer does.
   const tellers = new Set(
     context.workspace.side === "local" ? ["machines", "trackers"] : ["machines"],
@@ -58,7 +59,9 @@ function tellCheck(context: WriteContext, from: EventOrigin): (event: LoggedEven
   return (event) => {
     const { type, actor, sessionId } = event;
     if (!tellers.has(toldBy(type) ?? "")) return false;
-    const isOthers = actor.kind === "human" && actor.id !== context.caller.principalId;
+    // An agent under a member's id would speak, remember and begin sessions in that member's name.
+    const isPerson = actor.kind === "human" || members.has(actor.id);
+    const isOthers = isPerson && actor.id !== context.caller.principalId;
     const isInCopy = from === "copy" && sessionId && type !== "quillmere.session.created";
     if (isOthers && !isInCopy) return false;
     if (!sessionId) return actor.kind === "human" && isAmongOwn(context, event);
