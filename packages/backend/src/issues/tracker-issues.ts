@@ -6,7 +6,7 @@ import { visibleTo } from "../read-models/access.ts";
 import { itemState, openItem } from "../read-models/items.ts";
 import { notFound, Refusal } from "../refusal.ts";
 import { trackersTakingChanges } from "../trackers/takes-changes.ts";
-import type { IssueChange } from "../trackers/trackers.ts";
+import type { IssueChange, SyncContext, Ticket } from "../trackers/trackers.ts";
 import { needMember } from "./item-writes.ts";
 
 /** A synced issue changes at its tracker first. One that belongs to its tracker is refused by the write. */
@@ -25,7 +25,19 @@ export async function tellTracker(
 /** A new issue is saved where the others are. One that its tracker refuses stays the workspace's own. */
 export function saveInTracker(context: MainContext, itemId: string): void {
   const [provider] = trackersTakingChanges(context);
-  if (provider) void moveIssue(context, provider, itemId).catch(() => undefined);
+  if (provider) void adopt(context, provider, itemId).catch(() => undefined);
+}
+
+/** It stays the same issue here, and is found by its first ref as well. */
+async function adopt(context: MainContext, provider: string, itemId: string): Promise<void> {
+  const ticket = await ticketFor(context, provider, itemId);
+  await context.append("quillmere.entity.remapped", {
+    entityId: itemId,
+    entityType: "item",
+    source: provider,
+    sourceId: ticket.externalId,
+  });
+  await noteTicket(context, ticket);
 }
 
 /** Moves the workspace's own open issues to its tracker, or tells what would become of them. */
@@ -62,20 +74,36 @@ const nativeIssues = ({ sql, caller }: MainContext) =>
 const isRestricted = ({ sql }: MainContext, itemId: string) =>
   (itemState(sql, itemId)?.facts.scope?.value ?? "workspace") !== "workspace";
 
-/** It stays the same issue here: with its sessions, and found by its old ref as well. */
+/** The workspace's own keeps its sessions. It is done, and says where it went. */
 async function moveIssue(context: MainContext, provider: string, itemId: string): Promise<void> {
+  const ticket = await ticketFor(context, provider, itemId);
+  await noteTicket(context, ticket);
+  const where = ticket.url ? `[${ticket.key}](${ticket.url})` : ticket.key;
+  const description = [`Moved to ${where}.`, ticket.description].filter(Boolean).join("\n\n");
+  await context.append("quillmere.item.updated", { itemId, description });
+  await context.append("quillmere.item.status_changed", { itemId, status: "done" });
+}
+
+/** Makes an issue of the workspace's own at a tracker. */
+async function ticketFor(context: MainContext, provider: string, itemId: string): Promise<Ticket> {
   const { trackers } = context.ports;
   const facts = itemState(context.sql, itemId)?.facts;
   if (!facts || !trackers) throw notFound();
   const status = ItemStatus.options.find(
     (known) => ITEM_STATUS_NAME[known] === facts.status?.value.name,
   );
-  await trackers.create(context, provider, {
-    itemId,
+  return trackers.create(context, provider, {
     title: facts.title?.value ?? "",
     description: facts.description?.value ?? "",
     status: status ?? "backlog",
     priority: facts.priority?.value.level ?? "none",
     assigneePrincipalId: facts.assignee?.value?.id ?? null,
   });
+}
+
+/** A sync that reads the same version again writes nothing. */
+export function noteTicket({ append }: Pick<SyncContext, "append">, ticket: Ticket) {
+  const { provider, externalId, updatedAt: at } = ticket;
+  const key = `${provider}:${externalId}:${at}`;
+  return append("quillmere.tracker.issue_synced", ticket, { at, key });
 }

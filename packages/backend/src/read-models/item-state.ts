@@ -180,7 +180,7 @@ function factsOfTicket(ticket: Ticket): Partial<ItemFacts> {
 /** Nothing until the event that made it is here. */
 export function storedIssue(entityId: string, state: ItemState): StoredIssue | undefined {
   const { facts, provider = null } = state;
-  // A tracker gives its issues refs of its own, those too that moved to it.
+  // A tracker gives its issues refs of its own, those too that were made here.
   const ref = (!provider && facts.allocatedRef?.value) || facts.ref?.value;
   const status = facts.status?.value;
   if (!ref || !status) return undefined;

@@ -61,7 +61,7 @@ export const items: ReadModel = {
       else if (event.type === "quillmere.entity.remapped") {
         const { entityId, entityType, source, sourceId } = event.payload;
         if (entityType !== "item" || !TrackerSource.safeParse(source).success) continue;
-        // It has moved to a tracker: what that tells of it from now on is told of this issue.
+        // It is kept at a tracker now: what that tells of it from here on is told of this issue.
         sql.run`
           UPDATE items SET ticket = ${`${source} ${sourceId}`}
           WHERE item_id = ${entityId} AND ticket IS NULL`;

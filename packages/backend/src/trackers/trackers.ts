@@ -1,7 +1,7 @@
 import type { IssuePriority, ItemStatus } from "@quillmere/schema/issues.ts";
 import type { TrackerEntry } from "@quillmere/schema/procedures/integrations.ts";
 import type { ReadContext } from "../read-context.ts";
-import type { AppendAct } from "../store/act.ts";
+import type { ActPayload, AppendAct } from "../store/act.ts";
 
 /** In which a tracker is read: that goes on after the call which began it. */
 export interface SyncContext extends ReadContext {
@@ -17,6 +17,9 @@ export interface IssueChange {
   priority?: IssuePriority;
   assigneePrincipalId?: string | null;
 }
+
+/** One version of an issue, as its tracker tells it. */
+export type Ticket = ActPayload<"quillmere.tracker.issue_synced">;
 
 /** The trackers that a hosted workspace can sync from. They keep the credentials, and run the syncs. */
 export interface Trackers {
@@ -35,13 +38,6 @@ export interface Trackers {
     ticket: { provider: string; externalId: string },
     change: IssueChange,
   ): Promise<void>;
-  /**
-   * Makes an issue of the workspace's own at the tracker, and notes what it is there: first that both are
-   * one, then its first version.
-   */
-  create(
-    context: SyncContext,
-    provider: string,
-    issue: Required<IssueChange> & { itemId: string },
-  ): Promise<void>;
+  /** Makes an issue at the tracker. Answers its first version there, or refuses as `save` does. */
+  create(context: SyncContext, provider: string, issue: Required<IssueChange>): Promise<Ticket>;
 }

@@ -82,7 +82,7 @@ test("a tracker that may only be read keeps its issues to itself", async () => {
   await expect(move).rejects.toThrow("No connected tracker takes issues from Quillmere.");
 });
 
-test("the workspace's own issues move to its tracker, and are found by their old refs", async () => {
+test("the workspace's own issues move to its tracker, and new ones are saved there", async () => {
   const { api, giveKey, entry, issues } = openWorkspace("Moves");
   const own = await api.mutate("items.create", { title: "Read the tide gauge" });
   const bad = await api.mutate("items.create", { title: "Forbidden words" });
@@ -101,9 +101,11 @@ test("the workspace's own issues move to its tracker, and are found by their old
       { ref: bad.ref, outcome: "failed", reason },
     ],
   });
-  const { issue } = await api.query("issues.detail", { entityId: own.ref });
-  expect(issue).toMatchObject({ entityId: own.entityId, ref: "HAR-6", provider: "linear" });
-  expect((await issues()).filter(({ title }) => title === issue.title)).toHaveLength(1);
+  const { issue, description } = await api.query("issues.detail", { entityId: own.ref });
+  expect(issue).toMatchObject({ entityId: own.entityId, status: "Done" });
+  expect(description).toContain("[HAR-6](https://");
+  const moved = (await issues()).find(({ ref }) => ref === "HAR-6");
+  expect(moved).toMatchObject({ title: issue.title, status: "Backlog", provider: "linear" });
 
   const { entityId } = await api.mutate("items.create", { title: "Paint the pier" });
   const refNow = async () => (await api.query("issues.detail", { entityId })).issue.ref;

@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
+import { noteTicket } from "@quillmere/backend/issues/tracker-issues.ts";
 import { notFound, Refusal } from "@quillmere/backend/refusal.ts";
-import type { IssueChange, SyncContext, Trackers } from "@quillmere/backend/trackers/trackers.ts";
+import type {
+  IssueChange,
+  SyncContext,
+  Ticket,
+  Trackers,
+} from "@quillmere/backend/trackers/trackers.ts";
 import { issuePayload } from "@quillmere/daemon/linear/issue-event.ts";
 import {
   LinearApi,
@@ -8,6 +14,7 @@ import {
   LinearKeyRejected,
 } from "@quillmere/daemon/linear/linear-api.ts";
 import { TrackerSource } from "@quillmere/schema/events/trackers.ts";
+import { ITEM_STATUS_NAME } from "@quillmere/schema/issues.ts";
 import type { TrackerEntry, TrackerSyncStatus } from "@quillmere/schema/procedures/integrations.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { SCRIPTED_LINEAR_KEY, type ScriptedTracker } from "./scripted-tracker.ts";
@@ -109,18 +116,12 @@ export class HostedTrackers implements Trackers {
   async create(
     context: SyncContext,
     provider: string,
-    { itemId, ...fields }: Required<IssueChange> & { itemId: string },
-  ): Promise<void> {
+    fields: Required<IssueChange>,
+  ): Promise<Ticket> {
     const connection = this.#connectionOf(context, provider);
     const issue = this.#outside(provider)?.tracker.create(fields, context.workspace.members);
     if (!issue) throw refusedBy(provider);
-    await context.append("quillmere.entity.remapped", {
-      entityId: itemId,
-      entityType: "item",
-      source: provider,
-      sourceId: issue.id,
-    });
-    await this.#note(context, connection, issue);
+    return ticketOf(issue, connection);
   }
 
   async #connect(
@@ -197,38 +198,33 @@ export class HostedTrackers implements Trackers {
   }
 
   async #read(context: SyncContext, connection: Connection): Promise<void> {
-    const { api, provider, status, team } = connection;
+    const { api, provider, status, seen, team } = connection;
     for await (const page of api.issuesSince(connection.syncedUntil)) {
       for (const issue of page.filter((one) => !team || one.team.key === team)) {
         const place = `${context.workspace.workspaceId} ${provider}`;
         if (this.#connections.get(place) !== connection) return;
-        await this.#note(context, connection, issue);
+        await noteTicket(context, ticketOf(issue, connection));
+        if (seen.has(issue.id)) status.itemsUpdated += 1;
+        else status.itemsCreated += 1;
+        seen.add(issue.id);
+        const at = new Date(issue.updatedAt).toISOString();
+        if (at > (connection.syncedUntil ?? "")) connection.syncedUntil = at;
         status.progress = { done: (status.progress?.done ?? 0) + 1 };
       }
     }
   }
+}
 
-  /** One version of an issue. What its tracker does not tell stays as it is here. */
-  async #note(context: SyncContext, connection: Connection, issue: LinearIssue): Promise<void> {
-    const { id, provider, seen, status } = connection;
-    const { project, ...told } = issuePayload(issue, id);
-    const { updatedAt: at } = told;
-    const isInReview = told.statusName === "In Review";
-    await context.append(
-      "quillmere.tracker.issue_synced",
-      {
-        ...told,
-        provider,
-        ...(project && { project }),
-        ...(isInReview && { statusCategory: "in_review" }),
-      },
-      { at, key: `${provider}:${issue.id}:${at}` },
-    );
-    if (seen.has(issue.id)) status.itemsUpdated += 1;
-    else status.itemsCreated += 1;
-    seen.add(issue.id);
-    if (at > (connection.syncedUntil ?? "")) connection.syncedUntil = at;
-  }
+/** What its tracker does not tell of an issue stays as it is here. */
+function ticketOf(issue: LinearIssue, { id, provider }: Connection): Ticket {
+  const { project, ...told } = issuePayload(issue, id);
+  const isInReview = told.statusName === ITEM_STATUS_NAME.in_review;
+  return {
+    ...told,
+    provider,
+    ...(project && { project }),
+    ...(isInReview && { statusCategory: "in_review" }),
+  };
 }
 
 const timeOf = ({ ports }: SyncContext, laterMs = 0) =>
