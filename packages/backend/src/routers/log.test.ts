@@ -167,7 +167,7 @@ test("what a teammate shares can neither write into my sessions nor start a run 
   ).rejects.toThrow("Nothing is running this session.");
 });
 
-test("nobody else opens an issue that I keep to myself", async () => {
+test("an issue that I keep to myself opens for those alone whom I let in", async () => {
   const { backend, dana, lee } = home;
   const itemId = randomUUID();
   const issue = { itemId, ref: "W-5", title: "Mine", status: "backlog" } as const;
@@ -184,6 +184,12 @@ test("nobody else opens an issue that I keep to myself", async () => {
       captured(lee, "quillmere.item.access_granted", { itemId, ...lee.caller }, "09:10"),
     ),
   ).toBe(0);
+  const isListed = async () =>
+    (await backend.call("issues.list", {}, lee)).issues.some(({ entityId }) => entityId === itemId);
+  expect(await isListed()).toBe(false);
+  const letIn = { itemId, principalId: lee.caller.principalId };
+  expect(await add(captured(dana, "quillmere.item.access_granted", letIn, "09:15"))).toBe(1);
+  expect(await isListed()).toBe(true);
 });
 
 test("a call that travels as bytes is checked and answered like any other", async () => {

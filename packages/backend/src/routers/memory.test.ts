@@ -201,6 +201,30 @@ test("settings say what waits and what it costs, before anything is read", async
   }
 });
 
+test("a session's new summary leaves its detailed notes as they are", async () => {
+  const { backend, dana, clock, session, conclude } = await workspace();
+  await backend.call("memory.setUp", { active: "summary@1", shadow: "detailed@1" }, dana);
+  const pier = await session("Pier", ["Paint it.", "Painted, in two coats."]);
+  const { sessionId, eventIds } = pier;
+  const citations = eventIds.slice(-1);
+  const detailed = {
+    sessionId,
+    version: "detailed@1",
+    claims: [{ type: "Fact", text: "It takes two coats.", citations }],
+    distillate: { status: "abstain" as const, reason: "The summary has it." },
+    update: null,
+    basisEventId: citations[0] ?? "",
+    until: new Date(clock.now).toISOString(),
+  };
+  await backend.call("notes.write", detailed, dana);
+  await conclude(pier, "It is painted.");
+  const { progress } = await backend.call("memory.settings", undefined, dana);
+  expect(progress).toMatchObject([
+    { key: "summary@1", stored: 1 },
+    { key: "detailed@1", stored: 1 },
+  ]);
+});
+
 test("a session whose agent waits for an answer is read once it has one", async () => {
   const { backend, dana, clock, session } = await workspace();
   const unread = async () =>

@@ -45,6 +45,7 @@ const OLD_SHAPE = `
   DROP VIEW listed_sessions;
   ALTER TABLE session_rows DROP COLUMN through_git;
   ALTER TABLE session_rows ADD COLUMN mood TEXT;
+  CREATE VIEW listed_sessions AS SELECT * FROM session_rows;
   UPDATE facts SET value = replace(value, 'through_git INTEGER NOT NULL,', 'mood TEXT,')
     WHERE name = 'whole-models'`;
 

@@ -7,6 +7,7 @@ import {
 import { afterAll, expect, test, vi } from "vitest";
 import { localCalls } from "../local-calls.ts";
 import { MadePerson, PATIENCE } from "../test-person.ts";
+import { runToolHere } from "../test-tool-runs.ts";
 
 const TEAM = { orgId: "org_tides", name: "Tide watchers" };
 const ana = new MadePerson();
@@ -41,6 +42,15 @@ test("a repository that moves to a team takes its last weeks along; one more wor
     expect(copied.length).toBeLessThan(own.events.length);
     expect(teams.events.map(({ id }) => id)).toEqual(copied.map(({ id }) => id));
   }, PATIENCE);
+
+  const promotion = await runToolHere(["promote"], { env: ana.env, cwd: ana.root });
+  expect(promotion).toEqual({
+    status: 1,
+    stdout: expect.stringMatching(
+      /^In Tide watchers, .+:\n {2}1 session, 0 of them private\n {2}[1-9]\d* events, 0 memories\n {2}from 2/,
+    ),
+    stderr: "Nothing was sent: only an admin of the team can promote its repositories.\n",
+  });
 
   expect(await ana.tell(["workspaces", "add", "personal"])).toBe(
     `${ana.root} saves to Tide watchers, Personal.\n`,

@@ -321,6 +321,8 @@ test("plain changes are made as their cards say, and a refused one stays open", 
   });
   expect(await decide(ids[3], "decline")).toEqual({ ok: true });
   const [doc] = await backend.call("docs.list", {}, dana);
+  const href = `/knowledge/${doc?.entityId}`;
+  expect(made[1]).toMatchObject({ output: { created: [{ href }] } });
   const detail = await backend.call("docs.detail", { entityId: doc?.entityId ?? "" }, dana);
   expect(detail).toMatchObject({ body: "# Blue", unsaved: false });
   const thread = await backend.call("wendrel.thread", { sessionId: threadId }, dana);

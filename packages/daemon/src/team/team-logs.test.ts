@@ -14,6 +14,7 @@ test("an agent that a team's admins do not allow stays out of the team's log alo
   const orgId = "org_harbor";
   ana.join(orgId);
   ana.saveTo(orgId, null);
+  saveTeamPolicy(orgId, OPEN_TEAM_POLICY, env);
   saveTeamPolicy(orgId, { ...OPEN_TEAM_POLICY, allowedHarnesses: ["codex"] }, env);
   computer.place("claude-code");
   computer.place("codex");

@@ -2,6 +2,7 @@
 import type { GraphNeighbor } from "@quillmere/schema/procedures/graph.ts";
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
+import { ConclusionBlock } from "./claims.tsx";
 import { toLinks } from "./connected-links.ts";
 import { SessionDetailsRail, type SessionDetailsRailProps } from "./details-rail.tsx";
 import { githubCommitUrl } from "./github-commit.ts";
@@ -70,4 +71,23 @@ test("a repository that is only a folder has no row", () => {
   expect(screen.queryByText("Repository")).toBeNull();
   expect(screen.getByText("Captured")).toBeTruthy();
   expect(screen.getByText("Not attached to an issue")).toBeTruthy();
+});
+
+test("a conclusion lists what was decided, what is open and what led nowhere", () => {
+  const claim = (text: string) => ({ text, citations: ["01"] });
+  const distillate = {
+    outcome: claim("Totals are right."),
+    decisions: [claim("Round once.")],
+    openQuestions: [claim("Who tells finance?")],
+    deadEnds: [claim("Floats.")],
+  };
+  render(<ConclusionBlock distillate={distillate} resolve={() => undefined} />);
+  const groups = screen.getAllByRole("heading", { level: 3 }).map((heading) => {
+    return [heading.textContent, heading.nextElementSibling?.textContent];
+  });
+  expect(groups).toEqual([
+    ["Decisions made here", expect.stringContaining("Round once.")],
+    ["Still open", expect.stringContaining("Who tells finance?")],
+    [expect.stringMatching(/^Dead ends/), expect.stringContaining("Floats.")],
+  ]);
 });

@@ -272,10 +272,14 @@ test("a page streams from the Local daemon until it is loaded anew or its window
 });
 
 test("a window that is signed out opens no stream", () => {
-  const { window } = wiredApp();
-  window.post(IPC.apiStreamStart, "a", TURN, {});
+  const { controller } = new TestComputer().start();
+  const frames: StreamFrame[] = [];
+  const registry = new StreamRegistry({
+    state: () => controller.getState(),
+    target: () => expect.unreachable("A stream was opened."),
+    push: async (_, frame) => void frames.push(frame),
+  });
+  registry.start("a", TURN, {});
   const message = "Sign in to use this workspace.";
-  expect(window.sent.map(({ args }) => args)).toEqual([
-    ["a", { kind: "error", status: 401, code: "UNAUTHORIZED", message }],
-  ]);
+  expect(frames).toEqual([{ kind: "error", status: 401, code: "UNAUTHORIZED", message }]);
 });
