@@ -72,7 +72,13 @@ const HELP: Readonly<Record<string, VerbHelp>> = {
       "--into": INTO,
     },
   },
-  tui: { forms: ["tui <session>"], does: "follow a session in this terminal" },
+  tui: {
+    forms: ["tui <session>"],
+    does: "follow a session in this terminal",
+    more: [
+      "The beginning of its id will do. A line that you type goes to its agent; Ctrl+C leaves.",
+    ],
+  },
   session: {
     forms: ["session teammates [--cached]", "session open <session> [--owner <id>]"],
     does: "read what teammates share",

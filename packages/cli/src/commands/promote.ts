@@ -7,6 +7,7 @@ import type { Command } from "../command.ts";
 import { openLocal } from "../local-calls.ts";
 import { promotionPreview } from "../promote/preview.ts";
 import { repositoryHere } from "../repository-here.ts";
+import { toldTime } from "../told-time.ts";
 
 /** Shows what a team's repository would send to the hosted service, before anything is sent. */
 export const promote: Command = async ({ env, cwd, args, now, print }) => {
@@ -18,7 +19,8 @@ export const promote: Command = async ({ env, cwd, args, now, print }) => {
   print(`In ${name ?? "Personal"}, this repository has:`);
   print(`  ${plural(preview.sessions, "session")}, ${preview.privateSessions} of them private`);
   print(`  ${plural(preview.events, "event")}, ${plural(preview.memories, "memory", "memories")}`);
-  if (preview.firstAt) print(`  from ${preview.firstAt} to ${preview.lastAt}`);
+  const { firstAt, lastAt } = preview;
+  if (firstAt && lastAt) print(`  from ${toldTime(firstAt)} to ${toldTime(lastAt)}`);
   const userId = signedInUser(env);
   const team = knownLocalTeams(env, userId).find((known) => known.orgId === orgId);
   const isAdmin = userId !== undefined && team?.role === "org:admin";
