@@ -69,91 +69,98 @@ export function FilesChanged({ files, sessionId, renderBody }: FilesChangedProps
 
   const viewedCount = files.filter(isViewed).length;
   return (
-    <div className={styles.page}>
-      <div className={styles.side}>
-        <TextField
-          icon={<Search />}
-          label="Filter changed files"
-          placeholder="Filter changed files"
-          value={filter}
-          onValueChange={setFilter}
-        />
-        {found.length > 0 ? (
-          <Tree
-            files={found}
-            shown={shown}
-            inset={8}
-            rowOf={(file) => ({
-              title: shown(file.path).full,
-              isCurrent: file.path === current,
-              ...(isViewed(file) && { isDone: true, end: <Check size={14} aria-label="Viewed" /> }),
-            })}
-            onPick={({ path }) => {
-              nameInAddress(path);
-              show(path, "smooth");
-            }}
+    <div className={styles.frame}>
+      <div className={styles.page}>
+        <div className={styles.side}>
+          <TextField
+            icon={<Search />}
+            label="Filter changed files"
+            placeholder="Filter changed files"
+            value={filter}
+            onValueChange={setFilter}
           />
-        ) : (
-          <p className={styles.none}>No file matches “{filter}”.</p>
-        )}
-      </div>
-      <div className={styles.main}>
-        <div className={styles.tools}>
-          <Segmented
-            label="Diff layout"
-            value={mode}
-            options={[
-              { value: "split", label: "Split" },
-              { value: "unified", label: "Unified" },
-            ]}
-            onChange={setMode}
-          />
-          <span className={styles.tally}>
-            {viewedCount} of {files.length} viewed
-          </span>
-          <progress
-            className={styles.bar}
-            aria-label="Viewed files"
-            value={viewedCount}
-            max={files.length || 1}
-          />
-          <QuietButton size="small" onClick={() => startTransition(() => setClosed(new Set()))}>
-            Expand all
-          </QuietButton>
-          <QuietButton
-            size="small"
-            onClick={() => startTransition(() => setClosed(new Set(files.map(({ path }) => path))))}
-          >
-            Collapse all
-          </QuietButton>
+          {found.length > 0 ? (
+            <Tree
+              files={found}
+              shown={shown}
+              inset={8}
+              rowOf={(file) => ({
+                title: shown(file.path).full,
+                isCurrent: file.path === current,
+                ...(isViewed(file) && {
+                  isDone: true,
+                  end: <Check size={14} aria-label="Viewed" />,
+                }),
+              })}
+              onPick={({ path }) => {
+                nameInAddress(path);
+                show(path, "smooth");
+              }}
+            />
+          ) : (
+            <p className={styles.none}>No file matches “{filter}”.</p>
+          )}
         </div>
-        <ul ref={cards} className={styles.cards}>
-          {ordered.map((file, index) => {
-            const { path } = file;
-            return (
-              <FileCard
-                key={path}
-                file={file}
-                shown={shown}
-                isOpen={!closed.has(path) && !isViewed(file)}
-                isViewed={isViewed(file)}
-                isCurrent={path === current}
-                isFirst={index < FIRST_SEEN}
-                isCopied={isCopied && path === copied}
-                onToggle={() => {
-                  if (isViewed(file)) mark(file, false);
-                  else setClosed(withMember(closed, path, !closed.has(path)));
-                }}
-                onView={(isMarked) => mark(file, isMarked)}
-                onCopy={async () => {
-                  if (await copy(shown(path).full)) setCopied(path);
-                }}
-              >
-                {renderBody(file, mode)}
-              </FileCard>
-            );
-          })}
-        </ul>
+        <div className={styles.main}>
+          <div className={styles.tools}>
+            <Segmented
+              label="Diff layout"
+              value={mode}
+              options={[
+                { value: "split", label: "Split" },
+                { value: "unified", label: "Unified" },
+              ]}
+              onChange={setMode}
+            />
+            <span className={styles.tally}>
+              {viewedCount} of {files.length} viewed
+            </span>
+            <progress
+              className={styles.bar}
+              aria-label="Viewed files"
+              value={viewedCount}
+              max={files.length || 1}
+            />
+            <QuietButton size="small" onClick={() => startTransition(() => setClosed(new Set()))}>
+              Expand all
+            </QuietButton>
+            <QuietButton
+              size="small"
+              onClick={() =>
+                startTransition(() => setClosed(new Set(files.map(({ path }) => path))))
+              }
+            >
+              Collapse all
+            </QuietButton>
+          </div>
+          <ul ref={cards} className={styles.cards}>
+            {ordered.map((file, index) => {
+              const { path } = file;
+              return (
+                <FileCard
+                  key={path}
+                  file={file}
+                  shown={shown}
+                  isOpen={!closed.has(path) && !isViewed(file)}
+                  isViewed={isViewed(file)}
+                  isCurrent={path === current}
+                  isFirst={index < FIRST_SEEN}
+                  isCopied={isCopied && path === copied}
+                  onToggle={() => {
+                    if (isViewed(file)) mark(file, false);
+                    else setClosed(withMember(closed, path, !closed.has(path)));
+                  }}
+                  onView={(isMarked) => mark(file, isMarked)}
+                  onCopy={async () => {
+                    if (await copy(shown(path).full)) setCopied(path);
+                  }}
+                >
+                  {renderBody(file, mode)}
+                </FileCard>
+              );
+            })}
+          </ul>
+        </div>
       </div>
     </div>
   );
