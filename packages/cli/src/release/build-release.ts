@@ -11,6 +11,7 @@ import { narrowScripts } from "../../../../scripts/narrow-scripts.ts";
 import { buildSettings } from "../../../../scripts/package-registry.ts";
 
 const run = promisify(execFile);
+const isMac = process.platform === "darwin";
 
 const MAIN = join(import.meta.dirname, "../main.ts");
 const POSTJECT = fileURLToPath(import.meta.resolve("postject/dist/cli.js"));
@@ -56,7 +57,11 @@ export async function buildRelease(target: string, release: ReleaseRecord): Prom
     await copyFile(process.execPath, program);
     await chmod(program, 0o755);
     const blobOptions = ["NODE_SEA_BLOB", blob, "--sentinel-fuse", FUSE];
+    // A Mac starts no program that was changed after it was signed, and Node looks for a segment there.
+    if (isMac) await run("codesign", ["--remove-signature", program]);
+    if (isMac) blobOptions.push("--macho-segment-name", "NODE_SEA");
     await run(process.execPath, [POSTJECT, program, ...blobOptions]);
+    if (isMac) await run("codesign", ["--sign", "-", program]);
     await rename(program, target);
   } finally {
     await rm(folder, { recursive: true, force: true });

@@ -16,7 +16,10 @@ afterAll(async () => {
 });
 
 test("the release is one program that captures and serves sessions by itself", async () => {
-  const program = join(ana.computer.home, "quillmere");
+  const program = join(
+    ana.computer.home,
+    process.platform === "win32" ? "quillmere.exe" : "quillmere",
+  );
   const build = [join(import.meta.dirname, "main.ts"), program, "--version", "4.5.6"];
   await run(process.execPath, build);
   // Never blocks: the service answers in this process, and who counts gives up after 3 seconds.
