@@ -14,7 +14,7 @@ import {
   isNotWorkspaceMember,
   signInFailure,
 } from "./client-errors.ts";
-import { LOCAL_API_URL } from "./local-paths.ts";
+import { clientSocketPath, LOCAL_API_URL } from "./local-paths.ts";
 
 interface SeenRequest {
   method: string | undefined;
@@ -252,7 +252,7 @@ test("one client serves each workspace, and asking again answers the same", asyn
 test("a client for Local goes to the daemon's socket and names a workspace only for a team", async () => {
   const folder = mkdtempSync(`${tmpdir()}/qc-`);
   const socket = join(folder, "s");
-  const { seen } = await backend([], socket);
+  const { seen } = await backend([], clientSocketPath(socket));
   const client = createApiClient({
     url: LOCAL_API_URL,
     tokens: staticTokenSource("of the hosted sign-in"),

@@ -25,7 +25,7 @@ import { MINIMUM_HEADER, onClientNotice, VERDICT_HEADER } from "./client-verdict
 import { registerDeviceAtLogin, revokeDeviceAtLogout } from "./device-key.ts";
 import { fetchCliAuthConfig, openHostedApi } from "./hosted-api.ts";
 import { ensureDeviceConfig } from "./local-device.ts";
-import { LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
+import { clientSocketPath, LOCAL_API_URL, localPaths, localToken } from "./local-paths.ts";
 import { machineClient } from "./machine-client.ts";
 import type { Send } from "./outbox/flush.ts";
 import { createOutbox, defaultOutboxDir } from "./outbox.ts";
@@ -102,7 +102,9 @@ test("the same calls reach the Local backend over its socket", async () => {
     onFault: (error) => expect.unreachable(String(error)),
   });
   const daemon = createServer(handler);
-  await new Promise<void>((resolve) => daemon.listen(localPaths(env).socket, resolve));
+  await new Promise<void>((resolve) =>
+    daemon.listen(clientSocketPath(localPaths(env).socket), resolve),
+  );
   const client = createApiClient({ url: LOCAL_API_URL, tokens: { token: vi.fn() }, env });
   expect(await client.query("terminal.me")).toMatchObject({ name: "Dana" });
   daemon.close();
