@@ -59,10 +59,13 @@ function desktopEntry(
   icon: string,
   more: string[],
 ): string {
+  const [program = ""] = command;
   return [
     "[Desktop Entry]",
     "Type=Application",
     `Name=${name}`,
+    // When the app was deleted, desktops take the entry for gone, too.
+    `TryExec=${escaped(program)}`,
     `Exec=${[...command.map(quoted), "%u"].join(" ")}`,
     `Icon=${escaped(icon)}`,
     ...more,
