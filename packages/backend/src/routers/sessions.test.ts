@@ -500,13 +500,19 @@ test("a fork is no more open than its source, and its source's people have no pa
   );
 });
 
+const readOnly = { model: "gpt-6", effort: "high", permissionMode: "read-only" } as const;
+const askFirst = { model: "claude-opus-5-5", effort: "max", permissionMode: "default" } as const;
+
 test.each([
-  { into: undefined, settings: { harness: "codex", model: "gpt-6", permissionMode: "read-only" } },
-  { into: "gemini", settings: { harness: "gemini" } },
-])("a fork into $into runs as its source did, and goes on from its branch", async (fork) => {
+  { from: "codex", ran: readOnly, into: undefined, runs: { harness: "codex", ...readOnly } },
+  { from: "codex", ran: readOnly, into: "gemini", runs: { harness: "gemini" } },
+  {
+    ...{ from: "claude-code", ran: askFirst, into: "claude-agent-sdk" },
+    runs: { harness: "quillmere", ...askFirst },
+  },
+])("a fork of $from into $into runs as that did, from its branch", async (fork) => {
   const { backend, dana } = home;
-  const settings = { model: "gpt-6", effort: "high", permissionMode: "read-only" } as const;
-  const wanted = { ...draft, ...settings, idempotencyKey: `forked into ${fork.into}` };
+  const wanted = { ...draft, ...fork.ran, harness: fork.from, idempotencyKey: randomUUID() };
   const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
   const worktree = { branch: "quillmere/97b94260", checkout: "/app" };
   await append([runStarted(sessionId, randomUUID(), worktree)], "runtime");
@@ -524,9 +530,9 @@ test.each([
   }
   const { requests } = await poll(cursor);
   const repository = { fullName: "acme/app", ref: worktree.branch };
-  const expected = expect.objectContaining({ ...fork.settings, repository });
+  const expected = expect.objectContaining({ ...fork.runs, repository });
   expect(requests.map(({ payload }) => payload)).toEqual([expected, expected]);
-  if (agent) expect(requests[0]?.payload).not.toHaveProperty("permissionMode");
+  if (agent === "gemini") expect(requests[0]?.payload).not.toHaveProperty("permissionMode");
 });
 
 test("a fork of a session from a terminal begins at its last commit", async () => {

@@ -10,6 +10,9 @@ import type { Asker } from "../rights/session-roles.ts";
 import { eventAt, eventsOfType, eventWithId } from "../store/event-log.ts";
 import type { Sql } from "../store/sql.ts";
 
+/** The agents that are Claude: each knows the models and modes of the other. */
+const CLAUDES: readonly string[] = ["claude-code", "quillmere"];
+
 type RunSettings = Pick<
   PayloadOf<"quillmere.session.run_requested">,
   "runtimeId" | "harness" | "model" | "effort" | "repository" | "permissionMode"
@@ -86,7 +89,8 @@ function firstSettings(sql: Sql, sessionId: string, state: FoldedSession): RunSe
   const { runtimeId } = same ?? machines[0] ?? {};
   if (!runtimeId) return undefined;
   const ref = source && (standOf(sql, source) ?? before?.repository.ref);
-  const settings = before?.harness === harness ? before : undefined;
+  const alike = CLAUDES.includes(harness) ? CLAUDES : [harness];
+  const settings = before && alike.includes(before.harness) ? before : undefined;
   return { ...settings, runtimeId, harness, repository: { fullName, ref } };
 }
 
