@@ -12,7 +12,7 @@ import { normalizeInput, resultOf, type ToolResultBlock, type ToolUseBlock } fro
 const AS_ITEM = -1;
 
 /** The message that carries a block. */
-type Carrier = Pick<MessageInput, "id" | "at">;
+type Carrier = Pick<MessageInput, "id" | "at" | "agent">;
 
 /** A call becomes a plan, a question, or a step of the activity under way. */
 export function foldToolUse(draft: Draft, given: ToolUseBlock, carrier: Carrier): void {
@@ -57,11 +57,12 @@ function stepOf(
   draft: Draft,
   given: ToolUseBlock,
   call: ToolUseBlock,
-  { id, at }: Carrier,
+  { id, at, agent = draft.agent }: Carrier,
 ): ActivityStep {
   const { toolUseId, name, input, truncated } = call;
   const category = categoryOf(name);
   const command = category === "command" ? commandText(input) : undefined;
+  const { root, otherFolders } = draft;
   return {
     id: toolUseId,
     name,
@@ -70,7 +71,8 @@ function stepOf(
     at,
     events: [id],
     status: isSelfResolvingTool(name) ? "ok" : "pending",
-    changes: calledChanges(given, call, draft),
+    // A fork holds what another agent did before.
+    changes: calledChanges(given, call, { agent, root, otherFolders }),
     ...(truncated && { truncated }),
     ...(command && { command }),
   };

@@ -60,6 +60,13 @@ test("a fork that runs in a checkout of its own tells old and new edits as one f
   }
 });
 
+test("a fork into another agent still tells what the first one changed", () => {
+  const changes = { "tides.txt": { type: "add", content: "High" } };
+  const edit = { ...agentSays(1, "", call("x", "apply_patch", { changes })), agent: "codex" };
+  const { files } = viewOf(reduceConversation(emptyConversation("gemini@quillmere"), [edit]));
+  expect(files).toMatchObject([{ path: "tides.txt", added: 1 }]);
+});
+
 const patch = [{ oldStart: 7, oldLines: 1, newStart: 7, newLines: 2, lines: ["-a", "+b", "+c"] }];
 
 test.each<[string, string, Partial<ToolResultBlock>, object]>([
