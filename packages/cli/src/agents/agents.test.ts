@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { makeProgram } from "@quillmere/computer/programs/test-program.ts";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { findAgents } from "./agents.ts";
+import { ownProgram } from "../own-agent/own-program.ts";
+import { findAgents, hasOwnAgentSignIn } from "./agents.ts";
 
 let home: string;
 beforeEach(() => {
@@ -80,3 +81,17 @@ test.each([
   const agents = await findAgents(env, "linux");
   expect(agents.find(({ id }) => id === "quillmere")).toMatchObject({ signedIn, ready: signedIn });
 });
+
+// A program of ours is always a binary there.
+test.skipIf(process.platform === "win32")(
+  "a sign-in that only the person's own Claude Code knows is none for our agent",
+  async () => {
+    const env = { HOME: home, PATH: join(home, "bin") };
+    install("claude", '{ "loggedIn": true }');
+    const program = ownProgram(env, process.platform) ?? "";
+    makeProgram(program, `console.log('{ "loggedIn": false }')`);
+    expect(await hasOwnAgentSignIn(env, process.platform)).toBe(false);
+    makeProgram(program, `console.log('{ "loggedIn": true }')`);
+    expect(await hasOwnAgentSignIn(env, process.platform)).toBe(true);
+  },
+);
