@@ -11,7 +11,7 @@ const hasMono = spawnSync("mcs", ["--version"]).status === 0;
 const POWERSHELL = `#!/bin/sh
 cd "$(dirname "$0")"
 read -r line
-printf '%s' "$line" | ${process.execPath} -p 'JSON.parse(fs.readFileSync(0, "utf8")).source' >helper.cs
+printf '%s' "$line" | '${process.execPath}' -p 'JSON.parse(fs.readFileSync(0, "utf8")).source' >helper.cs
 mcs -langversion:5 -r:System.Drawing,System.Windows.Forms,System.Web.Extensions helper.cs start.cs
 exec mono helper.exe
 `;
