@@ -1,10 +1,13 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, beforeEach, expect, test } from "vitest";
 import { TestDaemon } from "../cli/test-daemon.ts";
 import { type AppOpenOptions, AppOpenSignal } from "./app-open-signal.ts";
 
 const daemon = await TestDaemon.start();
 daemon.answers.appOpen = () => null;
 afterAll(() => daemon.stop());
+beforeEach(() => {
+  daemon.asked.length = 0;
+});
 
 function signal(more: Partial<AppOpenOptions> = {}): AppOpenSignal {
   return new AppOpenSignal({

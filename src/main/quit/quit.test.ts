@@ -45,6 +45,7 @@ describe("with a clock of its own", () => {
   beforeEach(() => {
     vi.useFakeTimers();
     lines.length = 0;
+    armed.length = 0;
     vi.spyOn(console, "log").mockImplementation((line) => void lines.push(line));
   });
   afterEach(() => {

@@ -9,7 +9,10 @@ const tides = home.repository("tides");
 const tool = new MadeTool(home.env);
 const keys = new TeamKeysService({ cli: () => tool.command, env: home.env });
 
-beforeEach(() => home.list(harbor, tides));
+beforeEach(() => {
+  home.list(harbor, tides);
+  tool.takeRuns();
+});
 afterAll(() => {
   tool.remove();
   home.remove();

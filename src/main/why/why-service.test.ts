@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { afterAll, expect, test, vi } from "vitest";
+import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { TestHome } from "../cli/test-home.ts";
 import { MadeTool, says } from "../cli/test-tool.ts";
 import { TeammatesService } from "../teammates/teammates-service.ts";
@@ -93,6 +93,7 @@ const why = new WhyService({
     },
   },
 });
+beforeEach(() => void tool.takeRuns());
 afterAll(() => {
   tool.remove();
   home.remove();

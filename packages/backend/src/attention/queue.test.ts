@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { type AttentionPresence, AttentionQueue } from "@quillmere/schema/attention.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Admission } from "../backend.ts";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
@@ -8,11 +8,11 @@ let home: TestBackend;
 /** By workspace: what teammates' computers tell. */
 const told = new Map<string, AttentionPresence[]>();
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend({ teammates: ({ workspaceId }) => told.get(workspaceId) ?? [] });
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 /** A live session that changed one file of the repository, in a checkout of its own. */
 async function editing(who: Admission, checkout: string, file: string, title = "Work") {

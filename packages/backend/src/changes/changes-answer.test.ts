@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const TREE = "a".repeat(40);
@@ -9,11 +9,11 @@ const BLOB = "b".repeat(40);
 
 let home: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend({ readBlob: async (root, id) => `${root} ${id.slice(0, 2)}` });
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 async function sessionWith(events: (sessionId: string) => NewEvent[]): Promise<string> {
   const sessionId = randomUUID();

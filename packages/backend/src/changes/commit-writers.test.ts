@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const ID = "b".repeat(40);
@@ -188,10 +188,10 @@ const CASES: Case[] = [
 ];
 
 let home: TestBackend;
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
 });
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 test.each(CASES)("behind what a person committed stands $what: $isBehind", async (one) => {
   const { backend, dana } = home;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SessionContentBlock } from "@quillmere/schema/events/messages.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const ID = "b".repeat(40);
@@ -33,10 +33,10 @@ interface Case {
 }
 
 let home: TestBackend;
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
 });
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 const CASES: Case[] = [
   { what: "edited by the other", others: (at) => ({ "15": edit(at), "16": ENDS }), isOwn: false },

@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 /** A session on an issue, with the decisions that a note found in it. */
 async function concludedSession(entityId: string, ...decisions: string[]): Promise<string> {
@@ -101,6 +101,9 @@ test("a memory is corrected and forgotten by the person who remembered it", asyn
 test("issues are listed as their reader asks for them", async () => {
   const { backend, dana } = home;
   const { entityId, ref } = await backend.call("items.create", { title: "Count ropes" }, dana);
+  for (const title of ["Coil ropes", "Buy ropes"]) {
+    await backend.call("items.create", { title }, dana);
+  }
   const assigneePrincipalId = dana.caller.principalId;
   await backend.call("items.assign", { entityId, assigneePrincipalId }, dana);
   const refs = async (input: object) => {

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { HostedIssue } from "@quillmere/schema/hosted-import.ts";
 import { IssueShareImport, type IssueSharePublish } from "@quillmere/schema/issue-share.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 const REPO = "acme/pier";
@@ -9,10 +9,10 @@ const REPO = "acme/pier";
 let here: TestBackend;
 let there: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   [here, there] = await Promise.all([startTestBackend(), startTestBackend()]);
 });
-afterAll(() => Promise.all([here.stop(), there.stop()]));
+afterEach(() => Promise.all([here.stop(), there.stop()]));
 
 const published = (from: TestBackend) =>
   from.backend.call("issueShare.publish", { repo: REPO }, from.dana);

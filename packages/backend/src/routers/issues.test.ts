@@ -1,16 +1,16 @@
 import { randomUUID } from "node:crypto";
 import type { PayloadOf } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 const append = (...events: NewEvent[]) =>
   home.backend.call("log.append", { events, from: "capture" }, home.dana);

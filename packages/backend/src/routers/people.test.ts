@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { captured, member, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
 let home: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 test("people are listed with the reader first, then by their last work, then by name", async () => {
   const { backend, dana, lee, workspace } = home;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { EventType } from "@quillmere/schema/events/types.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import type { DispatchDraft } from "@quillmere/schema/procedures/sessions.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import type { ActPayload } from "../store/act.ts";
 import { captured, member, said, startTestBackend, type TestBackend } from "../test-backend.ts";
 
@@ -10,7 +10,7 @@ const RUNTIME = "rt_danasmachine1";
 
 let home: TestBackend;
 
-beforeAll(async () => {
+beforeEach(async () => {
   home = await startTestBackend();
   await home.backend.call(
     "runtimes.register",
@@ -32,7 +32,7 @@ beforeAll(async () => {
   );
 });
 
-afterAll(() => home.stop());
+afterEach(() => home.stop());
 
 function append(events: NewEvent[], from: "capture" | "runtime" = "capture") {
   return home.backend.call("log.append", { events, from }, home.dana);
