@@ -47,7 +47,7 @@ test("a repository that moves to a team takes its last weeks along; one more wor
   expect(promotion).toEqual({
     status: 1,
     stdout: expect.stringMatching(
-      /^In Tide watchers, .+:\n {2}1 session, 0 of them private\n {2}[1-9]\d* events, 0 memories\n {2}from 2/,
+      /^In Tide watchers, .+:\n {2}1 session, 0 of them private\n {2}[1-9]\d* events, 0 memories\n {2}from \w+ \d+, \d+/,
     ),
     stderr: "Nothing was sent: only an admin of the team can promote its repositories.\n",
   });
