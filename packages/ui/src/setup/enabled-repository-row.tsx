@@ -9,6 +9,7 @@ import type { RepositorySetup } from "./inputs.ts";
 export interface EnabledRepositoryRowProps {
   repository: EnabledRepository;
   onRemove: RepositorySetup["remove"];
+  /** None on a hosted workspace, whose people see all that is saved there. */
   onShare: RepositorySetup["share"];
   /** It was removed, or shared in another way. */
   onChanged: () => Promise<void>;
@@ -30,14 +31,15 @@ export function EnabledRepositoryRow(props: EnabledRepositoryRowProps) {
     setBusy(false);
     setAsking(false);
   };
+  const asksToShare = onShare !== undefined && isShared !== undefined;
   const shared = isShared ? "Shared with your team" : "Not shared";
-  const where = isShared === undefined ? path : `${shared}. ${path}`;
+  const where = asksToShare ? `${shared}. ${path}` : path;
   const asks =
     "New sessions here stop being saved. What is saved stays, and other repositories keep going.";
   return (
     <SettingsRow title={repository.repository ?? name} detail={error ?? (isAsking ? asks : where)}>
       {!onRemove && <Folder size={14} />}
-      {onShare && isShared !== undefined && !isAsking && (
+      {asksToShare && !isAsking && (
         <SettingsSwitch
           label={`Share ${name} with your team`}
           on={isShared}

@@ -194,6 +194,7 @@ test("a repository that is removed leaves the list of Local workspaces, too", as
 
 test("on a hosted workspace a repository is added to the one on show", async () => {
   const plans: unknown[] = [];
+  const crane = { path: "/crane", name: "crane", repository: "acme/crane", isShared: false };
   const harborlight = { orgId: "org_1", name: "Harborlight", role: null, signIn: true };
   const docks = { orgId: "org_2", name: "Docks", role: null, signIn: false };
   openSettings("This machine", {
@@ -205,7 +206,7 @@ test("on a hosted workspace a repository is added to the one on show", async () 
     },
     members: {
       local: {
-        enabledRepositories: async () => [],
+        enabledRepositories: async () => [crane],
         pickRepositories: async () => [{ path: "/pier", name: "pier", remote: true, error: null }],
         async enableRepositories(plan) {
           plans.push(plan);
@@ -215,7 +216,9 @@ test("on a hosted workspace a repository is added to the one on show", async () 
     },
   });
   expect(await screen.findByText(/Those that you add here save to Docks\./)).toBeTruthy();
-  fireEvent.click(await screen.findByRole("button", { name: "Choose repositories" }));
+  // The workspace's people see it, so it does not read as "Not shared".
+  expect(await screen.findByText("/crane")).toBeTruthy();
+  fireEvent.click(screen.getByRole("button", { name: "Add another repository" }));
   fireEvent.click(await screen.findByRole("button", { name: "Save sessions here" }));
   expect(await screen.findByText("Saving is on in pier.")).toBeTruthy();
   const repositories = [{ path: "/pier", share: null, workspace: "org_2" }];
