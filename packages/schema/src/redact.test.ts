@@ -27,6 +27,8 @@ test.each([
   ["ASIAQ3EGQ7T2HNXAMPLE", "[REDACTED_TOKEN]"],
   ["quillmere:team-key:1:kX3-Za9_pQ", "[REDACTED_TOKEN]"],
   ["aws_secret_access_key = wJalrXUtnF/K7MDENG", "aws_secret_access_key = [REDACTED_VALUE]"],
+  ["PGPASSWORD=hunter22x psql", "PGPASSWORD=[REDACTED_VALUE] psql"],
+  ["The password: hunter2hunter2x is new", "The password: [REDACTED_VALUE] is new"],
   ['{"password": "hunter2"}', '{"password": "[REDACTED_VALUE]"}'],
   [String.raw`{\"password\":\"hunter2\"}`, String.raw`{\"password\":\"[REDACTED_VALUE]\"}`],
   ["  DB_PASSWORD: correct-horse-x\n", "  DB_PASSWORD: [REDACTED_VALUE]\n"],
