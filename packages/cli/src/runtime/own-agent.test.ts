@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ownProgram } from "../own-agent/own-program.ts";
@@ -20,7 +20,15 @@ beforeAll(async () => {
 });
 afterAll(() => ana.leave());
 
+const program = ownProgram(ana.env, process.platform) ?? "";
+
+function fetchProgram(): void {
+  mkdirSync(dirname(program), { recursive: true });
+  copyFileSync(scripted, program);
+}
+
 test("our own agent needs nothing installed, and says why it could not be fetched", async () => {
+  rmSync(program, { force: true });
   const [machine] = await ana.client.query("runtimes.mine");
   const own = machine?.harnesses.find(({ id }) => id === OWN.harness);
   expect(own).toMatchObject({ installed: true, signedIn: true, launchable: true });
@@ -33,11 +41,10 @@ test("our own agent needs nothing installed, and says why it could not be fetche
 
 // The scripted agent is a script there, and this is always a program.
 test.skipIf(process.platform === "win32")("once fetched it works as Claude Code does", async () => {
-  const program = ownProgram(ana.env, process.platform) ?? "";
+  fetchProgram();
   // Of an earlier version of the app.
   const earlier = join(dirname(program), "../0.0.1");
   mkdirSync(earlier);
-  copyFileSync(scripted, program);
   const session = await send("Run the tests");
   await session.answer({ tool: "Bash", detail: "npm test" }, "allow_once");
   await session.hears("All tests pass.");
@@ -52,6 +59,7 @@ test.skipIf(process.platform === "win32")("once fetched it works as Claude Code 
 });
 
 test.skipIf(process.platform === "win32")("it goes on with forks of other agents", async () => {
+  fetchProgram();
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();

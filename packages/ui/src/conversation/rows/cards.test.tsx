@@ -5,8 +5,11 @@ import type { PermissionItem, QuestionItem } from "../fold/item.ts";
 import { PermissionCard } from "./permission-card.tsx";
 import { QuestionCard, type QuestionCardProps } from "./question-card.tsx";
 
-afterEach(cleanup);
-afterEach(() => localStorage.clear());
+afterEach(() => {
+  // A card that goes keeps its draft.
+  cleanup();
+  localStorage.clear();
+});
 
 const ask = (fields: Partial<QuestionItem> = {}): QuestionItem => ({
   kind: "question",
