@@ -22,10 +22,9 @@ describe.skipIf(!canStartBus)("with a settings portal", () => {
       },
       signals: { SettingChanged: "ssv" },
     });
-    await desktop.takeName("org.freedesktop.portal.Desktop");
-
     const theme = new DesktopTheme(() => bus.connect());
     await theme.followPortal();
+    await desktop.takeName("org.freedesktop.portal.Desktop"); // it starts only when the browser asks it
     await eventually(() => expect(theme.isDark()).toBe(true));
 
     const heard = vi.fn();

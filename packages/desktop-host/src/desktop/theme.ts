@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Companion } from "../browser/companion.ts";
-import type { BusSource } from "../bus/bus.ts";
+import type { BusSource, SessionBus } from "../bus/bus.ts";
 import type { Off } from "../host.ts";
 import { Listeners } from "../listeners.ts";
 import { log } from "../log.ts";
@@ -79,10 +79,16 @@ export class DesktopTheme {
 
   async #askPortal(): Promise<void> {
     const bus = await this.#bus();
-    if (!bus || !(await bus.ownerOf(PORTAL.service))) return;
+    if (!bus) return;
     await bus.listen({ ...PORTAL, member: "SettingChanged" }, (group, key, value) => {
       if (group === APPEARANCE && key === COLOR_SCHEME) this.#prefer(plain(value));
     });
+    if (await bus.ownerOf(PORTAL.service)) await this.#read(bus);
+    // In a fresh session only the browser starts it, and goes by it from then on.
+    else await bus.whenPresent(PORTAL.service, () => this.#read(bus).catch(() => {}));
+  }
+
+  async #read(bus: SessionBus): Promise<void> {
     const values = [APPEARANCE, COLOR_SCHEME];
     const [answer] = await bus.call({ ...PORTAL, member: "Read", types: "ss", values });
     this.#hasPortal = true;
