@@ -60,7 +60,9 @@ test
     "the daemon starts with the person's session while a repository is on",
     async (context) => {
       const ana = await newAna(context);
-      const loginItems = () => readdirSync(join(homeFolder(ana.env), ".config/autostart"));
+      const isMac = process.platform === "darwin";
+      const folder = isMac ? "Library/LaunchAgents" : ".config/autostart";
+      const loginItems = () => readdirSync(join(homeFolder(ana.env), folder));
       expect(loginItems()).toHaveLength(1);
       const { computer, root } = ana;
       computer.git("commit", "--quiet", "--allow-empty", "-m", "Begin");
