@@ -51,6 +51,7 @@ test.each<[FirstRunStep, Partial<StepFacts>, FirstRunStep | undefined]>([
 });
 
 const harbor: PickedRepository = { path: "/harbor", name: "harbor", remote: true, error: null };
+const tides: PickedRepository = { ...harbor, path: "/tides", name: "tides" };
 const notes: PickedRepository = { ...harbor, path: "/notes", name: "notes", remote: false };
 const personal = { orgId: "personal", name: "Personal" };
 const team = { orgId: "org_F", name: "Fernhill" };
@@ -59,7 +60,12 @@ const teams = { options: [personal, team], initial: "personal" };
 test("the answers become a plan, and nothing moves that nobody chose to move", () => {
   const answers = {
     ...FIRST_ANSWERS,
-    picked: [harbor, { ...notes, localWorkspace: "org_F" }, { ...harbor, error: "No repository." }],
+    picked: [
+      harbor,
+      tides,
+      { ...notes, localWorkspace: "org_F" },
+      { ...harbor, error: "No repository." },
+    ],
     share: { "/harbor": true, "/notes": true },
     memory: "plan" as const,
   };
@@ -70,6 +76,7 @@ test("the answers become a plan, and nothing moves that nobody chose to move", (
     subscription: "yes",
     repositories: [
       { path: "/harbor", share: "yes", workspace: "personal" },
+      { path: "/tides", share: "no", workspace: "personal" },
       { path: "/notes", share: null },
     ],
   });
@@ -80,12 +87,13 @@ test("the answers become a plan, and nothing moves that nobody chose to move", (
     subscription: null,
     repositories: [
       { path: "/harbor", share: null },
+      { path: "/tides", share: null },
       { path: "/notes", share: null },
     ],
   });
   const onShow = { ...inputs, backend: "hosted", hostedWorkspace: "org_H" } as const;
   const chosen = enablePlanOf(answers, onShow).repositories.map(({ workspace }) => workspace);
-  expect(chosen).toEqual(["org_H", "org_H"]);
+  expect(chosen).toEqual(["org_H", "org_H", "org_H"]);
   const joined = withJoinedTeam(teams, team);
   const [first] = enablePlanOf(answers, { ...inputs, localWorkspaces: joined }).repositories;
   expect(first?.workspace).toBe("org_F");
