@@ -7,7 +7,7 @@ import { EffortLevel, type HarnessModelOption } from "@quillmere/schema/events/r
 import { effortLevels } from "@quillmere/schema/models.ts";
 import { z } from "zod";
 import { RpcProcess } from "../runs/rpc-process.ts";
-import type { Agent } from "./agents.ts";
+import type { FoundAgent } from "./agents.ts";
 
 const PATIENCE_MS = 30_000;
 const DAY_MS = 24 * 60 * 60_000;
@@ -41,7 +41,7 @@ const READERS = new Map<string, Reader>([
   ["opencode", openCodeModels],
 ]);
 
-export interface AgentWithModels extends Agent {
+export interface AgentWithModels extends FoundAgent {
   /** None where nobody knows. */
   models?: HarnessModelOption[];
 }
@@ -56,14 +56,14 @@ export class AgentModels {
     return this.#reading > 0;
   }
 
-  with(agents: readonly Agent[]): AgentWithModels[] {
+  with(agents: readonly FoundAgent[]): AgentWithModels[] {
     return agents.map((agent) => {
       const models = this.#known.get(agent.id)?.models ?? [];
       return { ...agent, ...(models.length > 0 && { models }) };
     });
   }
 
-  read(agents: readonly Agent[], env: Environment, now: number): void {
+  read(agents: readonly FoundAgent[], env: Environment, now: number): void {
     for (const { id, path, ready } of agents) {
       const reader = READERS.get(id);
       const isRecent = now - (this.#known.get(id)?.at ?? Number.NEGATIVE_INFINITY) < DAY_MS;

@@ -1,8 +1,8 @@
 import { OWN_AGENT } from "../own-agent/own-program.ts";
-import type { Agent } from "./agents.ts";
+import type { FoundAgent } from "./agents.ts";
 
 /** As the app lists them. */
-export function detectedHarnesses(agents: readonly Agent[]) {
+export function detectedHarnesses(agents: readonly FoundAgent[]) {
   return agents.map(({ id, label, path, ready, missing, saves, help }) => ({
     id,
     label,

@@ -16,7 +16,7 @@ import {
   permissionModeLine,
 } from "@quillmere/schema/permission-modes.ts";
 import { AgentModels } from "../agents/agent-models.ts";
-import { type Agent, findAgents } from "../agents/agents.ts";
+import { type FoundAgent, findAgents } from "../agents/agents.ts";
 import { detectedHarnesses } from "../agents/detected-harnesses.ts";
 import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
@@ -59,7 +59,7 @@ export class RuntimeLoop {
   #placesKey = "";
   /** Why the runs of Local teams wait. */
   #hurdle: string | undefined;
-  #agents: Agent[] = [];
+  #agents: FoundAgent[] = [];
   readonly #models = new AgentModels();
   #lookedAt = 0;
   #lastPollAt: string | undefined;
