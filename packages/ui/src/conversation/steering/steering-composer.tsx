@@ -40,6 +40,7 @@ export interface SteeringComposerProps {
   onSend: (message: string, target?: MessageTarget) => Promise<unknown>;
   /** Answers a confirmation when the turn in flight is somebody else's. */
   onInterrupt?: (confirmed?: ConfirmedInterrupt) => Promise<InterruptConfirmation | null>;
+  onTyping?: () => void;
   commands?: ComposerProps["slashCommands"];
   extras?: ComposerExtras;
   /** Where a message can land. Hosts that don't know leave it out. */
@@ -82,6 +83,7 @@ export function SteeringComposer(props: SteeringComposerProps) {
         onSend={({ message }) =>
           reach ? onSend(message, effectiveTarget(reach.facts, reach.target)) : onSend(message)
         }
+        onTyping={props.onTyping}
         slashCommands={commands}
         disabledReason={props.disabledReason}
         ariaLabel={reach ? words : `${working ? "Steer" : "Message"} ${nameOf(props)}`}

@@ -23,6 +23,8 @@ export interface ConversationProps extends ThreadReading, ThreadSpeakers {
   /** Answers a question that no request carries. Left out, the answer is sent as a message. */
   onAnswerQuestion?: (text: string) => Promise<unknown>;
   onInterrupt?: SteeringComposerProps["onInterrupt"];
+  /** The person changed the words in the box. */
+  onTyping?: () => void;
   onStop?: () => Promise<unknown>;
   onStopBackground?: (jobs: string[]) => Promise<unknown>;
   onAnswerPermission?: AnswerPermission;

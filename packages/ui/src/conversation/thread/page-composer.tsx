@@ -24,6 +24,7 @@ export function PageComposer({ session, reach }: PageComposerProps) {
       agentName={agentName}
       onSend={session.onSend}
       onInterrupt={session.onInterrupt}
+      onTyping={session.onTyping}
       extras={composer}
       working={isWorkingIn(view)}
       // The target line says what can be heard; the box itself stays open.

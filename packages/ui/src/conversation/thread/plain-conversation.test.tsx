@@ -110,3 +110,11 @@ test("the panel's edge goes by keys and by the pointer, and stays where it was l
   fireEvent.pointerUp(edge);
   expect([edge.getAttribute("aria-valuenow"), readPanelWidth()]).toEqual(["360", 360]);
 });
+
+test("a host that asks for it hears that somebody writes", () => {
+  const onTyping = vi.fn();
+  open({ onTyping });
+  expect(onTyping).not.toHaveBeenCalled();
+  fireEvent.change(screen.getByRole("textbox"), { target: { value: "And the tax" } });
+  expect(onTyping).toHaveBeenCalledOnce();
+});
