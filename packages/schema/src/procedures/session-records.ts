@@ -7,7 +7,7 @@ import type { SessionPullRequest, SessionStatus, WaitingFor } from "../session-s
 /** How a message reaches the agent: at once, at its next boundary, or not at all. */
 export type SessionReach = "none" | "queue" | "boundary";
 
-export type RunPlace = "cloud" | "machine";
+export type RunsOn = "cloud" | "machine";
 
 /** The issue that a session works on. */
 export interface WorkLink {
@@ -68,7 +68,7 @@ export interface SessionRow {
   work: { primary: WorkLink | null };
   repo: string | null;
   status: SessionStatus | null;
-  runsOn: RunPlace | null;
+  runsOn: RunsOn | null;
   sharedThroughGit: boolean;
   visibility: ObjectVisibility;
   /** What it does now, in one line; only while live. */

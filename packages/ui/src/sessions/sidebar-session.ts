@@ -1,6 +1,6 @@
 import { harnessKey } from "@quillmere/schema/agent-stamp.ts";
 import type {
-  RunPlace,
+  RunsOn,
   SessionAttributes,
   SessionParticipant,
   SessionRow,
@@ -31,7 +31,7 @@ export interface SidebarSession {
   /** It runs, and waits for its person. */
   needsInput: boolean;
   waitingOn: WaitingFor | null;
-  runsOn: RunPlace | null;
+  runsOn: RunsOn | null;
   sharedThroughGit: boolean;
   private: boolean;
   issueRef: string | null;
