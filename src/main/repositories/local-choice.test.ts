@@ -33,7 +33,11 @@ beforeEach(() => {
 
 const facts = () => ({ env: home.env, teams, sharedWith: null });
 const tick = async (path: string, workspace: string, member: boolean, more = {}) =>
-  setRepositoryLocalMembership(home.tool, path, workspace, member, { ...facts(), ...more });
+  setRepositoryLocalMembership(
+    home.tool,
+    { path, workspace, isMember: member },
+    { ...facts(), ...more },
+  );
 const move = async (path: string, workspace: string) =>
   setRepositoryLocalWorkspace(home.tool, path, workspace, facts());
 

@@ -14,9 +14,7 @@ const NEVER_SHARED =
 /** Lets a listed repository save to one more Local workspace, or to one less. */
 export async function setRepositoryLocalMembership(
   cli: CliCommand | undefined,
-  path: unknown,
-  workspace: unknown,
-  isMember: unknown,
+  { path, workspace, isMember }: Record<"path" | "workspace" | "isMember", unknown>,
   facts: LocalChoiceFacts,
 ): Promise<SpokenResult> {
   const { env, teams } = facts;

@@ -57,7 +57,8 @@ export function repositoryServices(app: App): ShellIpcDeps["repositories"] {
     setLocalMembership: (path, workspace, isMember) =>
       changeLocal(
         workspace,
-        (facts) => setRepositoryLocalMembership(cli.localCli(), path, workspace, isMember, facts),
+        (facts) =>
+          setRepositoryLocalMembership(cli.localCli(), { path, workspace, isMember }, facts),
         { mayFollow: isMember === true },
       ),
     async enable(plan: EnablePlan, onLine, onProgress) {

@@ -202,6 +202,8 @@ function collaboratorsOf(me: string, sessions: readonly DeskSession[]): Collabor
   );
 }
 
+const STRIP_DAYS = 14;
+
 /** Sessions started on each of the last days, by the reader's own calendar. */
 export interface ActivityStripView {
   /** The oldest first, today last. */
@@ -217,11 +219,10 @@ export function activityStrip(
   page: readonly DeskSession[],
   isWholePage: boolean,
   now: number,
-  length = 14,
 ): ActivityStripView {
   const today = new Date(startOfDay(now));
-  const starts = Array.from({ length }, (_, index) =>
-    new Date(today).setDate(today.getDate() - (length - 1 - index)),
+  const starts = Array.from({ length: STRIP_DAYS }, (_, index) =>
+    new Date(today).setDate(today.getDate() - (STRIP_DAYS - 1 - index)),
   );
   const first = starts[0] ?? now;
   const startedAt = theirs
