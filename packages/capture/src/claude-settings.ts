@@ -13,7 +13,7 @@ import { isDeepStrictEqual } from "node:util";
 import { replaceFile } from "@quillmere/computer/files/atomic-replace.ts";
 import { readText } from "@quillmere/computer/files/shared-file.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
-import { excludeFromGit, includeInGit } from "./git-exclude.ts";
+import { excludeFromGit, includeInGit } from "./git/git-exclude.ts";
 import { isRecord, type Json, parsed, recordOf, recordsOf } from "./harness/json.ts";
 import { forgetBefore, noteBefore, readBefore, type SettingsBefore } from "./settings-before.ts";
 

@@ -1,8 +1,8 @@
 import { hash } from "node:crypto";
 import type { DatabaseSync, StatementSync } from "node:sqlite";
+import type { Snapshot } from "./git/worktree.ts";
 import type { Parent, SpawnFact } from "./harness/fact.ts";
 import { openPositions } from "./positions-database.ts";
-import type { Snapshot } from "./worktree.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 const KEPT_MS = 30 * DAY_MS;

@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import type { GitObjects } from "@quillmere/capture/git-objects.ts";
+import type { GitObjects } from "@quillmere/capture/git/git-objects.ts";
 import { MOST_CHARACTERS, scriptWrites } from "@quillmere/changes/script-writes.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { parseFields } from "@quillmere/changes/tool-input.ts";

@@ -1,8 +1,8 @@
 import { readdir } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { isRecord, parsed } from "./harness/json.ts";
+import { isRecord, parsed } from "../harness/json.ts";
+import { readText } from "../regular-file.ts";
 import { changeTime, type OpenCodeChange, type OpenCodeStore } from "./opencode-store.ts";
-import { readText } from "./regular-file.ts";
 
 /** So many sessions are asked whether they were written to without being marked as changed. */
 const RECENT = 5;

@@ -6,7 +6,7 @@ import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { redacted } from "@quillmere/schema/redact.ts";
 import { repositoryIdentity } from "@quillmere/schema/repository.ts";
-import { type Draft, draftOf } from "./draft.ts";
+import { type Draft, draftOf } from "../draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
 import { type TreeDiff, treeDiff } from "./tree-diff.ts";
 

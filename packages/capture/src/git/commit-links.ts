@@ -3,13 +3,13 @@ import { canAct } from "@quillmere/changes/acting-call.ts";
 import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { shellFolder } from "@quillmere/changes/shell-writes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import type { Draft } from "../draft.ts";
+import type { Fact } from "../harness/fact.ts";
+import { recordOf, textOf } from "../harness/json.ts";
+import type { Positions, SessionNotes } from "../positions.ts";
+import type { Repositories } from "../repositories.ts";
 import { commitDrafts, type HeadMove, headMoves } from "./commits.ts";
-import type { Draft } from "./draft.ts";
 import type { GitCommit, GitObjects } from "./git-objects.ts";
-import type { Fact } from "./harness/fact.ts";
-import { recordOf, textOf } from "./harness/json.ts";
-import type { Positions, SessionNotes } from "./positions.ts";
-import type { Repositories } from "./repositories.ts";
 import type { Worktrees } from "./worktree.ts";
 
 /** What `git commit` prints: `[main 5d0c9e1] Show the tides`. */

@@ -6,11 +6,11 @@ import { closestRoot } from "@quillmere/computer/files/path-within.ts";
 import { linkedWorktrees } from "@quillmere/computer/git/worktrees.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import type { Draft } from "../draft.ts";
+import type { Fact } from "../harness/fact.ts";
+import type { SessionNotes } from "../positions.ts";
 import { changesDraft, withTimes } from "./changes-draft.ts";
 import { headMoves } from "./commits.ts";
-import type { Draft } from "./draft.ts";
-import type { Fact } from "./harness/fact.ts";
-import type { SessionNotes } from "./positions.ts";
 import { treeDiff } from "./tree-diff.ts";
 import { PAST_MS, type TurnsOptions } from "./turns.ts";
 

@@ -2,13 +2,13 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
-import type { Agent } from "./agent.ts";
-import type { Json } from "./harness/json.ts";
-import { opencode } from "./harness/opencode.ts";
+import type { Agent } from "../agent.ts";
+import type { Json } from "../harness/json.ts";
+import { opencode } from "../harness/opencode.ts";
+import { foldWith, type Source, type SourcePiece } from "../source.ts";
 import { databaseStore } from "./opencode-database.ts";
 import { fileStore } from "./opencode-files.ts";
 import type { OpenCodeChanges, OpenCodeSession, OpenCodeStore } from "./opencode-store.ts";
-import { foldWith, type Source, type SourcePiece } from "./source.ts";
 
 /** What was written while we read may be a little older than the newest that we saw. */
 const OVERLAP_MS = 5000;

@@ -3,8 +3,8 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import { gitText } from "@quillmere/computer/git/git.ts";
 import type { FilesChangedPayload } from "@quillmere/schema/events/capture.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import { type Draft, draftOf } from "../draft.ts";
 import type { EventSession } from "./commits.ts";
-import { type Draft, draftOf } from "./draft.ts";
 
 interface SeenChanges
   extends Pick<FilesChangedPayload, "root" | "baseTree" | "headTree" | "files" | "span"> {

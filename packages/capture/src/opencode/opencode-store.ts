@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import type { Json } from "./harness/json.ts";
+import type { Json } from "../harness/json.ts";
 
 /** Where OpenCode keeps its records: newer versions in a database, older ones in small files. */
 export interface OpenCodeStore {

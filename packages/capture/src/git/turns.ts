@@ -3,11 +3,11 @@ import { errorCode } from "@quillmere/computer/files/error-code.ts";
 import { TOO_LATE } from "@quillmere/computer/git/run-git.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
+import type { Draft } from "../draft.ts";
+import type { Fact } from "../harness/fact.ts";
+import type { Positions, SessionNotes } from "../positions.ts";
 import { changesDraft, withTimes } from "./changes-draft.ts";
 import type { EventSession } from "./commits.ts";
-import type { Draft } from "./draft.ts";
-import type { Fact } from "./harness/fact.ts";
-import type { Positions, SessionNotes } from "./positions.ts";
 import { MOST_FILES, treeDiff } from "./tree-diff.ts";
 import type { Snapshot, Worktrees } from "./worktree.ts";
 
