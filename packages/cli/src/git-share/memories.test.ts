@@ -18,7 +18,7 @@ afterEach(async () => {
   for (const step of undo.splice(0).reverse()) await step();
 });
 
-test("a marked memory reaches teammates once its person shares it, and goes when it is forgotten", async () => {
+test("a marked memory reaches teammates once its person shares it, and goes when they share no more or forget it", async () => {
   const host = mkdtempSync(join(tmpdir(), "quillmere-host-"));
   undo.push(() => rmSync(host, { recursive: true, maxRetries: 10 }));
   execFileSync("git", ["init", "--quiet", "--bare", host]);
@@ -59,14 +59,21 @@ test("a marked memory reaches teammates once its person shares it, and goes when
   expect(await found()).toEqual([]);
 
   await fetchShared(repository);
-  await shareMemories(repository, await marked(), { store, team: undefined, by: "Ana" });
+  const shareMarked = async () =>
+    shareMemories(repository, await marked(), { store, team: undefined, by: "Ana" });
+  await shareMarked();
   const [hit, ...others] = await found();
   expect(others).toEqual([]);
   expect(hit).toMatchObject({ by: "Ana", session: sessionId, cites: [eventId], type: "Fact" });
   expect(hit?.statement).toMatch(/^The gauge hangs at the pier/);
   expect(hit?.statement).not.toContain("hunter2");
 
+  const sharing = { store, team: undefined, now: Date.now };
+  await takeBackMemories(repository, { ...sharing, isOff: true });
+  expect(await found()).toEqual([]);
+  await shareMarked();
+  expect(await found()).toHaveLength(1);
   await calls.client().mutate("tools.invoke", { name: "forget", input: { eventId } });
-  await takeBackMemories(repository, { store, team: undefined, now: Date.now, isOff: false });
+  await takeBackMemories(repository, { ...sharing, isOff: false });
   expect(await found()).toEqual([]);
 });
