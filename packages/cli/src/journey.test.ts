@@ -64,5 +64,6 @@ test("a new person's sessions are there, told as they went, and grow while the a
   await watching;
   const ended = new Promise((resolve) => watch.once("close", resolve));
   watch.kill("SIGTERM");
-  expect(await ended).toBe(0);
+  // Windows ends a program without a word to it.
+  expect(await ended).toBe(process.platform === "win32" ? null : 0);
 });
