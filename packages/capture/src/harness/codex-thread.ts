@@ -87,6 +87,21 @@ export function message(
   return { kind: "message", session: sessionIdOf(CODEX, state.thread), id, at, role, text, blocks };
 }
 
+/** What the agent said and did, with what it thought before. */
+export function agentSays(
+  state: Thread,
+  id: string,
+  text: string,
+  blocks: SessionContentBlock[],
+): Reading<Thread> {
+  if (!text && blocks.length === 0) return { state, facts: [] };
+  const thinking: SessionContentBlock[] = state.thought
+    ? [{ kind: "thinking", text: state.thought }]
+    : [];
+  const fact = message(state, { id, at: state.at, text }, "assistant", [...thinking, ...blocks]);
+  return { state: { ...state, thought: "" }, facts: [fact] };
+}
+
 /** What stands under the person's name. A subagent's instructions are the words of another agent. */
 export function personsMessage(state: Thread, words: Words): Fact[] {
   const { text, isAgents } = spokenIn(words.text);
