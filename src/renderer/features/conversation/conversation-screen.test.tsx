@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 
+import type { MachineStatus } from "@quillmere/schema/bridge/machine.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { listRow } from "@quillmere/ui/sessions/test-sessions.ts";
@@ -114,6 +115,36 @@ test("a context that others share is not cleared before their names were shown",
   fireEvent.keyDown(box, { key: "Enter" });
   expect(await screen.findByText(/^Ben is in this session too\./)).toBeTruthy();
   expect(calls).not.toContain("terminal.postMessage");
+});
+
+test("a run that waits for its person's yes on this computer can be reviewed", async () => {
+  const requested = {
+    eventId: "01",
+    occurredAt: new Date().toISOString(),
+    actorPrincipalId: "ada",
+    type: "quillmere.session.run_requested",
+    payload: { runtimeId: "rt", harness: "codex", repository: { fullName: "fernhill/ledger" } },
+  };
+  const page = { messages: [], runEvents: [requested], cursor: "1", reach: { live: false } };
+  const status: MachineStatus = {
+    machine: null,
+    harnesses: [],
+    lastError: null,
+    started: 0,
+    awaiting: ["waits"],
+    conflict: null,
+    state: "accepting",
+  };
+  const askAgain = vi.fn(async () => {});
+  openSession(
+    {
+      "terminal.resolveSession": () => ({ ok: true, data: { ...head, sessionId: "waits" } }),
+      "terminal.page": () => ({ ok: true, data: page }),
+    },
+    { runtime: { status: async () => status, askAgain } },
+  );
+  fireEvent.click(await screen.findByRole("button", { name: "Review it" }));
+  expect(askAgain).toHaveBeenCalledExactlyOnceWith("waits");
 });
 
 test("a fork ends with the message that it was asked at", async () => {
