@@ -33,16 +33,16 @@ export async function findRepository(
   const address = namedRepository(text);
   // Programs ask from the home folder, which some people keep in git.
   const unsaved = around.length === 0 && here !== realPath(homeFolder(env)) ? here : undefined;
-  // From elsewhere "HEAD" means the commit there, and that of no saved repository.
-  const commitThere =
-    around.length === 0 && (await commitNamed(text.trim(), { folder: place, env }));
+  // A linked worktree has commits and files of its own.
+  const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
+  // "HEAD" means the commit there: that of no saved repository elsewhere, nor of a bare one's worktree.
+  const isElsewhere = around.length === 0 || !top;
+  const commitThere = isElsewhere && (await commitNamed(text.trim(), { folder: place, env }));
   // A line, a number or a name is another one elsewhere; only a commit is the same.
   if (unsaved && !address && !commitThere && !SHA.test(text.trim())) {
     throw new Error(unsavedSentence(unsaved));
   }
   const possible = address ? called(address, enabled) : around.length > 0 ? around : enabled;
-  // A linked worktree has commits and files of its own.
-  const top = await gitText({ folder: place, env }, "rev-parse", "--show-toplevel");
   const targets = possible.flatMap(({ root }) => {
     const isHere = root === here;
     const folders = isHere && top ? [top] : checkoutsOf(root);

@@ -162,6 +162,9 @@ test.concurrent("a line is found by any way to its file, also in the worktrees o
   writeFileSync(join(docs, "moon.md"), "full moon\n");
   expect(await why("moon.md", docs)).toBe("full moon\nThat line is not committed yet.\n");
 
+  computer.git("-C", desk, "commit", "--quiet", "--allow-empty", "-m", "Tidy the desk");
+  expect(await cleo.tell(["why", "HEAD"], { cwd: bare })).toContain("Tell the tides");
+
   const { key } = await cleo.ask<{ key: string }>("memory", "key", "new", "tides");
   expect(key).toContain("tides");
   await cleo.tell(["memory", "key", "use", "tides"], { cwd: docs });
