@@ -1,3 +1,4 @@
+import { apiErrorCode } from "@quillmere/api-client/client-errors.ts";
 import { readLocalWorkspaces } from "@quillmere/api-client/local-workspaces.ts";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
@@ -23,7 +24,11 @@ export async function findSession(
     const head = await local
       .client(workspace)
       .query("terminal.resolveSession", { idOrPrefix })
-      .catch(() => undefined);
+      .catch((error) => {
+        // Several begin like that.
+        if (apiErrorCode(error) === "BAD_REQUEST") throw error;
+        return undefined;
+      });
     if (head) return { ...head, workspace };
   }
   throw unknownSession(idOrPrefix);
