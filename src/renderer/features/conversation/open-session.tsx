@@ -12,9 +12,7 @@ import { ChangesClientProvider } from "@quillmere/ui/session/changes/changes-cli
 import { SessionChanges } from "@quillmere/ui/session/changes/session-changes.tsx";
 import { SessionLinkContext } from "@quillmere/ui/session/context.tsx";
 import { FORK_INTO_AGENTS } from "@quillmere/ui/session/fork-dialog.tsx";
-import { digestFromDetail } from "@quillmere/ui/session/session-digest.ts";
 import type { SessionPerson } from "@quillmere/ui/session/session-page-header.tsx";
-import { SessionOutcome, SessionProduced } from "@quillmere/ui/session/session-produced.tsx";
 import { RUN_LABEL } from "@quillmere/ui/session-state/run-state.ts";
 import { useMemo } from "react";
 import { useComposerHost } from "../../lib/composer-host.ts";
@@ -26,6 +24,7 @@ import { pageStanding } from "./page-standing.ts";
 import { SessionMoreMenu } from "./session-more-menu.tsx";
 import { sessionNotes } from "./session-notes.tsx";
 import { SessionRail } from "./session-rail.tsx";
+import { KnownOutcome, ProducedSoFar } from "./session-results.tsx";
 import { useSessionLinks, useSessionSide } from "./session-side.tsx";
 import { sessionSource } from "./steering.ts";
 import { useConfirmedClear } from "./use-confirmed-clear.ts";
@@ -103,12 +102,6 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
   const composer = useComposerHost(sessionId);
   const readChanges = useMemo(() => changesClient(api), [api]);
   const linkToSession = useSessionLinks();
-
-  const isRunning = standing.runState === "running";
-  const resolve = (eventId: string) => {
-    const item = view.items.find(({ id }) => id === eventId);
-    return item?.kind === "message" ? item.text : undefined;
-  };
 
   return (
     <SessionLinkContext value={linkToSession}>
@@ -190,29 +183,17 @@ export function OpenSession({ head, reloadHead }: OpenSessionProps) {
           }}
           top={(jump, showChanges) =>
             facts && (
-              <SessionProduced
-                digest={digestFromDetail(facts, changes)}
-                live={isRunning}
-                resolve={resolve}
+              <ProducedSoFar
+                facts={facts}
+                changes={changes}
+                isRunning={standing.runState === "running"}
+                items={view.items}
                 onJump={jump}
-                onOpenIssue={({ entityId, url }) => {
-                  if (entityId) navigate.open({ kind: "issue", id: entityId });
-                  else if (url) quietly(bridge.openExternal(url));
-                }}
-                onOpenUrl={(url) => quietly(bridge.openExternal(url))}
                 onOpenFiles={showChanges}
               />
             )
           }
-          outcome={(jump) => (
-            <SessionOutcome
-              distillate={facts?.distillate}
-              fallbackText={facts?.lastMessage?.text}
-              memories={facts?.decisions ?? []}
-              resolve={resolve}
-              onJump={jump}
-            />
-          )}
+          outcome={(jump) => <KnownOutcome facts={facts} items={view.items} onJump={jump} />}
           rail={(isOpen) => (
             <SessionRail isOpen={isOpen} known={known} standing={standing} links={side.rail} />
           )}

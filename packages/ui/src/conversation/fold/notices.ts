@@ -1,9 +1,10 @@
 import { backgroundSettledLine } from "@quillmere/schema/activity.ts";
+import type { SettledJob } from "@quillmere/schema/events/runs.ts";
 import { isSilenceEnding } from "@quillmere/schema/session-ending.ts";
 import { type Fields, fieldsOf, textOf } from "../../live/fields.ts";
 import type { EndedInput, RunInput } from "./input.ts";
 import type { NoticeItem } from "./item.ts";
-import { type RunModeView, type SettledJob, worktreeOf } from "./run.ts";
+import { type RunModeView, worktreeOf } from "./run.ts";
 
 /** What a notice says; where it stands is the reducer's. */
 export type NoticeWords = Pick<NoticeItem, "fact" | "text" | "tone"> &

@@ -2,6 +2,7 @@ import {
   type BackgroundJob,
   BackgroundJobKind,
   BackgroundJobOutcome,
+  type SettledJob,
 } from "@quillmere/schema/events/runs.ts";
 import {
   permissionModeLabel,
@@ -93,12 +94,6 @@ function jobOf(entry: unknown): BackgroundJob[] {
       ...(typeof pr === "number" && Number.isInteger(pr) && pr > 0 && { pr }),
     },
   ];
-}
-
-export interface SettledJob {
-  id: string;
-  label: string;
-  outcome: BackgroundJobOutcome;
 }
 
 /** The jobs that a run says are over. */
