@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, rmdirSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, rmdirSync, rmSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -38,12 +38,18 @@ export async function removeLoginItem(env: Environment, platform: NodeJS.Platfor
   if (!startsAtLogin(env, platform)) return;
   const path = itemPath(env, platform);
   rmSync(path, { force: true });
-  const folder = dirname(path);
-  const isLeft = platform === "linux" && existsSync(folder) && readdirSync(folder).length === 0;
-  if (isLeft) rmdirSync(folder);
+  if (platform === "linux") removeEmpty(dirname(path));
   if (platform !== "win32") return;
   // Status 1 says that it was not there.
   await reg("delete", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/f").catch(() => undefined);
+}
+
+function removeEmpty(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch {
+    // Other entries are in it, or it is a link of the person's.
+  }
 }
 
 /**
