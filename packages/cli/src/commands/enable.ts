@@ -114,8 +114,8 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
   }
   // One that cannot be read ends this before anything is written.
   certainEnabledRepositories(env);
-  const backend = backendOf(flags, workspace, env);
   const root = flags.has("no-folder") ? undefined : await repositoryHere({ env, cwd });
+  const backend = backendOf(flags, workspace, { env, root });
   const plan = {
     backend,
     move: flags.has("move"),
@@ -129,7 +129,8 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
     if (existsSync(localPaths(env).device)) ensureDeviceConfig(hostname(), env);
     const member = workspace === undefined ? undefined : localWorkspace(workspace, env);
     const assign = (repository: string) => {
-      if (member !== undefined) moveRepository(repository, member, { env, now });
+      const told = member !== undefined && moveRepository(repository, member, { env, now });
+      if (told) print(told);
     };
     return { ...plan, assign };
   }
@@ -145,15 +146,19 @@ async function readPlan({ env, cwd, args, now, print }: Surroundings): Promise<P
   return { ...plan, assign };
 }
 
-/** Without a word about it the repository saves where this computer does. */
+/** Without a word about it a saved repository stays where it is, and a new one saves where this computer does. */
 function backendOf(
   flags: ReadonlySet<string>,
   workspace: string | undefined,
-  env: Environment,
+  { env, root }: { env: Environment; root: string | undefined },
 ): BackendKind {
   if (flags.has("hosted")) return "hosted";
   if (flags.has("local") || workspace === PERSONAL_KEY) return "local";
   if (workspace !== undefined) return isLocalTeam(workspace, env) ? "local" : "hosted";
+  if (root && !flags.has("move") && readEnabledRoots(env).includes(root)) {
+    const unpinned = { ...env, QUILLMERE_BACKEND: undefined };
+    return repositoryBackend(unpinned, root, { rootOf: () => root }).kind;
+  }
   return captureDestination(env).kind ?? "local";
 }
 

@@ -20,8 +20,9 @@ export const workspaces: Command = async (surroundings) => {
     throw new Error(`Say which workspace to ${what}. Run quillmere help workspaces.`);
   }
   const root = await repositoryHere(surroundings);
-  setMembership(root, localWorkspace(name, env), what === "add", surroundings);
+  const told = setMembership(root, localWorkspace(name, env), what === "add", surroundings);
   print(`${root} saves to ${localNames(root, env)}.`);
+  if (told) print(told);
 };
 
 function list({ env, print }: Surroundings): void {

@@ -37,30 +37,37 @@ export function isLocalTeam(id: string, env: Environment): boolean {
   return teams.some(({ orgId }) => orgId === id);
 }
 
-/** Puts a repository in one workspace. A team also gets its last weeks. */
-export function moveRepository(root: string, to: WorkspaceMember, surroundings: Clocked): void {
+/** Puts a repository in one workspace. A team also gets its last weeks. Answers what else moved. */
+export function moveRepository(
+  root: string,
+  to: WorkspaceMember,
+  surroundings: Clocked,
+): string | undefined {
   const { now } = surroundings;
-  change(root, to, surroundings, (file) => {
+  return change(root, to, surroundings, (file) => {
     const before = workspacesOf(root, file);
     if (before.length === 1 && before[0] === to && file.repositories[root]) return [];
     return assign(file, root, to, now);
   });
 }
 
-/** Ticks or unticks one of the workspaces that a repository saves to. Nothing is copied. */
+/**
+ * Ticks or unticks one of the workspaces that a repository saves to. Nothing is copied. Answers what
+ * else moved.
+ */
 export function setMembership(
   root: string,
   workspace: WorkspaceMember,
   isMember: boolean,
   surroundings: Clocked,
-): void {
+): string | undefined {
   const { env, now } = surroundings;
   if (!localRoots(env).includes(root)) {
     throw new Error(
       `Sessions in ${root} are not saved on this computer. Run quillmere enable --local in it first.`,
     );
   }
-  change(root, workspace, surroundings, (file) => {
+  return change(root, workspace, surroundings, (file) => {
     const before = workspacesOf(root, file);
     const others = before.filter((member) => member !== workspace);
     if (!isMember && others.length === 0) {
@@ -89,24 +96,25 @@ export function setMembership(
 
 /**
  * Changes a repository's workspaces. The first change on a computer ends the time in which Local was
- * one place: the other repositories then move to the team that this computer shared with.
+ * one place: the other repositories then move to the team that this computer shared with, which a
+ * sentence tells.
  */
 function change(
   root: string,
   workspace: WorkspaceMember,
   { env, now }: Clocked,
   edit: (file: LocalWorkspacesFile) => CopyOrder[],
-): void {
+): string | undefined {
   const shared = soleLocalTeam(env, signedInUser(env));
   const others = shared ? localRoots(env).filter((other) => other !== root) : [];
   const chosen = knownLocalTeams(env, signedInUser(env)).find(({ orgId }) => orgId === workspace);
   for (const team of [chosen, shared]) if (team) ensureLocalTeamWorkspace(team, env, now);
-  mutateLocalWorkspaces(env, (file) => {
+  const moved = mutateLocalWorkspaces(env, (file) => {
     changeCopyOrders(env, (orders) => orders.filter((order) => isAssigned(order, file)));
     const orders = edit(file);
-    for (const other of others) {
-      if (shared && !file.repositories[other])
-        orders.push(...assign(file, other, shared.orgId, now));
+    const moving = others.filter((other) => !file.repositories[other]);
+    for (const other of moving) {
+      if (shared) orders.push(...assign(file, other, shared.orgId, now));
     }
     if (orders.length > 0) {
       changeCopyOrders(env, (waiting) => [
@@ -114,9 +122,11 @@ function change(
         ...orders,
       ]);
     }
-    return { write: true, result: undefined };
+    return { write: true, result: moving };
   });
   markLocalPerTeam(env, now);
+  if (!shared || moved.length === 0) return undefined;
+  return `Repositories you turned on earlier moved to ${shared.name}, with their last 30 days.`;
 }
 
 /**

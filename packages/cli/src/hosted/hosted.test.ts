@@ -136,6 +136,7 @@ test.concurrent("a Local computer sends new work of one repository, and the earl
     stdout: expect.stringContaining(`Only ${person.root} saves to your hosted workspace`),
     stderr: "",
   });
+  expect(await person.tell(["enable"])).toContain("to your hosted workspace Docks.");
   expect(captureDestination(person.env).kind).toBe("local");
   expect(readWorkspacesFile(person.env).repositories[person.root]).toMatchObject({ name: "Docks" });
   earlier.says("And the moon");
@@ -149,6 +150,20 @@ test.concurrent("a Local computer sends new work of one repository, and the earl
   const imported = await person.run(["import", "--here", "--since", "30d", "--yes", "--wait"]);
   expect(imported.stdout).toBe("Sent 1 session.\n");
   await seesTitles(hosted, "Show the stars", "Show the tides");
+});
+
+test.concurrent("the first choice of a team's workspace tells what else moves there", async (context) => {
+  const person = newPerson(context);
+  const ana = service.directory.addPerson("Ana");
+  const team = service.directory.addWorkspace("Lighthouse", [ana], { isLocalTeam: true });
+  signIn(service, person.env, ana, team);
+  await person.tell(["team", "teams"]);
+  const second = `${person.root}-second`;
+  person.computer.git("init", "--quiet", second);
+  for (const cwd of [person.root, second]) await person.tell(["enable", "--local"], { cwd });
+  const moved = "Repositories you turned on earlier moved to Lighthouse, with their last 30 days.";
+  expect(await person.tell(["enable", "--workspace", team.orgId])).toContain(moved);
+  expect(await person.tell(["workspaces", "add", "personal"])).not.toContain("moved");
 });
 
 test.concurrent("a hosted computer sends what came before a repository was turned on only when told to", async (context) => {
