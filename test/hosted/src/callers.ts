@@ -29,7 +29,9 @@ export function callerOf(
   if (named) {
     throw new Refusal("FORBIDDEN", "You are not a member of this workspace.", "not_member");
   }
-  if (isAboutTeams) return { person, workspace: lobbyOf(person), signInOrg: signIn.orgId };
+  if (isAboutTeams) {
+    return { person, workspace: own[0] ?? lobbyOf(person), signInOrg: signIn.orgId };
+  }
   if (signIn.orgId) {
     throw new Refusal(
       "FORBIDDEN",

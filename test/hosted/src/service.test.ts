@@ -1,3 +1,4 @@
+import { randomBytes, randomUUID } from "node:crypto";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { Person } from "./directory.ts";
@@ -10,7 +11,7 @@ import { SCRIPTED_LINEAR_KEY } from "./trackers/scripted-tracker.ts";
 
 let service: HostedService;
 beforeAll(async () => {
-  service = await HostedService.start();
+  service = await HostedService.start({ hasRelay: true });
 });
 afterAll(() => service.stop());
 
@@ -55,6 +56,7 @@ test("a Local team grows by invitations", async () => {
   directory.addWorkspace("Home", [gus]);
   const { orgId } = await machineOf(gus).mutate("localTeams.create", { name: "Tide" });
   await apiOf(gus, service).forWorkspace(orgId).mutate("workspace.invite", { email: hana.email });
+  const asHana = apiOf(hana, service);
   const { invitations } = await machineOf(hana).query("localTeams.invited");
   expect(invitations).toMatchObject([{ orgId, team: "Tide" }]);
   const invitationId = invitations[0]?.id ?? "";
@@ -65,6 +67,11 @@ test("a Local team grows by invitations", async () => {
   ]);
   const { workspaces } = await apiOf(hana, service).query("principals.workspaces", {});
   expect(workspaces).toMatchObject([{ orgId, localTeam: true }]);
+  // Her sign-in is from before she was in any workspace.
+  const device = { deviceId: randomUUID(), publicKey: randomBytes(32).toString("base64url") };
+  await asHana.mutate("devices.register", device);
+  const team = directory.workspace(orgId) ?? expect.fail("The team is gone.");
+  expect((await service.relay?.teams.read(team))?.roster.devices).toMatchObject([device]);
 });
 
 test("the assistant answers on the service's model, or on a key that the workspace brought", async () => {

@@ -23,11 +23,13 @@ export interface Credentials {
   bearer?: string;
   /** "org_…"; absent for the person's own. */
   workspace?: string;
-  /** Only the person's teams are asked about, which need no workspace. */
+  /** Only the person's teams and computers are asked about, which need no workspace. */
   isAboutTeams?: boolean;
 }
 
 const ABOUT_TEAMS: ReadonlySet<string> = new Set([
+  "devices.register",
+  "devices.revoke",
   "localTeams.accept",
   "localTeams.create",
   "localTeams.invited",
