@@ -4,7 +4,7 @@ import { copyText } from "@quillmere/ui/menus/copy-text.ts";
 import type { MenuEntry } from "@quillmere/ui/menus/entries.ts";
 import { Ellipsis } from "lucide-react";
 import { useState } from "react";
-import { isSessionMuted, setSessionMuted } from "../../lib/muted-sessions.ts";
+import { isSessionMuted, setSessionMuted } from "../../notifications/muted-sessions.ts";
 
 export interface SessionMoreMenuProps {
   sessionId: string;

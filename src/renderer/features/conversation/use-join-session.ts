@@ -1,4 +1,4 @@
-import { hearsTeammates, useTeammatesLive } from "../../lib/teammates-live.ts";
+import { hearsTeammates, useTeammatesLive } from "../../sessions/teammates-live.ts";
 import { useNavigate, useShell } from "../../shell/shell-context.ts";
 
 export interface SessionPeople {

@@ -3,7 +3,7 @@ import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
 import type { MessageTarget } from "@quillmere/ui/conversation/steering/composer-target.ts";
 import type { ConfirmedInterrupt } from "@quillmere/ui/conversation/steering/steering-composer.tsx";
 import { useMemo } from "react";
-import { useSharedSessionsController } from "../../lib/sessions.ts";
+import { useSharedSessionsController } from "../../sessions/sessions.ts";
 import { useApi } from "../../shell/shell-context.ts";
 import { steer, steerError } from "./steering.ts";
 

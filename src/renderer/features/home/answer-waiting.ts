@@ -1,8 +1,8 @@
 import type { AnswerWaiting } from "@quillmere/ui/home/waiting-row.tsx";
 import { useCallback } from "react";
 import { desktopApiErrorCode } from "../../lib/procedures.ts";
-import { useSharedSessionsController } from "../../lib/sessions.ts";
-import { useWaitingPermissions } from "../../lib/waiting-permissions.ts";
+import { useSharedSessionsController } from "../../sessions/sessions.ts";
+import { useWaitingPermissions } from "../../sessions/waiting-permissions.ts";
 import { useApi } from "../../shell/shell-context.ts";
 
 const REFUSALS = new Map([

@@ -1,7 +1,7 @@
 import { useShellCommand } from "@quillmere/ui/keyboard/shell-command.ts";
 import { needsYouSessions } from "@quillmere/ui/sessions/needs-you.ts";
 import { useRef } from "react";
-import { useSharedSessionsController } from "../../lib/sessions.ts";
+import { useSharedSessionsController } from "../../sessions/sessions.ts";
 import { useNavigate } from "../../shell/shell-context.ts";
 
 /** Goes from one session that waits for the reader to the next, and round. Draws nothing. */

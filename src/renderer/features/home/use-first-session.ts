@@ -11,7 +11,7 @@ import {
   type FirstRunOutcome,
   readFirstRunOutcome,
 } from "../../lib/first-run-outcome.ts";
-import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
+import { useSessions, useSharedSessionsController } from "../../sessions/sessions.ts";
 
 const POLL_MS = 2_000;
 

@@ -1,7 +1,7 @@
 import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
-import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
-import { useWaitingPermissions } from "../../lib/waiting-permissions.ts";
+import { useSessions, useSharedSessionsController } from "../../sessions/sessions.ts";
+import { useWaitingPermissions } from "../../sessions/waiting-permissions.ts";
 
 /**
  * What the sessions ask. It shows once the sessions say so too: a row that waits no longer never stands

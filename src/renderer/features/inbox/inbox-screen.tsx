@@ -10,8 +10,8 @@ import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { ScreenFailure } from "@quillmere/ui/screen/screen-states.tsx";
 import { useEffect, useMemo, useState } from "react";
 import type { ShellState } from "../../../shared/shell-state.ts";
-import { notificationPolicy } from "../../lib/notify-policy/window-policy.ts";
 import { desktopLinkFor, openHref } from "../../lib/open-entries.ts";
+import { notificationPolicy } from "../../notifications/window-policy.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { type InboxAnswer, inboxWrites, loadInboxScreen } from "./inbox-data.ts";
 

@@ -1,6 +1,6 @@
 import { InboxWatcher } from "@quillmere/ui/inbox/inbox-watcher.ts";
-import { notificationPolicy } from "../../lib/notify-policy/window-policy.ts";
 import { sharedSource } from "../../lib/shared-source.ts";
+import { notificationPolicy } from "../../notifications/window-policy.ts";
 import { readMe } from "./inbox-data.ts";
 
 const WATCHED = 50;

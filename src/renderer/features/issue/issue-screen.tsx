@@ -11,7 +11,7 @@ import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { QuietNote } from "@quillmere/ui/screen/screen-states.tsx";
 import { useEffect, useLayoutEffect, useState } from "react";
-import { useIssueWrites } from "../../lib/issue-writes.ts";
+import { useIssueWrites } from "../../issues/issue-writes.ts";
 import { desktopLinkFor, openHref } from "../../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";
 import styles from "./issue-screen.module.css";

@@ -5,8 +5,8 @@ import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useEffect } from "react";
-import { useIssueSync } from "../../lib/use-issue-sync.ts";
-import { ISSUES_REFRESH, useIssuesHost } from "../../lib/use-issues-host.tsx";
+import { useIssueSync } from "../../issues/use-issue-sync.ts";
+import { ISSUES_REFRESH, useIssuesHost } from "../../issues/use-issues-host.tsx";
 import { useApi, useShell } from "../../shell/shell-context.ts";
 import styles from "./issues-screen.module.css";
 

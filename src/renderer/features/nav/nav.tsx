@@ -8,7 +8,7 @@ import { Search } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { Destination } from "../../../shared/destinations.ts";
 import { shellWorkspaceKey } from "../../../shared/shell-state.ts";
-import { useNeedsYouCount } from "../../lib/needs-you.ts";
+import { useNeedsYouCount } from "../../sessions/needs-you.ts";
 import { Contained } from "../../shell/contained.tsx";
 import { useOverlays } from "../../shell/overlays.tsx";
 import { useApi, useBridge, useNavigate, useRoute, useShell } from "../../shell/shell-context.ts";

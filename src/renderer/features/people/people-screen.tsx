@@ -9,7 +9,7 @@ import { notInTeamNote } from "@quillmere/ui/settings/roster.ts";
 import { SettingsRows, SettingsSectionBlock } from "@quillmere/ui/settings/settings-rows.tsx";
 import { type TeamMembers, teamRoster } from "@quillmere/ui/teams/member-status.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
-import { useWithSharedWork } from "../../lib/published-sessions.ts";
+import { useWithSharedWork } from "../../sessions/published-sessions.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../../shell/shell-context.ts";
 import { HostedTeamBlock } from "./hosted-team-block.tsx";
 import { localSetupTeam } from "./local-setup-status.ts";

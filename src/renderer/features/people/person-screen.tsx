@@ -5,9 +5,9 @@ import { sharedSessionsOf } from "@quillmere/ui/people/shared-work.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useMemo } from "react";
-import { isOwnWork } from "../../lib/attached-sessions.ts";
 import type { DesktopApi } from "../../lib/procedures.ts";
-import { usePublishedSessions, useWithSharedWork } from "../../lib/published-sessions.ts";
+import { isOwnWork } from "../../sessions/attached-sessions.ts";
+import { usePublishedSessions, useWithSharedWork } from "../../sessions/published-sessions.ts";
 import { useApi, useNavigate, useRoute, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./people.module.css";
 

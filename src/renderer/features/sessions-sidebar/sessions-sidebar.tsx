@@ -1,8 +1,8 @@
 import type { AskEntry } from "@quillmere/ui/sessions/needs-you.ts";
 import { NeedsYouList } from "@quillmere/ui/sessions/needs-you-list.tsx";
 import { useCallback } from "react";
-import { useAsks } from "../../lib/asks.ts";
-import { useSessions } from "../../lib/sessions.ts";
+import { useAsks } from "../../sessions/asks.ts";
+import { useSessions } from "../../sessions/sessions.ts";
 import { useNavigate, useShell } from "../../shell/shell-context.ts";
 
 export function SessionsSidebar() {

@@ -1,8 +1,8 @@
 import { waitsOnAsk } from "@quillmere/ui/sessions/status-words.ts";
 import { useEffect } from "react";
 import { routeForHref } from "../../../shared/routes.ts";
-import { notificationPolicy } from "../../lib/notify-policy/window-policy.ts";
-import { useSessions, useSharedSessionsController } from "../../lib/sessions.ts";
+import { notificationPolicy } from "../../notifications/window-policy.ts";
+import { useSessions, useSharedSessionsController } from "../../sessions/sessions.ts";
 import { useBridge, useNavigate, useRoute } from "../../shell/shell-context.ts";
 
 /** Keeps the sessions fresh whatever is on show, and the system's badge and notifications with them. */

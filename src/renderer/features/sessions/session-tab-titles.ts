@@ -1,7 +1,7 @@
 import { useTabs } from "@quillmere/ui/tabs/tabs-provider.tsx";
 import { useEffect, useRef } from "react";
 import { hrefFor } from "../../../shared/routes.ts";
-import { useSessions } from "../../lib/sessions.ts";
+import { useSessions } from "../../sessions/sessions.ts";
 import { keyOf } from "../../shell/navigation.ts";
 
 /**

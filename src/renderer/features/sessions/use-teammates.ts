@@ -1,7 +1,11 @@
 import type { TeammateLiveView } from "@quillmere/schema/bridge/teammates.ts";
 import type { PageNotice } from "@quillmere/ui/sessions/sessions-page.tsx";
-import { type PublishedSessions, usePublishedSessions } from "../../lib/published-sessions.ts";
-import { hearsTeammates, type TeammatesLive, useTeammatesLive } from "../../lib/teammates-live.ts";
+import { type PublishedSessions, usePublishedSessions } from "../../sessions/published-sessions.ts";
+import {
+  hearsTeammates,
+  type TeammatesLive,
+  useTeammatesLive,
+} from "../../sessions/teammates-live.ts";
 import { useShell } from "../../shell/shell-context.ts";
 
 const STALE_MS = 60_000;

@@ -10,7 +10,7 @@ import {
   loadNotificationPrefs,
   NOTIFICATION_PREFS,
   saveNotificationPref,
-} from "../../lib/notify-policy/notification-prefs.ts";
+} from "../../notifications/notification-prefs.ts";
 
 /** What the person is told about. It is kept in this window, on every backend. */
 export function General() {

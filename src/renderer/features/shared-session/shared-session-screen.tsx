@@ -26,8 +26,8 @@ import {
 } from "@quillmere/ui/teammate/teammate-page.ts";
 import { WhyOpener } from "@quillmere/ui/why/why-opener.tsx";
 import { useMemo, useRef, useState } from "react";
-import { hearsTeammates, teamInView, useTeammatesLive } from "../../lib/teammates-live.ts";
 import { useWhyHost } from "../../lib/why-host.ts";
+import { hearsTeammates, teamInView, useTeammatesLive } from "../../sessions/teammates-live.ts";
 import {
   useBridge,
   useNavigate,

@@ -1,8 +1,8 @@
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { TeamHeader } from "@quillmere/ui/teams/team-header.tsx";
-import { ObjectIssuesList } from "../../lib/object-issues-list.tsx";
-import { ObjectPage } from "../../lib/object-page.tsx";
-import { ISSUES_REFRESH } from "../../lib/use-issues-host.tsx";
+import { ISSUES_REFRESH } from "../../issues/use-issues-host.tsx";
+import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
+import { ObjectPage } from "../../object-pages/object-page.tsx";
 import { useApi, useRoute, useTabTitle } from "../../shell/shell-context.ts";
 
 const NO_ISSUES = {

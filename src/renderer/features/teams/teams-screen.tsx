@@ -5,7 +5,7 @@ import { PreviewDetail } from "@quillmere/ui/screen/reading-page.tsx";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { TeamsIndex } from "@quillmere/ui/teams/teams-index.tsx";
-import { useDesktopObjectHost } from "../../lib/object-host.ts";
+import { useDesktopObjectHost } from "../../object-pages/object-host.ts";
 import { useApi, useNavigate } from "../../shell/shell-context.ts";
 
 const NONE: never[] = [];

@@ -6,10 +6,10 @@ import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { EmptyState, QuietNote } from "@quillmere/ui/screen/screen-states.tsx";
 import { useMemo } from "react";
-import { ObjectIssuesList } from "../../lib/object-issues-list.tsx";
-import { ObjectPage } from "../../lib/object-page.tsx";
+import { ISSUES_REFRESH } from "../../issues/use-issues-host.tsx";
 import { quietly } from "../../lib/quietly.ts";
-import { ISSUES_REFRESH } from "../../lib/use-issues-host.tsx";
+import { ObjectIssuesList } from "../../object-pages/object-issues-list.tsx";
+import { ObjectPage } from "../../object-pages/object-page.tsx";
 import {
   useApi,
   useBridge,

@@ -3,8 +3,8 @@ import { permissionsIn } from "@quillmere/ui/home/home-model.ts";
 import { isSame } from "@quillmere/ui/live/keep-rows.ts";
 import { LiveRead } from "@quillmere/ui/live/live-read.ts";
 import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
-import type { DesktopApi } from "./procedures.ts";
-import { sharedSource } from "./shared-source.ts";
+import type { DesktopApi } from "../lib/procedures.ts";
+import { sharedSource } from "../lib/shared-source.ts";
 
 const FOCUSED_MS = 2_000;
 const BLURRED_MS = 10_000;

@@ -1,8 +1,8 @@
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { ObjectHost } from "@quillmere/ui/object-pages/host.tsx";
 import { useMemo } from "react";
+import { openHref, useDesktopOpenEntries } from "../lib/open-entries.ts";
 import { useApi, useBridge, useNavigate } from "../shell/shell-context.ts";
-import { openHref, useDesktopOpenEntries } from "./open-entries.ts";
 
 /** How the pages of projects and teams write and navigate in this window. */
 export function useDesktopObjectHost(refresh: () => void): ObjectHost {

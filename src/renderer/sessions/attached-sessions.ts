@@ -1,6 +1,6 @@
 import { harnessOf } from "@quillmere/schema/agent-stamp.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import type { DesktopApi } from "./procedures.ts";
+import type { DesktopApi } from "../lib/procedures.ts";
 
 const PAGE = 200;
 const MAX_PAGES = 5;

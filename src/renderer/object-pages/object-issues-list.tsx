@@ -3,9 +3,9 @@ import type { EmptyWords } from "@quillmere/ui/issues/empty-words.ts";
 import { DEFAULT_ISSUE_STATE, type IssueViewState } from "@quillmere/ui/issues/issue-view-state.ts";
 import { IssuesList } from "@quillmere/ui/issues/issues-list.tsx";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
+import { useIssueSync } from "../issues/use-issue-sync.ts";
+import { useIssuesHost } from "../issues/use-issues-host.tsx";
 import { useApi } from "../shell/shell-context.ts";
-import { useIssueSync } from "./use-issue-sync.ts";
-import { useIssuesHost } from "./use-issues-host.tsx";
 
 const VIEWS = [
   { value: "active", label: "Active" },

@@ -1,7 +1,7 @@
 import { keptStorage } from "@quillmere/ui/live/kept-storage.ts";
-import type { Bridge } from "../../../shared/bridge.ts";
-import { isSessionMuted } from "../muted-sessions.ts";
-import { quietly } from "../quietly.ts";
+import type { Bridge } from "../../shared/bridge.ts";
+import { quietly } from "../lib/quietly.ts";
+import { isSessionMuted } from "./muted-sessions.ts";
 import { NotificationPolicy } from "./notification-policy.ts";
 import type { PolicyNotice } from "./policy-notice.ts";
 

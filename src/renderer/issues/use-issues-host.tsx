@@ -6,11 +6,11 @@ import { slowerAtRest } from "@quillmere/ui/live/rest.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { useCallback, useMemo } from "react";
 import { draftsKey } from "../../shared/shell-state.ts";
+import { openHref, useDesktopOpenEntries } from "../lib/open-entries.ts";
+import { attachedSessions } from "../sessions/attached-sessions.ts";
 import type { NavigateOptions } from "../shell/navigation.ts";
 import { useApi, useBridge, useNavigate, useShell } from "../shell/shell-context.ts";
-import { attachedSessions } from "./attached-sessions.ts";
 import { useIssueWrites } from "./issue-writes.ts";
-import { openHref, useDesktopOpenEntries } from "./open-entries.ts";
 
 /** How often lists of issues are read. */
 export const ISSUES_REFRESH = { pace: slowerAtRest<unknown>(30_000) };

@@ -1,9 +1,9 @@
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { IssueWrites } from "@quillmere/ui/issues/issue-writes.ts";
 import { useMemo } from "react";
+import { type DesktopApi, desktopApiErrorCode } from "../lib/procedures.ts";
+import { quietly } from "../lib/quietly.ts";
 import { useApi, useBridge } from "../shell/shell-context.ts";
-import { type DesktopApi, desktopApiErrorCode } from "./procedures.ts";
-import { quietly } from "./quietly.ts";
 
 /** Changes issues in the backend. `onTaken` runs after each change that it took. */
 function desktopIssueWrites(api: DesktopApi, onTaken: () => void): IssueWrites {

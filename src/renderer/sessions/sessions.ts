@@ -5,9 +5,9 @@ import {
 } from "@quillmere/ui/sessions/sessions-controller.ts";
 import { useSyncExternalStore } from "react";
 import { sessionsWorkspaceKey } from "../../shared/shell-state.ts";
-import { fromSessionNotice } from "./notify-policy/policy-notice.ts";
-import { notificationPolicy } from "./notify-policy/window-policy.ts";
-import { sharedSource } from "./shared-source.ts";
+import { sharedSource } from "../lib/shared-source.ts";
+import { fromSessionNotice } from "../notifications/policy-notice.ts";
+import { notificationPolicy } from "../notifications/window-policy.ts";
 
 /** The one poll of the workspace's sessions: whoever shows them follows it. */
 export const useSharedSessionsController = sharedSource(
