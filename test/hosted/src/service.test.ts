@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { Person } from "./directory.ts";
 import { assistantFor } from "./model/assistant-for.ts";
 import { SCRIPTED_KEY, ScriptedModel } from "./model/scripted-model.ts";
@@ -72,6 +72,28 @@ test("a Local team grows by invitations", async () => {
   await asHana.mutate("devices.register", device);
   const team = directory.workspace(orgId) ?? expect.fail("The team is gone.");
   expect((await service.relay?.teams.read(team))?.roster.devices).toMatchObject([device]);
+});
+
+test("whoever is taken out of a workspace hears no more of what happens there", async () => {
+  const { directory } = service;
+  const [ida, jon] = [directory.addPerson("Ida"), directory.addPerson("Jon")];
+  const workspace = directory.addWorkspace("Quay", [ida, jon]);
+  vi.useFakeTimers({ toFake: ["setInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const listen = async (person: Person) => {
+    const api = apiOf(person, service);
+    const { ticket } = await api.mutate("realtime.ticket", { channel: "workspace" });
+    const { body } = await fetch(`${service.url}/realtime/stream?ticket=${ticket}`);
+    return body?.pipeThrough(new TextDecoderStream()).getReader();
+  };
+  const [hers, his] = [await listen(ida), await listen(jon)];
+  directory.leave(workspace, jon.userId);
+  vi.advanceTimersByTime(15_000);
+  expect(await his?.read()).toMatchObject({ value: ":\n\n" });
+  expect(await his?.read()).toEqual({ done: true });
+  vi.advanceTimersByTime(15_000);
+  expect([await hers?.read(), (await hers?.read())?.done]).toEqual([expect.anything(), false]);
+  await hers?.cancel();
 });
 
 test("the assistant answers on the service's model, or on a key that the workspace brought", async () => {

@@ -126,6 +126,8 @@ export class HostedService {
     }
     const headers = [...passedOn(response.headers), ...this.answerHeaders];
     outgoing.writeHead(response.status, headers.flat());
+    // A stream may have nothing to tell for a while.
+    outgoing.flushHeaders();
     for await (const chunk of response.body ?? []) outgoing.write(chunk);
     outgoing.end();
   }

@@ -21,6 +21,7 @@ export async function streamLive(
   const context = await backend.contextFor(admitted.pass);
   if (response.destroyed) return;
   openEventStream(response);
+  endForLeavers(backend, admitted.pass, response);
   if (admitted.kind === "session") return sendActivity(backend, context, admitted.id, response);
   const { store } = context;
   const stop = followRest(store, backend.ports.clock, (isResting) => {
@@ -59,6 +60,7 @@ export async function streamDoc(
   const context = await backend.contextFor(admitted.pass);
   if (response.destroyed) return;
   openEventStream(response);
+  endForLeavers(backend, admitted.pass, response);
   const since = Number(url.searchParams.get("since") ?? 0);
   const follower = followDoc(context, admitted.id, since, {
     tell: (event, frame) => {
@@ -90,6 +92,18 @@ function openEventStream(response: ServerResponse): void {
   });
   // There may be nothing to tell for a while.
   response.flushHeaders();
+}
+
+/** Only a hosted service knows who has left a workspace. Whoever is still in it asks for a new ticket. */
+function endForLeavers({ ports }: Backend, from: StreamPass, response: ServerResponse): void {
+  const { memberships } = ports;
+  if (!memberships) return;
+  const look = async () => {
+    const { members } = await memberships["workspace.members"](undefined, from);
+    if (!members.some(({ principalId }) => principalId === from.caller.principalId)) response.end();
+  };
+  const looks = setInterval(() => void look().catch(() => response.end()), HEARTBEAT_MS);
+  response.once("close", () => clearInterval(looks));
 }
 
 function keepAlive(response: ServerResponse, beat: () => void, stop: () => void): void {
