@@ -9,6 +9,7 @@ import {
   readFileSync,
   writeFileSync,
 } from "node:fs";
+import { processTexts } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { buildApp } from "../../scripts/build.ts";
@@ -51,29 +52,20 @@ async function open(env?: Record<string, string>): Promise<TestApp> {
 /** What runs for this person: "watch" and other verbs of our tool, or another program. */
 const programs = () => processes().map(({ name }) => name);
 
-function processes(): { pid: string; name: string }[] {
-  return readdirSync("/proc").flatMap((pid) => {
-    const environment = readProcess(pid, "environ");
-    if (!environment.includes(`HOME=${home.path}`)) return [];
-    const [program = "", ...args] = readProcess(pid, "cmdline");
+function processes(): { pid: number; name: string }[] {
+  const environments = processTexts("environ");
+  return [...processTexts("cmdline")].flatMap(([pid, command]) => {
+    if (!environments.get(pid)?.includes(`HOME=${home.path}\0`)) return [];
+    const [program = "", ...args] = command.split("\0");
     // Node's own flags may stand before the script.
     const [script, verb] = args.slice(args.findIndex((arg) => !arg.startsWith("--")));
     return [{ pid, name: script === home.tool.args[0] && verb ? verb : program }];
   });
 }
 
-function readProcess(pid: string, file: "environ" | "cmdline"): string[] {
-  try {
-    return readFileSync(`/proc/${pid}/${file}`, "utf8").split("\0");
-  } catch {
-    return []; // it has ended, or is none of ours
-  }
-}
-
 /** Waits until another daemon than this one answers. The tool takes long to start, so it is asked last. */
 async function nextDaemon(last: number): Promise<number> {
-  const isNext = ({ pid, name }: { pid: string; name: string }) =>
-    name === DAEMON && Number(pid) !== last;
+  const isNext = ({ pid, name }: { pid: number; name: string }) => name === DAEMON && pid !== last;
   await eventually(() => expect(processes().some(isNext)).toBe(true));
   return eventually(() => {
     const pid = Number(/pid (\d+)/.exec(home.run(["local", "status"]))?.[1]);

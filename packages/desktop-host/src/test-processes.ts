@@ -1,10 +1,11 @@
+import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 
 /** The running processes whose command line holds the text, such as a profile folder. */
 export function processesWith(text: string): number[] {
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => pid > 0 && pid !== process.pid && commandLine(pid).includes(text));
+  return others([...processTexts("cmdline")], (command) =>
+    command.replaceAll("\0", " ").includes(text),
+  );
 }
 
 /** All that runs for the person with this home folder: the app, its browser, its programs. */
@@ -15,10 +16,34 @@ export function processesOf(home: string): number[] {
 
 /** All whose environment or command line holds the text. */
 export function processesNaming(text: string): number[] {
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => pid > 0 && pid !== process.pid)
-    .filter((pid) => `${read(pid, "environ")}\0${read(pid, "cmdline")}`.includes(text));
+  const all = [...processTexts("environ"), ...processTexts("cmdline")];
+  return [...new Set(others(all, (each) => each.includes(text)))];
+}
+
+function others(all: [number, string][], matches: (text: string) => boolean): number[] {
+  return all.filter(([pid, text]) => pid !== process.pid && matches(text)).map(([pid]) => pid);
+}
+
+/** The arguments or the environment of each process, with a zero byte after each of them. */
+export function processTexts(file: "cmdline" | "environ"): Map<number, string> {
+  if (process.platform === "darwin") return macProcessTexts(file);
+  const pids = readdirSync("/proc").map(Number).filter(Boolean);
+  return new Map(pids.map((pid) => [pid, read(pid, file)]));
+}
+
+/** Here the arguments stand before the environment, and spaces part them. */
+function macProcessTexts(file: "cmdline" | "environ"): Map<number, string> {
+  const options = file === "environ" ? "-axwwE" : "-axww";
+  const list = execFileSync("ps", [options, "-o", "pid=,command="], {
+    encoding: "utf8",
+    maxBuffer: 100 * 1024 * 1024,
+  });
+  return new Map(
+    list.split("\n").map((line) => {
+      const [pid, ...words] = line.trim().split(" ");
+      return [Number(pid), `${words.join("\0")}\0`];
+    }),
+  );
 }
 
 /** Answers whether any of them still ran. */
@@ -83,11 +108,6 @@ function threadsOf(pid: number): string[] {
   } catch {
     return []; // it has ended meanwhile
   }
-}
-
-/** The arguments, with a space between them. */
-function commandLine(pid: number): string {
-  return read(pid, "cmdline").replaceAll("\0", " ");
 }
 
 function read(pid: number, file: string): string {
