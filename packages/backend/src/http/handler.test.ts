@@ -185,6 +185,9 @@ test("a ticket opens one stream of what an agent does, with the whole state firs
   await report("thinking");
   const { address, frames } = await openStream(sessionId);
   expect((await frames?.read())?.value).toContain('"state":"thinking"');
+  // Somebody else's computer does not know.
+  const lost = { host: "mini", alive: [], gone: [sessionId] };
+  await backend.backend.call("capture.heartbeat", lost, backend.lee);
   await report("waiting");
   expect((await frames?.read())?.value).toMatch(/^event: activity\ndata: .*"state":"waiting"/);
   await frames?.cancel();

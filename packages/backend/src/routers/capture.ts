@@ -23,8 +23,10 @@ export const captureRouter: Router = {
     "capture.takeMessages": takeMessages,
   },
   after: {
-    "capture.heartbeat": ({ activity }, { gone }) => {
-      for (const sessionId of gone) activity.clear(sessionId);
+    "capture.heartbeat": (context, { gone }) => {
+      for (const sessionId of gone) {
+        if (isOwnSession(context, sessionId)) context.activity.clear(sessionId);
+      }
     },
   },
 };
