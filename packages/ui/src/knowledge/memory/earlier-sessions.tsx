@@ -19,7 +19,7 @@ export function EarlierSessions({ view }: { view: MemorySettingsView }) {
       <h3>Earlier sessions</h3>
       <div>
         {offer && <p>{offer}</p>}
-        {offer && <ReadThem cost={usd(history.usd)} />}
+        {offer && <ReadThem cost={history.usd} />}
         {!offer && isAsked && (
           <p>
             Asked <RelativeTime iso={requested.at} /> by{" "}
@@ -33,10 +33,11 @@ export function EarlierSessions({ view }: { view: MemorySettingsView }) {
   );
 }
 
-function ReadThem({ cost }: { cost: string }) {
+function ReadThem({ cost }: { cost: number }) {
   const { host, writes } = useKnowledge();
   const [step, setStep] = useState<"idle" | "confirming" | "cancelled">("idle");
   const { isBusy, error, run } = useAct("Could not ask for the earlier sessions.");
+  const label = cost === 0 ? "Read them" : `Read them, about ${usd(cost)}`;
   const read = async () => {
     if (!(await run(writes.readMemoryHistory))) return;
     setStep("idle");
@@ -48,7 +49,7 @@ function ReadThem({ cost }: { cost: string }) {
         <>
           <p className={styles.actions}>
             <PrimaryButton disabled={isBusy} onClick={() => void read()}>
-              {isBusy ? "Asking" : `Read them, about ${cost}`}
+              {isBusy ? "Asking" : label}
             </PrimaryButton>
             <SecondaryButton autoFocus disabled={isBusy} onClick={() => setStep("cancelled")}>
               Cancel

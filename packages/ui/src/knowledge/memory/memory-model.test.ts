@@ -78,6 +78,13 @@ test.each<Change>([
     from: trial,
     to: { active: "free", shadow: null },
     label: "Switch",
+    waiting: { free: { sessions: 3, capped: false } },
+    says: "It reads the 3 new sessions you can see that are not yet read this way, at no cost. After that, each new session costs nothing.",
+  },
+  {
+    from: trial,
+    to: { active: "free", shadow: null },
+    label: "Switch",
     says: "Every new session has already been read this way, so switching costs nothing to catch up. After that, each new session costs nothing.",
   },
 ])(
@@ -102,6 +109,7 @@ test.each([
     some: { capped: true },
     offer: /^More than 1 session .* are not .* or more at/,
   },
+  { slots: summary, some: { usd: 0 }, offer: /Reading them once costs nothing\.$/ },
   { slots: summary, some: { unread: [] }, offer: undefined },
   { slots: off, some: {}, offer: undefined },
 ])("earlier sessions with $some are offered while memory is on", ({ slots, some, offer }) => {

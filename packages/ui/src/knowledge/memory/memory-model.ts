@@ -107,9 +107,13 @@ function catchUpSentence(view: MemorySettingsView, { active, shadow }: MemorySlo
     return "Every new session has already been read this way, so switching costs nothing to catch up.";
   }
   const isCapped = waiting.some(({ capped }) => capped);
-  const cost = usd(waiting.reduce((sum, version) => sum + version.cost, 0));
-  return `It reads the ${isCapped ? "more than " : ""}${counted(most, "new session")} you can see that are not yet read this way, about ${cost}${isCapped ? " or more" : ""} at the measured rate, ${NOT_SHOWN}.`;
+  const cost = waiting.reduce((sum, version) => sum + version.cost, 0);
+  const price = cost === 0 ? "at no cost" : measured(cost, isCapped);
+  return `It reads the ${isCapped ? "more than " : ""}${counted(most, "new session")} you can see that are not yet read this way, ${price}.`;
 }
+
+const measured = (cost: number, isCapped: boolean): string =>
+  `about ${usd(cost)}${isCapped ? " or more" : ""} at the measured rate, ${NOT_SHOWN}`;
 
 /** What reading the sessions older than memory would cost; nothing while there is none to read. */
 export function historyOffer(view: MemorySettingsView): string | undefined {
@@ -119,7 +123,8 @@ export function historyOffer(view: MemorySettingsView): string | undefined {
   }
   const { sessions, capped, usd: cost } = history;
   const verb = sessions === 1 && !capped ? "is" : "are";
-  return `${capped ? "More than " : ""}${counted(sessions, "session")} you can see started before memory was on, and ${verb} not read. Reading them once costs about ${usd(cost)}${capped ? " or more" : ""} at the measured rate, ${NOT_SHOWN}.`;
+  const price = cost === 0 ? "nothing" : measured(cost, capped);
+  return `${capped ? "More than " : ""}${counted(sessions, "session")} you can see started before memory was on, and ${verb} not read. Reading them once costs ${price}.`;
 }
 
 export function progressLine(progress: MemoryProgress): string {
