@@ -10,11 +10,6 @@ import { SettingsWatch } from "@quillmere/capture/settings-watch.ts";
 import { agentPathKeeper } from "@quillmere/computer/login-shell.ts";
 import type { MachineConflict } from "@quillmere/schema/bridge/machine.ts";
 import { RunRequestedPayload } from "@quillmere/schema/events/runtimes.ts";
-import {
-  isSkipMode,
-  PERMISSION_MODES,
-  permissionModeLine,
-} from "@quillmere/schema/permission-modes.ts";
 import { AgentModels } from "../agents/agent-models.ts";
 import { type FoundAgent, findAgents } from "../agents/agents.ts";
 import { detectedHarnesses } from "../agents/detected-harnesses.ts";
@@ -22,13 +17,10 @@ import { noteNewNames } from "../enable/repository-name.ts";
 import { failureSentence } from "../failure-sentence.ts";
 import { settleLeftRuns } from "../runs/left-runs.ts";
 import { isRequestId, runningOrders } from "../runs/run-order.ts";
-import { shownWords } from "../runs/shown-text.ts";
-import { startRun } from "../runs/start-run.ts";
-import { approvalOf, readApprovals } from "./approvals.ts";
-import { declineRun } from "./decline-run.ts";
-import { checkoutOf, machineFacts } from "./machine.ts";
+import { considerRun } from "./consider-run.ts";
+import { machineFacts } from "./machine.ts";
 import { repositoriesOf } from "./place-repositories.ts";
-import { startedRunLine, waitingRunLines } from "./run-lines.ts";
+import { waitingRunLines } from "./run-lines.ts";
 import { machineAt, runPlaces } from "./run-place.ts";
 import { changeRuntimeConfig, type RuntimeConfig, readRuntimeConfig } from "./runtime-config.ts";
 import { type HeldRun, type RuntimeStatus, writeStatus } from "./status-file.ts";
@@ -249,54 +241,11 @@ export class RuntimeLoop {
       const request = RunRequestedPayload.safeParse(payload).data;
       const isTaken = running.some((order) => order.request.requestId === request?.requestId);
       if (!request || !isRequestId(request.requestId) || isTaken) continue;
-      const waiting = await this.#consider(request, place);
+      const options = { ...this.#options, agents: this.#agents };
+      const waiting = await considerRun(request, place, options);
       if (waiting) held.push(waiting);
     }
     return held;
-  }
-
-  async #consider(request: RunRequestedPayload, place: RunPlace): Promise<HeldRun | undefined> {
-    const { env, now } = this.#options;
-    const { harness, repository, requestId, sessionId } = request;
-    const checkout = checkoutOf(repository.fullName, repositoriesOf(place, env));
-    const agent = this.#agents.find(({ id }) => id === harness);
-    if (!checkout) {
-      const detail = `This computer has no checkout of ${repository.fullName} that it saves.`;
-      await declineRun(request, place, { reason: "no_checkout", detail }, { env, now });
-      return undefined;
-    }
-    if (!agent?.ready) {
-      const detail = agent?.missing ?? `Quillmere does not start ${agent?.label ?? harness} yet.`;
-      await declineRun(request, place, { reason: "harness_missing", detail }, { env, now });
-      return undefined;
-    }
-    const approvals = readApprovals(env);
-    const approval = approvalOf(approvals, repository.fullName, harness);
-    const usual = PERMISSION_MODES.get(harness)?.defaultMode ?? "default";
-    const mode = request.permissionMode ?? approval?.mode ?? usual;
-    const skips = isSkipMode(harness, mode);
-    if (approval && (!skips || approvals.runs.includes(requestId))) {
-      startRun({ place, request, checkout, mode }, env);
-      this.#options.tell(startedRunLine(request));
-      return undefined;
-    }
-    const line = permissionModeLine(harness, mode);
-    const prompt = shownWords(request.prompt);
-    return {
-      requestId,
-      sessionId,
-      repository: repository.fullName,
-      harness,
-      mode,
-      ...(skips && { defaultMode: usual }),
-      approved: approval !== undefined,
-      skips,
-      prompt,
-      askedBy: readCredentials(credentialsPath(env))?.displayName,
-      title: prompt.trim().split("\n")[0]?.slice(0, 120) ?? "",
-      modeMeans: `${line.charAt(0).toLowerCase()}${line.slice(1)}`,
-      place,
-    };
   }
 }
 
