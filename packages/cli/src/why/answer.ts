@@ -11,6 +11,8 @@ import { hostedStores, localStores, type SessionStore } from "./session-stores.t
 import { type FoundLink, sessionsBehind } from "./sessions-behind.ts";
 
 const NO_SESSION = "No saved session is linked to this commit.";
+const ONLY_COMMITTED =
+  "A saved session made this commit, but is not known to have written any of it.";
 const NO_WRITER = "No saved session is known to have written this line.";
 const AT_SERVICE = "This session is in your hosted workspace. Switch to it to open the session.";
 
@@ -29,14 +31,15 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
   const { env } = place;
   const { root, target, found } = await findRepository(text, place);
   const { commits, lineText, prTitle } = found;
-  const { sessions: own, problem } = await savedSessions(root, found, env);
+  const { sessions: own, isOnlyCommitted, problem } = await savedSessions(root, found, env);
   const { sessions: shared, note } = await teammatesSessions(root, commits, own, env);
   const sessions = inOrder([...own, ...shared], commits);
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
   const repo = sanitizeRemoteUrl(remote)?.slice("https://".length);
   const hosted = own.filter(({ store }) => store?.isHosted);
   const isUnknown = commits.some(({ sha }) => !sessions.some(({ atCommit }) => atCommit === sha));
-  const nobody = target.kind === "line" ? NO_WRITER : NO_SESSION;
+  const noSession = isOnlyCommitted && commits.length === 1 ? ONLY_COMMITTED : NO_SESSION;
+  const nobody = target.kind === "line" ? NO_WRITER : noSession;
   const unasked = problem && `Your hosted workspace could not be asked: ${problem}`;
   return {
     v: 1,
@@ -65,14 +68,14 @@ async function savedSessions(
   root: string,
   { commits, line }: TargetCommits,
   env: Environment,
-): Promise<{ sessions: FoundSession[]; problem?: string }> {
+): Promise<{ sessions: FoundSession[]; isOnlyCommitted?: boolean; problem?: string }> {
   if (commits.length === 0) return { sessions: [] };
   const { stores: hosted, problem } = await hostedStores(root, env);
   // What is here too opens here.
   const stores = [...(await localStores(root, env)), ...hosted];
   const shas = commits.map(({ sha }) => sha);
-  const links = await sessionsBehind(shas, { root, env, line, stores });
-  return { sessions: await Promise.all(links.map(savedSession)), problem };
+  const { links, isOnlyCommitted } = await sessionsBehind(shas, { root, env, line, stores });
+  return { sessions: await Promise.all(links.map(savedSession)), isOnlyCommitted, problem };
 }
 
 /** The app shows one backend at a time, and asks this computer: what is at the service opens there. */

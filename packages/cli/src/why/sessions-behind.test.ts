@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Script } from "../scripted-agent/script.ts";
+import { whyAnswer } from "./answer.ts";
 import { type MadeAgent, MadeDesk, MadeOffice, MEANWHILE } from "./test-desk.ts";
 
 const TIDES = Array.from({ length: 12 }, (_, hour) => `tide at ${hour} is low\n`).join("");
@@ -40,6 +41,8 @@ interface Case {
   work(desk: MadeDesk, one: MadeAgent, two: MadeAgent): Promise<void>;
   /** The names of the agents by the commit or line that is asked about. */
   behind: Record<string, string[]>;
+  /** What stands below HEAD in place of a session. */
+  note?: string;
 }
 
 const CASES: Case[] = [
@@ -562,6 +565,7 @@ const CASES: Case[] = [
       await one.turn(commits());
     },
     behind: { HEAD: [] },
+    note: "A saved session made this commit, but is not known to have written any of it.",
   },
   {
     what: "an agent's work that another agent only committed",
@@ -724,4 +728,7 @@ test.concurrent.each(CASES)("behind $what stands $behind", async (one) => {
   const found: Case["behind"] = {};
   for (const revision of Object.keys(one.behind)) found[revision] = await desk.behind(revision);
   expect(found).toEqual(one.behind);
+  if (!one.note) return;
+  const { notes } = await whyAnswer("HEAD", desk.surroundings());
+  expect(notes.noHook).toBe(one.note);
 });

@@ -42,13 +42,19 @@ export interface FoundLink extends CommitSession {
   store: SessionStore;
 }
 
+interface SessionsBehind {
+  links: FoundLink[];
+  /** Whether a session made one of the commits, of what others had written. */
+  isOnlyCommitted: boolean;
+}
+
 /**
  * The sessions whose commands made the commits, and those that wrote what these hold: a person or another
  * agent may have committed it, or committed it anew. Behind a line stands who wrote it, if that is known.
  */
-export async function sessionsBehind(shas: string[], place: Place): Promise<FoundLink[]> {
+export async function sessionsBehind(shas: string[], place: Place): Promise<SessionsBehind> {
   const { root, env, stores } = place;
-  if (stores.length === 0) return [];
+  if (stores.length === 0) return { links: [], isOnlyCommitted: false };
   const worktrees = new Worktrees(env, join(localPaths(env).dir, "capture"));
   try {
     return await linksBehind(shas, place, await worktrees.objectsOf(root));
@@ -61,7 +67,7 @@ async function linksBehind(
   shas: string[],
   place: Place,
   objects: GitObjects,
-): Promise<FoundLink[]> {
+): Promise<SessionsBehind> {
   const { line, stores } = place;
   const makers: FoundLink[] = [];
   for (const store of stores) {
@@ -82,7 +88,9 @@ async function linksBehind(
   }
   const others = makers.filter((maker) => !onlyCommitted.has(keyOf(maker)));
   const found = line && writers.length > 0 ? writers : [...others, ...writers];
-  return found.filter((link, at) => found.findIndex((one) => keyOf(one) === keyOf(link)) === at);
+  const isFirst = (link: FoundLink, at: number) =>
+    found.findIndex((one) => keyOf(one) === keyOf(link)) === at;
+  return { links: found.filter(isFirst), isOnlyCommitted: onlyCommitted.size > 0 };
 }
 
 function keyOf({ sha, sessionId }: CommitSession): string {
