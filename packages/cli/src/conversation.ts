@@ -5,10 +5,20 @@ import { harnessById } from "@quillmere/session-runtime/harnesses.ts";
 /** What was said, as lines for a person. Steps without a word are left out. */
 export function conversation(
   messages: readonly TailMessage[],
-  { person, agent }: { person: string; agent: string | null | undefined },
+  {
+    person,
+    names = {},
+    agent,
+  }: {
+    /** Whoever has no name of their own in `names`. */
+    person: string;
+    names?: Readonly<Record<string, string>>;
+    agent: string | null | undefined;
+  },
 ): string[] {
   return messages.flatMap((message) => {
-    const speaker = message.role === "user" ? person : agentName(message.agent ?? agent);
+    const writer = names[message.actorPrincipalId ?? ""] ?? person;
+    const speaker = message.role === "user" ? writer : agentName(message.agent ?? agent);
     return message.text ? [`${speaker}: ${message.text}`, ""] : [];
   });
 }

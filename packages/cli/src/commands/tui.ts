@@ -1,8 +1,9 @@
 import { createInterface } from "node:readline";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { ApiClient } from "@quillmere/api-client/client.ts";
 import { signInFailure } from "@quillmere/api-client/client-errors.ts";
 import { noteToolUse } from "@quillmere/daemon/usage.ts";
-import type { TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
+import type { TailMessage, TailPageAnswer } from "@quillmere/schema/procedures/terminal.ts";
 import { sentenceOf } from "@quillmere/schema/words.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command } from "../command.ts";
@@ -44,9 +45,23 @@ export const tui: Command = async ({ env, args, isTerminal, print }) => {
         if (signInFailure(error) !== "network") throw error;
         return undefined;
       });
-    const said = conversation(page?.messages ?? [], { person: "You", agent });
+    const messages = page?.messages ?? [];
+    const names = await namesOfOthers(messages, client).catch(() => undefined);
+    const said = conversation(messages, { person: "You", names, agent });
     for (const line of said) print(line);
     since = page?.cursor ?? since;
     await Promise.race([isOver, sleep(LOOK_MS)]);
   }
 };
+
+/** By their ids. */
+async function namesOfOthers(
+  messages: readonly TailMessage[],
+  client: ApiClient,
+): Promise<Record<string, string>> {
+  const writers = new Set(messages.flatMap(({ actorPrincipalId }) => actorPrincipalId ?? []));
+  if (writers.size === 0) return {};
+  const { principalId, formerIds = [] } = await client.query("principals.me");
+  for (const own of [principalId, ...formerIds]) writers.delete(own);
+  return writers.size > 0 ? client.query("terminal.names", { ids: [...writers] }) : {};
+}
