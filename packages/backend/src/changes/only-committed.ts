@@ -33,8 +33,10 @@ export function foundFiles(sql: Sql, maker: CommitSession, paths: readonly strin
       return [now, previousPath].some((one) => relativePath(one, root) === path);
     });
     if (!file) return false;
+    // No line of it tells who moved it.
+    const isOnlyMoved = file.status === "renamed" && file.added === 0 && file.removed === 0;
     return (
-      changedInTurn.has(file.path) ||
+      (changedInTurn.has(file.path) && !isOnlyMoved) ||
       (file.changedAt !== undefined && !wrote(Date.parse(file.changedAt)))
     );
   });

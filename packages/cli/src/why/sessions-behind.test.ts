@@ -559,6 +559,14 @@ const CASES: Case[] = [
     behind: { HEAD: ["one"] },
   },
   {
+    what: "a file that an agent moved after it had committed its work there",
+    work: async (_desk, one) => {
+      const move = shell("git mv tides.txt times.txt");
+      await one.turn([...edit("tides.txt", HIGH), ...commits(), ...move, ...commits()]);
+    },
+    behind: { HEAD: ["one"], "HEAD~": ["one"] },
+  },
+  {
     what: "the person's work that an agent only committed",
     work: async (desk, one) => {
       desk.write("tides.txt", HIGH);
