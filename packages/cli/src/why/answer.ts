@@ -5,7 +5,7 @@ import { heldKeyNames } from "@quillmere/daemon/git-share/team-key.ts";
 import { sanitizeRemoteUrl } from "@quillmere/schema/repository.ts";
 import type { WhyAnswer, WhySession } from "@quillmere/schema/why.ts";
 import type { Surroundings } from "../command.ts";
-import type { Commit, TargetCommits } from "./commits.ts";
+import { type Commit, commitBeforeMove, type TargetCommits } from "./commits.ts";
 import { findRepository } from "./find-repository.ts";
 import { hostedStores, localStores, type SessionStore } from "./session-stores.ts";
 import { type FoundLink, sessionsBehind } from "./sessions-behind.ts";
@@ -29,9 +29,10 @@ export interface FoundAnswer extends WhyAnswer {
 /** Finds the sessions behind a commit, a line or a pull request. */
 export async function whyAnswer(text: string, place: Surroundings): Promise<FoundAnswer> {
   const { env } = place;
-  const { root, target, found } = await findRepository(text, place);
+  const { root, target, found: asked } = await findRepository(text, place);
+  const { found, saved } = await savedBehind(root, asked, env);
   const { commits, lineText, prTitle } = found;
-  const { sessions: own, isOnlyCommitted, problem } = await savedSessions(root, found, env);
+  const { sessions: own, isOnlyCommitted, problem } = saved;
   const { sessions: shared, note } = await teammatesSessions(root, commits, own, env);
   const sessions = inOrder([...own, ...shared], commits);
   const remote = await gitText({ folder: root, env }, "remote", "get-url", "origin");
@@ -63,12 +64,32 @@ export async function whyAnswer(text: string, place: Surroundings): Promise<Foun
   };
 }
 
+interface SavedSessions {
+  sessions: FoundSession[];
+  isOnlyCommitted?: boolean;
+  problem?: string;
+}
+
+/** Behind a line that nobody wrote where it stands now is who wrote it before it was moved there. */
+async function savedBehind(
+  root: string,
+  found: TargetCommits,
+  env: Environment,
+): Promise<{ found: TargetCommits; saved: SavedSessions }> {
+  const saved = await savedSessions(root, found, env);
+  if (saved.sessions.length > 0) return { found, saved };
+  const before = await commitBeforeMove(found, { folder: root, env });
+  if (!before) return { found, saved };
+  const earlier = await savedSessions(root, before, env);
+  return earlier.sessions.length > 0 ? { found: before, saved: earlier } : { found, saved };
+}
+
 /** Those of the workspaces that the repository saves to, or saved to before. */
 async function savedSessions(
   root: string,
   { commits, line }: TargetCommits,
   env: Environment,
-): Promise<{ sessions: FoundSession[]; isOnlyCommitted?: boolean; problem?: string }> {
+): Promise<SavedSessions> {
   if (commits.length === 0) return { sessions: [] };
   const { stores: hosted, problem } = await hostedStores(root, env);
   // What is here too opens here.

@@ -7,6 +7,8 @@ import { linesAt } from "./lines-at.ts";
 /** A pull request with more commits than this is told by its newest ones. */
 const MOST_COMMITS = 100;
 const FETCH_MS = 30_000;
+/** Lines that moved are known by those around them: alone each may be the same by chance. */
+const LINES_AROUND = 10;
 const NO_COMMIT = "0".repeat(40);
 /** A fetched pull request stays under a ref of ours, away from the person's branches. */
 const PULL_REF = "refs/quillmere/pull";
@@ -71,6 +73,25 @@ async function lineCommit(
   if (sha === NO_COMMIT) return { commits: [], lineText };
   const commits = await described([sha], options);
   return { commits, lineText, line: { path, number: Number(number) } };
+}
+
+/** The commit from which another one only moved a line, perhaps out of another file. */
+export async function commitBeforeMove(
+  { commits: [commit], line, lineText }: TargetCommits,
+  options: GitOptions,
+): Promise<TargetCommits | undefined> {
+  if (!commit || !line) return undefined;
+  const range = `${Math.max(1, line.number - LINES_AROUND)},+${2 * LINES_AROUND + 1}`;
+  const how = ["-M", "-C", "--line-porcelain", "-L", range];
+  const blame = await gitText(options, "blame", ...how, commit.sha, "--", line.path);
+  const told = new RegExp(
+    `^([0-9a-f]{40}) (\\d+) ${line.number}(?: \\d+)?\n[^\t]*^filename (.*)$`,
+    "m",
+  ).exec(blame ?? "");
+  const [, sha, number, name = ""] = told ?? [];
+  if (!sha || sha === commit.sha) return undefined;
+  const before = { path: unquoted(name), number: Number(number) };
+  return { commits: await described([sha], options), lineText, line: before };
 }
 
 /** A line of a file that git does not have yet. */

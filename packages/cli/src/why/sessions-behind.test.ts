@@ -567,6 +567,16 @@ const CASES: Case[] = [
     behind: { HEAD: ["one"], "HEAD~": ["one"] },
   },
   {
+    what: "an agent's lines that the person moved to another file",
+    work: async (desk, one) => {
+      await one.turn([...edit("tides.txt", HIGH), ...edit("fleet.js", FLEET), ...commits()]);
+      desk.write("boats.txt", `${BOATS}${FLEET}`);
+      desk.git("rm", "--quiet", "fleet.js");
+      desk.commit("Move the fleet");
+    },
+    behind: { HEAD: [], "boats.txt:1": [], "boats.txt:2": ["one"] },
+  },
+  {
     what: "the person's work that an agent only committed",
     work: async (desk, one) => {
       desk.write("tides.txt", HIGH);
