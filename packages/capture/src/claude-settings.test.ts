@@ -59,16 +59,19 @@ function everything(): unknown[] {
 test.each([
   { before: "nothing", make: () => undefined },
   { before: "an empty folder", make: () => mkdirSync(dirname(path)) },
-  ...["{}", '{"model":"x"}', '{\n\t"permissions": { "allow": ["Bash(ls)", "Read"] }\n}'].map(
-    (text) => ({
-      before: text,
-      make: () => {
-        computer.write(path, text);
-        chmodSync(path, 0o644);
-        computer.write(join(computer.repository, ".git/info/exclude"), "*.log");
-      },
-    }),
-  ),
+  ...[
+    "{}",
+    '{"model":"x"}',
+    '{"hooks": {"Stop": []}}',
+    '{\n\t"permissions": { "allow": ["Bash(ls)", "Read"] }\n}',
+  ].map((text) => ({
+    before: text,
+    make: () => {
+      computer.write(path, text);
+      chmodSync(path, 0o644);
+      computer.write(join(computer.repository, ".git/info/exclude"), "*.log");
+    },
+  })),
   {
     before: "a link to settings that are not there yet",
     make: () => {

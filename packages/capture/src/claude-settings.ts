@@ -86,7 +86,8 @@ export function removeClaudeHooks(place: HookPlace): SettingsChange {
     before = file.before;
     const others = withoutOurs(settings);
     if (isDeepStrictEqual(others, settings)) return text;
-    const isAsBefore = before && isDeepStrictEqual(others, parsed(before.text ?? "{}"));
+    const theirs = recordOf(parsed(before?.text ?? "{}"));
+    const isAsBefore = isDeepStrictEqual(withoutEmptyHooks(others), withoutEmptyHooks(theirs));
     if (before && isAsBefore) return before.text ?? "";
     return Object.keys(others).length > 0 ? textOf(others, text) : "";
   });
@@ -183,6 +184,14 @@ function withoutOurs(settings: Json): Json {
   });
   const hasOwn = left.length > 0 || Object.keys(recordOf(hooks)).length === 0;
   return hasOwn ? { ...others, hooks: Object.fromEntries(left) } : others;
+}
+
+/** Where we had the only hook of a list, nobody sees whether the list was there before. */
+function withoutEmptyHooks({ hooks, ...others }: Json): Json {
+  const lists = Object.entries(recordOf(hooks)).filter(([, entries]) => {
+    return !Array.isArray(entries) || entries.length > 0;
+  });
+  return { ...others, hooks: Object.fromEntries(lists) };
 }
 
 function withoutOurCommands(entry: unknown): unknown[] {
