@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { rmSync } from "node:fs";
 import { captureDestination, readBackendRecord } from "@quillmere/api-client/backend-choice.ts";
 import { type ApiClient, createApiClient } from "@quillmere/api-client/client.ts";
 import { readEnabledRoots } from "@quillmere/api-client/enabled-repositories.ts";
@@ -164,6 +165,10 @@ test.concurrent("the first choice of a team's workspace tells what else moves th
   const moved = "Repositories you turned on earlier moved to Lighthouse, with their last 30 days.";
   expect(await person.tell(["enable", "--workspace", team.orgId])).toContain(moved);
   expect(await person.tell(["workspaces", "add", "personal"])).not.toContain("moved");
+  rmSync(second, { recursive: true });
+  const status = await person.tell(["local", "status"]);
+  expect(status).toContain(`${person.root} saves to this computer (Lighthouse, Personal).`);
+  expect(status).toContain(`${second} is not there now.`);
 });
 
 test.concurrent("a hosted computer sends what came before a repository was turned on only when told to", async (context) => {
