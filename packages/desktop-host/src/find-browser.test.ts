@@ -18,6 +18,8 @@ function program(name: string): string {
 const chosen = program("chosen");
 const edge = program("Home/Applications/Microsoft Edge.app/Contents/MacOS/Microsoft Edge");
 writeFileSync(`${folder}/text`, "no program");
+/** On a Mac, one for all accounts comes before the person's own. */
+const forAll = findBrowser({}, "darwin");
 
 test.each([
   { env: { QUILLMERE_BROWSER: ` ${chosen} ` }, platform: "linux", found: chosen },
@@ -29,7 +31,7 @@ test.each([
   // A wrong choice is told, not replaced by another browser.
   { env: { QUILLMERE_BROWSER: `${folder}/text` }, platform: "linux", found: undefined },
   { env: { QUILLMERE_BROWSER: folder }, platform: "linux", found: undefined },
-  { env: { HOME: `${folder}/Home` }, platform: "darwin", found: edge },
+  { env: { HOME: `${folder}/Home` }, platform: "darwin", found: forAll ?? edge },
   { env: {}, platform: "win32", found: undefined },
 ] as const)("$platform with $env finds $found", ({ env, platform, found }) => {
   expect(findBrowser(env, platform)).toBe(found);
