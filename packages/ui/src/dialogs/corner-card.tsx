@@ -59,7 +59,8 @@ let shared: HTMLElement | undefined;
 
 /** Made with the first card: the cards come from different parts of the window. */
 function corner(): HTMLElement {
-  shared ??= document.body.appendChild(document.createElement("div"));
+  if (shared && document.body.contains(shared)) return shared;
+  shared = document.body.appendChild(document.createElement("div"));
   shared.className = styles.corner ?? "";
   return shared;
 }
