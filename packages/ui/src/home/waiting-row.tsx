@@ -2,6 +2,7 @@ import type { AttentionPermission } from "@quillmere/schema/attention.ts";
 import type { AgentQuestionAnswers, PermissionOption } from "@quillmere/schema/events/runs.ts";
 import { useState } from "react";
 import { QuietButton, SecondaryButton } from "../controls/button.tsx";
+import { useAimedPress } from "../controls/use-aimed-press.ts";
 import { AskDetail } from "../conversation/rows/ask-detail.tsx";
 import { spokenAsk } from "../conversation/rows/folded-detail.ts";
 import { useSend } from "../conversation/steering/use-send.ts";
@@ -66,7 +67,7 @@ export function SessionRow({ place, waiting, now, onOpen, onAnswer }: SessionRow
           asked === "prompt" &&
           permission?.options.map((option) => (
             <Option
-              key={option.id}
+              key={`${permission.requestId}:${option.id}`}
               option={option}
               asked={spokenAsk(titleOf(permission), permission.detail)}
               disabled={isBusy}
@@ -112,8 +113,9 @@ interface OptionProps {
 
 function Option({ option: { label, kind }, asked, disabled, onChoose }: OptionProps) {
   const Button = kind === "deny" ? QuietButton : SecondaryButton;
+  const press = useAimedPress(onChoose);
   return (
-    <Button size="small" aria-description={asked} disabled={disabled} onClick={onChoose}>
+    <Button size="small" aria-description={asked} disabled={disabled} {...press}>
       {label}
     </Button>
   );

@@ -42,6 +42,8 @@ const question = {
 /** A backend whose sessions ask what `asks` says, until it is answered. */
 class Backend {
   readonly asks = new Map<string, AttentionPermission>();
+  /** What a session asks as soon as it is answered. */
+  readonly nextAsks = new Map<string, AttentionPermission>();
   readonly answers: unknown[] = [];
   readonly calls: string[] = [];
   rows: SessionRow[] = [];
@@ -65,6 +67,12 @@ class Backend {
   #take(answer: unknown) {
     this.answers.push(answer);
     const { sessionId } = Object(answer);
+    const next = this.nextAsks.get(sessionId);
+    this.nextAsks.delete(sessionId);
+    if (next) {
+      this.asks.set(sessionId, next);
+      return;
+    }
     this.asks.delete(sessionId);
     this.rows = this.rows.map((row) =>
       row.sessionId === sessionId ? { ...row, needsInput: false, waitingOn: undefined } : row,
@@ -154,6 +162,27 @@ test("a press answers what an agent asks, and every count of the window follows"
   expect(list.getAllByRole("button", { name: "Allow once" })).toHaveLength(1);
   expect(list.getByRole("heading").textContent).toBe("Needs you1");
   expect(backend.answers).toEqual([{ sessionId: "s1", requestId: "r1", optionId: "yes" }]);
+});
+
+test("what an agent asks next is not allowed by a mouse that rests where the last answer was", async () => {
+  const backend = new Backend();
+  backend.asking("s1", "Mend the totals", { ...ask, detail: "ls" });
+  openHome(backend);
+  const list = await needsYou();
+  const allow = () => list.findByRole("button", { name: "Allow once" });
+  const move = (button: Element) => fireEvent.pointerMove(button, { movementX: 5 });
+  const press = (button: Element) =>
+    fireEvent(button, new PointerEvent("click", { bubbles: true, pointerType: "mouse" }));
+  backend.nextAsks.set("s1", { ...ask, requestId: "r2", detail: "rm -r totals" });
+  move(await allow());
+  press(await allow());
+  await list.findByText("rm -r totals");
+  press(await allow());
+  expect(backend.answers).toHaveLength(1);
+  move(await allow());
+  press(await allow());
+  await vi.waitFor(() => expect(backend.answers).toHaveLength(2));
+  expect(backend.answers[1]).toMatchObject({ requestId: "r2" });
 });
 
 test("Home reads what it shows once when it opens", async () => {
