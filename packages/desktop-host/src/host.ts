@@ -215,6 +215,8 @@ export interface Dialogs {
     defaultButton: number;
     closeButton: number;
     parent?: HostWindow | null;
+    /** Closes the box when its question is settled elsewhere. */
+    signal?: AbortSignal;
   }): Promise<number>;
   /** Questions that are open and may stand behind a window. */
   bringForward(): void;

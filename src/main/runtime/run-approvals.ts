@@ -32,33 +32,47 @@ export class RunApprovals {
   readonly #options: RunApprovalsOptions;
   /** The requests put to the person since the app started. */
   readonly #asked = new Set<string>();
-  #isAsking = false;
+  /** The run that the open dialog is about. */
+  #asking: { requestId: string; dialog: AbortController } | undefined;
 
   constructor(options: RunApprovalsOptions) {
     this.#options = options;
   }
 
+  /** Closes the dialog when its run was answered elsewhere: in a terminal, say. */
+  closeSettled(): void {
+    const record = this.#options.record();
+    // A runtime that could not look does not know which runs wait.
+    if (!this.#asking || !record || record.lastError !== null) return;
+    const { requestId, dialog } = this.#asking;
+    if (!record.awaiting.some((run) => run.requestId === requestId)) dialog.abort();
+  }
+
   /** With `again`, also a run that the person left waiting: that of the named session, else the first. */
   async promptNext({ again = false, of }: { again?: boolean; of?: string } = {}): Promise<void> {
     const record = this.#options.record();
-    if (this.#isAsking && again) this.#options.showAsked();
-    if (!record || this.#isAsking) return;
+    if (this.#asking && again) this.#options.showAsked();
+    if (!record || this.#asking) return;
     const run = record.awaiting.find(
       ({ requestId, sessionId }) =>
         (again || !this.#asked.has(requestId)) && (of === undefined || of === sessionId),
     );
     if (!run) return;
-    this.#isAsking = true;
+    const dialog = new AbortController();
+    this.#asking = { requestId: run.requestId, dialog };
     this.#asked.add(run.requestId);
     try {
-      const answer = await this.#options.ask(approvalPrompt(run, record.name));
+      const { signal } = dialog;
+      const answer = await this.#options.ask({ ...approvalPrompt(run, record.name), signal });
+      // Should it wait again, the person has not answered yet.
+      if (signal.aborted) this.#asked.delete(run.requestId);
       if (answer === ALLOW) await this.#allow(run);
       if (answer === DECLINE)
         await this.#options.command.run(["runtime", "decline", run.sessionId]);
     } catch (error) {
       complain(`[runtime] approval failed: ${messageOf(error)}`);
     } finally {
-      this.#isAsking = false;
+      this.#asking = undefined;
     }
   }
 

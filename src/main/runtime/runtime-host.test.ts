@@ -229,6 +229,31 @@ test("a session's page asks again about its own run", async () => {
   expect(commands()).toEqual(["runtime decline s-1"]);
 });
 
+test("a run that was answered in a terminal takes its dialog with it, and the next one is asked", async () => {
+  const { runtime, desktop } = hostRuntime();
+  const next = { ...WAITING, requestId: "req-2", sessionId: "s-2", title: "Paint the boats" };
+  report({ awaiting: [WAITING, next] });
+  desktop.answerNext(new Promise(() => {}));
+  runtime.refresh();
+  // Without a connection the runtime lists no runs, though they wait.
+  report({ awaiting: [], lastError: "Quillmere does not answer." });
+  runtime.refresh();
+  report({ awaiting: [WAITING, next] });
+  runtime.refresh();
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  runtime.refresh();
+  expect(desktop.dialogLog).toHaveLength(1);
+
+  report({ awaiting: [next] });
+  desktop.answerNext({ button: "Decline" });
+  await until(() => {
+    runtime.refresh();
+    return commands().length > 0;
+  });
+  expect(desktop.dialogLog[1]).toContain("Paint the boats");
+  expect(commands()).toEqual(["runtime decline s-2"]);
+});
+
 test("a default mode changes only for an approved repository, and never to a skip mode", async () => {
   const { runtime } = hostRuntime();
   writeFileSync(

@@ -105,6 +105,7 @@ export class RuntimeHost {
       this.#record = record;
       this.#options.onChange();
     }
+    this.runApprovals.closeSettled();
     void this.runApprovals.promptNext();
   }
 

@@ -98,6 +98,16 @@ test("Escape and closing the window answer the closing button", async () => {
   expect(await closed).toBe(2);
 });
 
+test("a question that was settled elsewhere closes by itself", async () => {
+  const { dialogs, nextBox, windows } = start();
+  const settled = new AbortController();
+  const asked = dialogs.ask({ ...question, signal: settled.signal });
+  await nextBox();
+  settled.abort();
+  expect(await asked).toBe(2);
+  expect(windows.all()).toEqual([]);
+});
+
 test("a question that stands behind a window comes in front again", async () => {
   const { dialogs, nextBox, windows } = start();
   void dialogs.ask(question);

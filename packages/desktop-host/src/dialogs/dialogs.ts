@@ -81,12 +81,18 @@ class DesktopDialogs implements Dialogs {
     }
   }
 
-  #show({ title, detail, parent, ...box }: Omit<AskOptions, "closeButton"> & { field?: string }) {
+  #show(question: Omit<AskOptions, "closeButton"> & { field?: string }) {
+    const { title, detail, parent, signal, ...box } = question;
     const { name, platform, isDark } = this.#options;
     const open: OpenDialog = (dialogOptions) => {
       const dialog = this.#options.open(dialogOptions);
       this.#boxes.add(dialog.window);
-      dialog.window.on("closed", () => this.#boxes.delete(dialog.window));
+      const close = () => dialog.window.close();
+      signal?.addEventListener("abort", close);
+      dialog.window.on("closed", () => {
+        this.#boxes.delete(dialog.window);
+        signal?.removeEventListener("abort", close);
+      });
       return dialog;
     };
     return showMessageBox(open, {

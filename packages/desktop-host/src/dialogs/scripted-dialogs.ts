@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { Dialogs } from "../host.ts";
 import type { FolderOptions } from "./folder-picker.ts";
 
@@ -26,8 +27,11 @@ export class ScriptedDialogs implements Dialogs {
     return answer.folders;
   }
 
-  async ask(options: AskOptions): Promise<number> {
-    const answer = await this.#next("ask", options);
+  async ask({ signal, ...options }: AskOptions): Promise<number> {
+    const closed = signal && once(signal, "abort").then(() => undefined);
+    const next = this.#next("ask", options);
+    const answer = await (closed ? Promise.race([next, closed]) : next);
+    if (!answer) return options.closeButton;
     const button = "button" in answer ? options.buttons.indexOf(answer.button) : -1;
     if (button === -1) {
       throw unfit(`a question with ${options.buttons.join(", ")}`, options.message, answer);
