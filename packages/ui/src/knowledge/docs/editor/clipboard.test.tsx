@@ -32,6 +32,18 @@ test.each([
     pasted: "# Tides\nread(__file__)",
     is: "\\# Tides\n\nread(\\_\\_file\\_\\_)",
   },
+  {
+    what: "indented code in a line",
+    text: "High",
+    pasted: "def low():\r\n    return `1`\r\n",
+    is: "High\n\n```\ndef low():\n    return `1`\n```",
+  },
+  {
+    what: "code with a comment like a list",
+    pasted: "/**\n * Low\n */\ntide() {\n\treturn 1;\n}",
+    is: "```\n/**\n * Low\n */\ntide() {\n\treturn 1;\n}\n```",
+  },
+  { what: "an item in two lines", pasted: "- high:\n  tide", is: "- high:\n  tide" },
   { what: "a word in a line", text: "High", pasted: " **tide** ", is: "High **tide** " },
   { what: "a sign in a line", text: "High", pasted: "- low", is: "High- low" },
   { what: "a list in a line", text: "High ", pasted: "low\n- a\n- b", is: "High low\n\n- a\n- b" },
@@ -61,6 +73,15 @@ test("text pasted as plain stands as it is written", async () => {
     "# Low",
     "- **a**",
   ]);
+});
+
+test("code pasted from a page into a line keeps its lines as they are indented", async () => {
+  const { server, writers, settle } = await open("High", "one");
+  writers[0].editor.commands.setTextSelection(3);
+  const code = "<pre>low {\n    tide\n}</pre>";
+  writers[0].editor.view.pasteHTML(code, new Event("paste") as ClipboardEvent);
+  await settle();
+  expect(server.text).toBe("Hi\n\n```\nlow {\n    tide\n}\n```\n\ngh");
 });
 
 test("line breaks in the markup of a pasted page are no words", async () => {

@@ -1,6 +1,7 @@
 import { Fragment, type ResolvedPos, type Node as RichNode, Slice } from "@tiptap/pm/model";
 import { isTableCell } from "../markdown/table-cells.ts";
 import { parseDoc } from "../markdown-bridge.ts";
+import { isIndented, opensCode } from "./pasted-code.ts";
 
 /** A heading has no line right below it: in a script that is a comment. */
 const HEADING = /^ {0,3}#{1,6}[ \t]+\S.*$(?!\n[ \t]*\S)/m;
@@ -9,10 +10,17 @@ const OTHER_BLOCK = /^ {0,3}(?:(?:[-+*]|\d{1,9}[.)]|>)[ \t]+\S|`{3}|~{3}|\|.+\|[
 const IN_LINE =
   /(?<![\w*])\*\*[^\s*](?:[^*\n]*[^\s*])?\*\*(?![\w*])|`[^`\n]+`|\[[^[\]\n]+\]\([^\s()]+\)/;
 
-/** Plain text from the clipboard. What looks like Markdown is read as such, unless the person pastes it as plain. */
+/**
+ * Plain text from the clipboard. Indented lines are code. What looks like Markdown is read as such, unless the
+ * person pastes it as plain.
+ */
 export function readPastedText(text: string, $place: ResolvedPos, isPlain: boolean): Slice {
   const { schema } = $place.doc.type;
   const written = text.replaceAll(/\r\n?/g, "\n");
+  if (isCode(written, isPlain) && !isTableCell($place.node(-1))) {
+    const code = schema.text(written.replace(/\n+$/, ""));
+    return Slice.maxOpen(Fragment.from(schema.node("codeBlock", null, code)));
+  }
   if (!isPlain && isMarkdown(written, $place)) {
     return Slice.maxOpen(withBlanks(parseDoc(written.trim(), schema), written));
   }
@@ -31,9 +39,13 @@ function withBlanks({ content, firstChild: words }: RichNode, written: string): 
   return Fragment.from(words.copy(Fragment.from([...before, ...words.children, ...after])));
 }
 
+const hasBlocks = (text: string) => HEADING.test(text) || OTHER_BLOCK.test(text);
+
+const isCode = (text: string, isPlain: boolean) =>
+  isIndented(text) && (isPlain || !hasBlocks(text) || opensCode(text));
+
 function isMarkdown(text: string, $place: ResolvedPos): boolean {
-  const hasBlocks = HEADING.test(text) || OTHER_BLOCK.test(text);
-  if (!hasBlocks) return IN_LINE.test(text);
+  if (!hasBlocks(text)) return IN_LINE.test(text);
   // In the middle of a line there is no place for another block.
   const isLine = $place.parent.childCount > 0 && !text.trim().includes("\n");
   return !isLine && !isTableCell($place.node(-1));

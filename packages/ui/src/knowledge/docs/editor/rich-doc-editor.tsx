@@ -39,6 +39,7 @@ import { NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import type { OwnEdit } from "./own-edit.ts";
+import { withWholeCode } from "./pasted-code.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { DocPlaceholder } from "./placeholder.ts";
@@ -160,6 +161,7 @@ export function RichDocEditor({
       scrollThreshold: CLEAR_OF_BAR,
       scrollMargin: CLEAR_OF_BAR,
       transformPastedHTML: withPlainBlanks,
+      transformPasted: withWholeCode,
       clipboardTextParser: readPastedText,
       clipboardTextSerializer: copiedText,
       handleKeyDown: (_: unknown, event: KeyboardEvent) => press(event),
