@@ -1,7 +1,8 @@
-import type { PermissionOptionKind } from "@quillmere/schema/events/runs.ts";
+import type { PermissionOption, PermissionOptionKind } from "@quillmere/schema/events/runs.ts";
 import { ShieldQuestionMark } from "lucide-react";
 import { useState } from "react";
 import { PrimaryButton, SecondaryButton } from "../../controls/button.tsx";
+import { useAimedPress } from "../../controls/use-aimed-press.ts";
 import type { PermissionItem } from "../fold/item.ts";
 import { useSend } from "../steering/use-send.ts";
 import styles from "./ask-card.module.css";
@@ -31,6 +32,11 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
   const isOpen = state === "open";
   const options = item.options.toSorted((one, other) => ORDER[one.kind] - ORDER[other.kind]);
   const name = answer?.actorPrincipalId && nameOf?.(answer.actorPrincipalId);
+  const choose = (optionId: string) => {
+    if (!onAnswer) return;
+    setSent(optionId);
+    send(() => onAnswer(requestId, optionId), "Could not send the answer. Try again.");
+  };
   return (
     <AskCard
       label="Permission request"
@@ -50,24 +56,16 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
       )}
       {isOpen && onAnswer && options.length > 0 && (
         <div className={styles.buttons}>
-          {options.map(({ id, label, kind }) => {
-            const Button = kind === "allow_once" ? PrimaryButton : SecondaryButton;
-            const choose = () => {
-              setSent(id);
-              send(() => onAnswer(requestId, id), "Could not send the answer. Try again.");
-            };
-            return (
-              <Button
-                key={id}
-                aria-description={spokenAsk(title, detail)}
-                disabled={isBusy}
-                aria-busy={isBusy && sent === id}
-                onClick={choose}
-              >
-                {label}
-              </Button>
-            );
-          })}
+          {options.map((option) => (
+            <Option
+              key={option.id}
+              option={option}
+              asked={spokenAsk(title, detail)}
+              disabled={isBusy}
+              isSending={isBusy && sent === option.id}
+              onChoose={() => choose(option.id)}
+            />
+          ))}
         </div>
       )}
       {isOpen && !onAnswer && <p className={styles.fact}>{OTHERS_MAY_ANSWER}</p>}
@@ -79,5 +77,24 @@ export function PermissionCard({ item, nameOf, onAnswer }: PermissionCardProps) 
       )}
       {state === "expired" && <p className={styles.fact}>{NOBODY_ANSWERED}</p>}
     </AskCard>
+  );
+}
+
+interface OptionProps {
+  option: PermissionOption;
+  /** What it answers. */
+  asked: string;
+  disabled: boolean;
+  isSending: boolean;
+  onChoose: () => void;
+}
+
+function Option({ option, asked, disabled, isSending, onChoose }: OptionProps) {
+  const Button = option.kind === "allow_once" ? PrimaryButton : SecondaryButton;
+  const press = useAimedPress(onChoose);
+  return (
+    <Button aria-description={asked} disabled={disabled} aria-busy={isSending} {...press}>
+      {option.label}
+    </Button>
   );
 }
