@@ -40,8 +40,12 @@ export async function longAgainstShort(given: PageWork): Promise<number> {
   }
 }
 
-/** The thread of the session's page. */
-export const threadOf = (page: Page) => page.getByRole("region", { name: "Conversation" });
+/** The thread of the session's page. The kit draws conversations elsewhere, too. */
+export function threadOf(page: Page) {
+  const title = page.getByRole("heading", { name: "A session's page", exact: true });
+  const group = page.locator("section", { has: title });
+  return group.getByRole("region", { name: "Conversation" });
+}
 
 /** By a script: to look for the place of a button takes the page more time than what is measured. */
 const press = (page: Page, name: string) =>
