@@ -1,13 +1,13 @@
 import type { BrowserContext, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { openKit } from "../../../scripts/kit-page.ts";
 
 let browser: BrowserContext;
 let page: Page;
-beforeAll(async () => {
+beforeEach(async () => {
   ({ browser, page } = await openKit("Thread"));
 });
-afterAll(() => browser.close());
+afterEach(() => browser.close());
 
 const thread = () => page.getByRole("region", { name: "A long thread" });
 const row = (number: number) => page.locator(`[data-conversation-item="row-${number}"]`);
@@ -134,7 +134,6 @@ test("older rows come in front of the first while it is scrolled past, without a
 });
 
 test("whoever scrolls up while new rows stream in stays there", async () => {
-  await press("Follow");
   await expect.poll(left).toBe(0);
   await press("Live");
   await turnWheelUp();
@@ -143,7 +142,6 @@ test("whoever scrolls up while new rows stream in stays there", async () => {
   const below = await left();
   await expect.poll(left).toBeGreaterThan(below + 500);
   expect(await topOf(read)).toBe(before);
-  await press("Live");
 });
 
 test("a far row comes to the middle, and what was typed in it outlasts a look elsewhere", async () => {
