@@ -46,14 +46,11 @@ onUnix("a start that the person switched off in their desktop stays off", async 
   const add = (program: string) => addLoginItem({ HOME }, { program, args: [] }, "linux");
   await add("/old/quillmere");
   const item = join(HOME, ".config/autostart/quillmere-local.desktop");
-  const on = readFileSync(item, "utf8");
-  const off = on.replace("enabled=true", "enabled=false");
+  const off = readFileSync(item, "utf8").replace("enabled=true", "enabled=false");
   writeFileSync(item, off);
-  await removeLoginItem({ HOME }, "linux");
   await add("/new/quillmere");
   expect(readFileSync(item, "utf8")).toBe(off);
 
-  writeFileSync(item, on);
   await removeLoginItem({ HOME }, "linux");
   expect(readdirSync(join(HOME, ".config"))).toEqual([]);
 });

@@ -25,7 +25,7 @@ export async function addLoginItem(
   if (!startsAtLogin(env, platform)) return;
   const path = itemPath(env, platform);
   const text = itemText(words, platform);
-  const known = readItem(path);
+  const known = existsSync(path) ? readFileSync(path, "utf8") : "";
   if (known === text || SWITCHED_OFF.test(known)) return;
   if (platform === "win32") {
     const line = `wscript.exe //B //E:JScript "${path}"`;
@@ -34,19 +34,15 @@ export async function addLoginItem(
   replaceFile(path, text);
 }
 
-/** One that the person switched off stays, or the next `addLoginItem` would turn it on again. */
 export async function removeLoginItem(env: Environment, platform: NodeJS.Platform): Promise<void> {
   if (!startsAtLogin(env, platform)) return;
   const path = itemPath(env, platform);
-  if (SWITCHED_OFF.test(readItem(path))) return;
   rmSync(path, { force: true });
   if (platform === "linux") removeEmpty(dirname(path));
   if (platform !== "win32") return;
   // Status 1 says that it was not there.
   await reg("delete", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/f").catch(() => undefined);
 }
-
-const readItem = (path: string) => (existsSync(path) ? readFileSync(path, "utf8") : "");
 
 function removeEmpty(folder: string): void {
   try {
