@@ -15,7 +15,7 @@ const windowless = globSync(
     cwd: root,
     exclude: ["src/renderer/{window,frame/first-day,kit/*}.test.ts"],
   },
-);
+).map((file) => file.replaceAll(path.sep, "/")); // Vitest takes them for patterns
 const drawsPage = (file: string) =>
   readFileSync(path.join(root, file), "utf8").startsWith("// @vitest-environment jsdom");
 
