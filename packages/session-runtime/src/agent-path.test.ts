@@ -69,10 +69,11 @@ test.each([
 });
 
 test.each([
-  ["/Users/a/Library/app", "/Users/b/home//", "/Users/b/home/Library/app"],
-  ["/Users/a/Library/app", undefined, "/Users/a/Library/app"],
-  ["/Users/a/Library/app", "/Users/a", "/Users/a/Library/app"],
-  ["/Users/ab/app", "/Users/b", "/Users/ab/app"],
-])("the profile %s with HOME %s is %s", (current, home, scoped) => {
-  expect(homeScopedUserData(current, "/Users/a", home)).toBe(scoped);
+  ["/Users/a/Library/app", "/Users/a", "/Users/b/home//", "/Users/b/home/Library/app"],
+  ["/Users/a/Library/app", "/Users/a", undefined, "/Users/a/Library/app"],
+  ["/Users/a/Library/app", "/Users/a", "/Users/a", "/Users/a/Library/app"],
+  ["/Users/ab/app", "/Users/a", "/Users/b", "/Users/ab/app"],
+  ["C:\\Users\\a\\AppData\\app", "C:\\Users\\a", "D:\\b\\", "D:\\b\\AppData\\app"],
+])("the profile %s of the account %s with HOME %s is %s", (current, account, home, scoped) => {
+  expect(homeScopedUserData(current, account, home)).toBe(scoped);
 });

@@ -91,7 +91,9 @@ export function homeScopedUserData(
   accountHome: string,
   home: string | undefined,
 ): string {
-  const prefix = accountHome.endsWith("/") ? accountHome : `${accountHome}/`;
-  if (!home || home === accountHome || !current.startsWith(prefix)) return current;
-  return `${home.replace(/\/+$/, "")}/${current.slice(prefix.length)}`;
+  const account = accountHome.replace(/[/\\]+$/, "");
+  const below = current.slice(account.length);
+  const isWithin = current.startsWith(account) && /^[/\\]/.test(below);
+  if (!home || home === accountHome || !isWithin) return current;
+  return home.replace(/[/\\]+$/, "") + below;
 }
