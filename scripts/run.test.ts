@@ -5,6 +5,7 @@ import {
   mkdtempSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
@@ -52,9 +53,9 @@ test("packages that an ended installation left half there are installed anew", (
 
 test("native parts that npm could not fetch are fetched by the next start", () => {
   const root = freshClone();
-  mkdirSync(path.join(root, "node_modules/node/bin"), { recursive: true });
-  const program = process.platform === "win32" ? "node.exe" : "node";
-  writeFileSync(`${root}/node_modules/node/bin/${program}`, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  mkdirSync(path.join(root, "node_modules/node"), { recursive: true });
+  // It misses the script that it should go on with, and fails.
+  symlinkSync(path.dirname(process.execPath), `${root}/node_modules/node/bin`, "junction");
   const callsWith = (isThere: (name: string) => boolean) => {
     const present = Object.entries(packageLock.packages).filter(([name]) => isThere(name));
     const packages = JSON.stringify({ packages: Object.fromEntries(present) });
@@ -88,8 +89,9 @@ function freshClone(): string {
 function callsOf(command: string, root: string): string[] {
   const npm = `#!/bin/sh\necho "$1" >> ${root}/calls\nexit 1\n`;
   writeFileSync(path.join(root, "npm"), npm, { mode: 0o755 });
+  writeFileSync(path.join(root, "npm.cmd"), '@echo %1>>"%~dp0calls"\r\n@exit 1\r\n');
   writeFileSync(path.join(root, "calls"), "");
-  const env = { PATH: `${root}:${process.env.PATH}` };
+  const env = { PATH: `${root}${path.delimiter}${process.env.PATH}` };
   const { status } = spawnSync(command, { cwd: root, env, shell: true, timeout: 20_000 });
   expect(status).toBe(1);
   return readFileSync(`${root}/calls`, "utf8").match(/.+/g) ?? [];
