@@ -6,13 +6,13 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { expect, test, vi } from "vitest";
 import { appFolders, buildApp, isAppBuilt } from "./build.ts";
@@ -53,7 +53,7 @@ test("the app that a start builds runs, and finds its pages and its command-line
     const output = execFileSync(process.execPath, [start, "--smoke"], { env, encoding: "utf8" });
     expect(output).toMatch(/^smoke: ok \(.*cli=script quillmere /m);
   } finally {
-    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    removeTestFolder(home);
   }
 });
 
@@ -67,7 +67,7 @@ test("the app runs from a folder with umlauts, also where the locale has none", 
     const args = [...asNamed, path.join(folder, "dist/main/main.js"), "--smoke"];
     expect(execFileSync(process.execPath, args, { env, encoding: "utf8" })).toMatch(/^smoke: ok/m);
   } finally {
-    rmSync(home, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    removeTestFolder(home);
   }
 });
 
@@ -80,8 +80,13 @@ test("the daemon of a build goes on as the next one, be it at rest or still star
   for (const folder of [place, `${place}2`, `${place}3`])
     cpSync(built, folder, { recursive: true });
   // The first one misses its files while it starts.
-  const swap = `renameSync("${place}", "${place}1"); renameSync("${place}2", "${place}");`;
-  const gone = `import { renameSync } from "node:fs"; ${swap} throw new Error("gone");`;
+  const gone = `
+    import { renameSync } from "node:fs";
+    const place = ${JSON.stringify(place)};
+    renameSync(place, place + "1");
+    renameSync(place + "2", place);
+    throw new Error("gone");
+  `;
   writeFileSync(path.join(place, "jobs.js"), gone);
   const local = (verb: string) =>
     execFileSync(process.execPath, [path.join(place, "quillmere.js"), "local", verb], { env });
@@ -97,6 +102,6 @@ test("the daemon of a build goes on as the next one, be it at rest or still star
     await nextAfter(second);
   } finally {
     local("stop");
-    rmSync(HOME, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    removeTestFolder(HOME);
   }
 });
