@@ -18,6 +18,17 @@ writeFileSync("started.tmp", String(child.pid));
 renameSync("started.tmp", "started");
 `;
 
+/** Ends when nobody talks to it any more, and leaves behind what its shell has started. */
+const HASTY = `import { spawn } from "node:child_process";
+import { writeFileSync } from "node:fs";
+writeFileSync("server.mjs", ${JSON.stringify(`import { renameSync, writeFileSync } from "node:fs";
+writeFileSync("started.tmp", String(process.pid));
+renameSync("started.tmp", "started");
+setInterval(() => {}, 1000);`)});
+spawn('"' + process.execPath + '" server.mjs', { shell: true, stdio: "ignore" });
+process.stdin.resume().on("end", () => process.exit());
+`;
+
 function startOf(program: string, cwd: string): AgentStart {
   const session = {
     sessionId: "s",
@@ -28,10 +39,13 @@ function startOf(program: string, cwd: string): AgentStart {
   return { ...session, program, cwd, env: process.env, docsFolder: cwd };
 }
 
-test("an agent that does not listen ends with all that it started", async () => {
+test.each([
+  ["does not listen", DEAF],
+  ["ends at once", HASTY],
+])("an agent that %s ends with all that it started", async (_, script) => {
   const cwd = mkdtempSync(join(tmpdir(), "deaf-agent-"));
   const started = join(cwd, "started");
-  const program = makeProgram(join(cwd, "agent"), DEAF);
+  const program = makeProgram(join(cwd, "agent"), script);
   const agent = new ClaudeAgent(startOf(program, cwd), UNHEARD);
   await vi.waitFor(() => expect(existsSync(started)).toBe(true), PATIENCE);
   const pid = Number(readFileSync(started, "utf8"));
