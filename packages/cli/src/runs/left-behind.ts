@@ -1,3 +1,4 @@
+import { normalize } from "node:path";
 import { git, gitText } from "@quillmere/computer/git/git.ts";
 import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import { joinNames, plural } from "@quillmere/schema/words.ts";
@@ -33,5 +34,7 @@ async function folderOf(ref: string | undefined, options: GitOptions): Promise<s
   const format = "--format=%(refname) %(worktreepath)";
   const known = ref && (await gitText(options, "for-each-ref", format, `refs/heads/${ref}`));
   if (!known) return options.folder;
-  return known.slice(`refs/heads/${ref} `.length) || undefined;
+  const folder = known.slice(`refs/heads/${ref} `.length);
+  // On Windows git writes it with slashes.
+  return folder ? normalize(folder) : undefined;
 }
