@@ -12,6 +12,7 @@ import { MenuActions } from "./frame/menu-actions.ts";
 import { Spelling } from "./frame/spelling.ts";
 import type { DesktopHost, HostOptions, MenuItem } from "./host.ts";
 import { log } from "./log.ts";
+import { helperCommand } from "./native/helper-command.ts";
 import { NativeDesktop } from "./native/native-desktop.ts";
 import { Bridge } from "./pages/bridge.ts";
 import { Pages } from "./pages/pages.ts";
@@ -97,7 +98,8 @@ export function createDesktopHost(options: HostOptions) {
   });
   const run = (item: MenuItem) => actions.run(item);
   const processId = () => browser.processId();
-  const native = new NativeDesktop({ platform, env, processId, run, log });
+  const helper = helperCommand(platform);
+  const native = new NativeDesktop({ platform, helper, env, processId, run, log });
   const folder = () => system.profileFolder;
   const busTray = new DesktopTray({ name, pid: process.pid, folder, bus, theme, run, log });
 

@@ -38,8 +38,10 @@ const WINDOWS = [
  * a program, or the name of a command.
  */
 export function findBrowser(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string | undefined {
-  const chosen = chosenBrowser(env);
-  if (!chosen) return candidates(env, platform).find(isProgram);
+  const name = chosenBrowser(env);
+  if (!name) return candidates(env, platform).find(isProgram);
+  // There the ending makes a file a program, and commands are named without it.
+  const chosen = platform === "win32" && !/\.exe$/i.test(name) ? `${name}.exe` : name;
   return [chosen, ...(chosen === path.basename(chosen) ? inPath(chosen, env) : [])].find(isProgram);
 }
 

@@ -7,9 +7,12 @@ import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { findBrowser } from "./find-browser.ts";
 import { canStartDisplay, startDisplay } from "./test-display.ts";
+import { environmentFor } from "./test-environment.ts";
 import { processesWith } from "./test-processes.ts";
 import { eventually } from "./test-wait.ts";
 import { XServer } from "./x11/x11.ts";
+
+const isWindows = process.platform === "win32";
 
 let profile: string;
 beforeEach(async () => {
@@ -22,7 +25,7 @@ afterEach(async () => {
 });
 
 function startApp(folder: string, ...args: string[]) {
-  return startAppIn({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile }, folder, ...args);
+  return startAppIn(environmentFor(profile), folder, ...args);
 }
 
 function startAppIn(env: NodeJS.ProcessEnv, folder: string, ...args: string[]) {
@@ -51,7 +54,8 @@ async function exitOf(app: ChildProcess): Promise<unknown> {
 test("later starts hand their arguments to the first, however long, and end", async () => {
   const first = startApp(profile);
   expect(await first.nextNews()).toEqual(["loaded", []]);
-  const long = `quillmere://${"long/".repeat(20_000)}`;
+  // Windows gives a program no more than 32,767 characters.
+  const long = `quillmere://${"long/".repeat(isWindows ? 6000 : 20_000)}`;
   for (const args of [[long], ["quillmere://sessions", "zwei Wörter"]]) {
     const next = startApp(profile, ...args);
     expect(await first.nextNews()).toEqual(["second", args]);
@@ -59,29 +63,31 @@ test("later starts hand their arguments to the first, however long, and end", as
   }
 });
 
-test("a start whose call the running app does not live to answer runs itself", async () => {
-  const first = startApp(profile);
-  await first.nextNews();
-  first.app.kill("SIGSTOP");
-  const second = startApp(profile, "later");
-  await new Promise((resolve) => setTimeout(resolve, 500)); // by now it most likely waits
-  first.app.kill("SIGKILL");
-  expect(await second.nextNews()).toEqual(["loaded", ["later"]]);
-});
+test.skipIf(isWindows)(
+  "a start whose call the running app does not live to answer runs itself",
+  async () => {
+    const first = startApp(profile);
+    await first.nextNews();
+    first.app.kill("SIGSTOP");
+    const second = startApp(profile, "later");
+    await new Promise((resolve) => setTimeout(resolve, 500)); // by now it most likely waits
+    first.app.kill("SIGKILL");
+    expect(await second.nextNews()).toEqual(["loaded", ["later"]]);
+  },
+);
 
-test("a start waits for the browser of an app that was killed, though it answers nothing any more", async () => {
-  const browser = `${profile}/busy-browser`;
-  const endsOnce = `mkdir ${profile}/ended 2>/dev/null && exit 21`;
-  const real = findBrowser(process.env, process.platform);
-  await writeFile(browser, `#!/bin/sh\n${endsOnce}\nexec ${real} "$@"\n`, { mode: 0o755 });
-  const env = {
-    PATH: process.env.PATH,
-    HOME: profile,
-    TMPDIR: profile,
-    QUILLMERE_BROWSER: browser,
-  };
-  expect(await startAppIn(env, profile).nextNews()).toEqual(["loaded", []]);
-});
+// Windows starts no script as a program.
+test.skipIf(isWindows)(
+  "a start waits for the browser of an app that was killed, though it answers nothing any more",
+  async () => {
+    const browser = `${profile}/busy-browser`;
+    const endsOnce = `mkdir ${profile}/ended 2>/dev/null && exit 21`;
+    const real = findBrowser(process.env, process.platform);
+    await writeFile(browser, `#!/bin/sh\n${endsOnce}\nexec ${real} "$@"\n`, { mode: 0o755 });
+    const env = { ...environmentFor(profile), QUILLMERE_BROWSER: browser };
+    expect(await startAppIn(env, profile).nextNews()).toEqual(["loaded", []]);
+  },
+);
 
 test("a start while the app ends waits for that, and then runs itself", async () => {
   const first = startApp(profile);
@@ -115,7 +121,7 @@ test.each([30, 150, 300, 500])(
 test.skipIf(!canStartDisplay(process.env))(
   "an app ends with the screen that shows it",
   async () => {
-    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile });
+    const display = await startDisplay(environmentFor(profile));
     onTestFinished(() => display.stop());
     const { app, nextNews } = startAppIn(display.env, profile);
     expect(await nextNews()).toEqual(["loaded", []]);
@@ -128,7 +134,7 @@ test.skipIf(!canStartDisplay(process.env))(
 test.skipIf(!canStartDisplay(process.env))(
   "a screen that dies before it has read everything is known to be gone",
   async () => {
-    const display = await startDisplay({ PATH: process.env.PATH, HOME: profile, TMPDIR: profile });
+    const display = await startDisplay(environmentFor(profile));
     onTestFinished(() => display.stop());
     const server = await XServer.connect(display.env.DISPLAY);
     const isDead = display.holdUp(100, "SIGKILL");
@@ -141,8 +147,8 @@ test.skipIf(!canStartDisplay(process.env))(
 test("a profile folder that can't be written gives one clear sentence", async () => {
   const inTheWay = `${profile}/file`;
   await writeFile(inTheWay, "");
-  // Nobody can make a file in /proc.
-  for (const folder of [`${inTheWay}/profile`, "/proc"]) {
+  // Nobody can make a file in /proc, where there is one.
+  for (const folder of [`${inTheWay}/profile`, ...(isWindows ? [] : ["/proc"])]) {
     const { app, nextNews } = startApp(folder);
     expect(await nextNews()).toEqual([
       "failed",
@@ -152,13 +158,13 @@ test("a profile folder that can't be written gives one clear sentence", async ()
   }
 });
 
-test("a browser that is too old is told with its version", async () => {
+test.skipIf(isWindows)("a browser that is too old is told with its version", async () => {
   const old = `${profile}/old-browser`;
   const answer = '{"id":1,"result":{"product":"Chrome/130.0.6723.58"}}';
   await writeFile(old, `#!/bin/sh\nprintf '${answer}\\0' >&4\ncat <&3 >/dev/null\n`, {
     mode: 0o755,
   });
-  const env = { PATH: process.env.PATH, HOME: profile, TMPDIR: profile, QUILLMERE_BROWSER: old };
+  const env = { ...environmentFor(profile), QUILLMERE_BROWSER: old };
   const { nextNews } = startAppIn(env, profile);
   expect(await nextNews()).toEqual([
     "failed",
@@ -167,15 +173,14 @@ test("a browser that is too old is told with its version", async () => {
 });
 
 test.each([
-  { env: { DISPLAY: ":9999" }, told: "No screen answers at :9999, which DISPLAY names." },
+  ...(isWindows
+    ? []
+    : [{ env: { DISPLAY: ":9999" }, told: "No screen answers at :9999, which DISPLAY names." }]),
   {
-    env: { QUILLMERE_BROWSER: "/bin/cat" },
-    told: expect.stringMatching(/^\/bin\/cat did not start as a browser\. /),
+    env: { QUILLMERE_BROWSER: process.execPath },
+    told: expect.stringContaining(`${process.execPath} did not start as a browser. `),
   },
 ])("what a start lacks is told: $env", async ({ env, told }) => {
-  const { nextNews } = startAppIn(
-    { PATH: process.env.PATH, HOME: profile, TMPDIR: profile, ...env },
-    profile,
-  );
+  const { nextNews } = startAppIn({ ...environmentFor(profile), ...env }, profile);
   expect(await nextNews()).toEqual(["failed", told]);
 });

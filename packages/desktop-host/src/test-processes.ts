@@ -27,6 +27,7 @@ function others(all: [number, string][], matches: (text: string) => boolean): nu
 /** The arguments or the environment of each process, with a zero byte after each of them. */
 export function processTexts(file: "cmdline" | "environ"): Map<number, string> {
   if (process.platform === "darwin") return macProcessTexts(file);
+  if (process.platform === "win32") return windowsProcessTexts(file);
   const pids = readdirSync("/proc").map(Number).filter(Boolean);
   return new Map(pids.map((pid) => [pid, read(pid, file)]));
 }
@@ -44,6 +45,82 @@ function macProcessTexts(file: "cmdline" | "environ"): Map<number, string> {
       return [Number(pid), `${words.join("\0")}\0`];
     }),
   );
+}
+
+/** Where a process of Windows keeps the two: their length in bytes, and where they begin. */
+const WINDOWS_PLACES = {
+  cmdline: { size: [0x70, 2], text: 0x78 },
+  environ: { size: [0x3f0, 8], text: 0x80 },
+};
+
+/** No program of Windows tells the environment of others, so it is read in their memory. */
+const READ_WINDOWS = `
+using System;
+using System.Diagnostics;
+using System.Runtime.InteropServices;
+
+public static class ProcessTexts {
+  [DllImport("kernel32")] static extern IntPtr OpenProcess(int access, bool inherits, int id);
+  [DllImport("kernel32")] static extern bool CloseHandle(IntPtr handle);
+  [DllImport("kernel32")] static extern bool ReadProcessMemory(
+    IntPtr process, IntPtr from, byte[] to, IntPtr size, IntPtr read);
+  [DllImport("ntdll")] static extern int NtQueryInformationProcess(
+    IntPtr process, int kind, IntPtr[] facts, int size, IntPtr read);
+
+  public static void Write(int size, int sizeBytes, int text) {
+    foreach (var each in Process.GetProcesses()) {
+      var process = OpenProcess(0x410, false, each.Id); // to ask it and to read
+      var facts = new IntPtr[6];
+      if (NtQueryInformationProcess(process, 0, facts, 48, IntPtr.Zero) == 0) {
+        var parameters = (IntPtr)Number(process, facts[1] + 0x20, 8);
+        var bytes = Read(process, (IntPtr)Number(process, parameters + text, 8),
+          (int)Number(process, parameters + size, sizeBytes));
+        Console.WriteLine(each.Id + " " + BitConverter.ToString(bytes).Replace("-", ""));
+      }
+      CloseHandle(process);
+    }
+  }
+
+  static long Number(IntPtr process, IntPtr from, int size) {
+    var bytes = new byte[8];
+    Read(process, from, size).CopyTo(bytes, 0);
+    return BitConverter.ToInt64(bytes, 0);
+  }
+
+  static byte[] Read(IntPtr process, IntPtr from, int size) {
+    var bytes = new byte[size];
+    ReadProcessMemory(process, from, bytes, (IntPtr)size, IntPtr.Zero);
+    return bytes;
+  }
+}`;
+
+function windowsProcessTexts(file: "cmdline" | "environ"): Map<number, string> {
+  const { size, text } = WINDOWS_PLACES[file];
+  const command = `Add-Type '${READ_WINDOWS}'; [ProcessTexts]::Write(${[...size, text]})`;
+  const list = execFileSync(
+    "powershell.exe",
+    ["-NoProfile", "-NonInteractive", "-Command", command],
+    {
+      encoding: "utf8",
+      maxBuffer: 100 * 1024 * 1024,
+      windowsHide: true,
+    },
+  );
+  return new Map(
+    list
+      .trim()
+      .split("\r\n")
+      .map((line) => {
+        const [pid, bytes = ""] = line.split(" ");
+        const told = Buffer.from(bytes, "hex").toString("utf16le");
+        return [Number(pid), file === "environ" ? told : `${argumentsIn(told).join("\0")}\0`];
+      }),
+  );
+}
+
+/** Quotes stand around an argument with spaces. */
+function argumentsIn(command: string): string[] {
+  return (command.match(/(?:"[^"]*"|[^\s"])+/g) ?? []).map((one) => one.replaceAll('"', ""));
 }
 
 /** Answers whether any of them still ran. */

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { NODE_FLAGS } from "@quillmere/desktop-host/node-flags.ts";
+import { BROWSER_FOLDERS } from "@quillmere/desktop-host/test-environment.ts";
 import { at } from "../desktop.ts";
 
 /** Asks the app to run a function, given as source text, in a window's page or in its own process. */
@@ -29,7 +30,7 @@ export class TestApp {
     const file = at(`dist/main/${program}.js`);
     this.process = spawn(process.execPath, [...NODE_FLAGS, file, ...args], {
       // A killed browser leaves its socket in the temporary folder.
-      env: { TMPDIR: env.HOME, ...env },
+      env: { ...BROWSER_FOLDERS, TMPDIR: env.HOME, ...env },
       stdio: ["ignore", "pipe", "pipe", "ipc"],
     });
     this.#closed = once(this.process, "close");

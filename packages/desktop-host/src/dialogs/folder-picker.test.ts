@@ -82,7 +82,7 @@ describe.skipIf(!canStartBus)("with a portal", () => {
   });
 });
 
-describe("without a portal", () => {
+describe.skipIf(process.platform === "win32")("without a portal", () => {
   let programs: string;
   beforeAll(async () => {
     programs = await mkdtemp(path.join(tmpdir(), "qm-picker-"));

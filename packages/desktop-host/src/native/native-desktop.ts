@@ -1,12 +1,13 @@
 import type { FolderOptions } from "../dialogs/folder-picker.ts";
 import type { Platform } from "../frame/menu-keys.ts";
 import type { HostWindow, MenuItem, StandardAction } from "../host.ts";
-import { Helper } from "./helper.ts";
-import { helperCommand } from "./helper-command.ts";
+import { Helper, type HelperOptions } from "./helper.ts";
 import { HelperTray } from "./helper-tray.ts";
 
 export interface NativeDesktopOptions {
   platform: Platform;
+  /** What `helperCommand` tells. */
+  helper: Pick<HelperOptions, "command" | "opening">;
   env: NodeJS.ProcessEnv;
   /** The process that the system takes for the app. */
   processId(): Promise<number>;
@@ -22,10 +23,10 @@ export class NativeDesktop {
   readonly #processId: () => Promise<number>;
   #picking: PromiseWithResolvers<string[] | undefined> | undefined;
 
-  constructor({ platform, env, processId, run, log }: NativeDesktopOptions) {
+  constructor({ platform, helper, env, processId, run, log }: NativeDesktopOptions) {
     this.#processId = processId;
     this.#helper = new Helper({
-      ...helperCommand(platform),
+      ...helper,
       env,
       hear: ({ item, folders }) => {
         if (item !== undefined) this.tray.choose(item);

@@ -46,26 +46,29 @@ const TALK = [
   },
 ];
 
-test("the pixels of all displays, whatever size the desktop gives to programs", async () => {
-  const folder = mkdtempSync(path.join(tmpdir(), "qm-wayland-"));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const server = createServer((connection) => {
-    let heard = Buffer.alloc(0);
-    const talk = [...TALK];
-    connection.on("data", (data) => {
-      heard = Buffer.concat([heard, data]);
-      const next = talk[0];
-      if (!next || !heard.equals(Buffer.concat(next.hears))) return;
-      heard = Buffer.alloc(0);
-      talk.shift();
-      // In two pieces that fit no message.
-      const answer = Buffer.concat(next.says);
-      connection.write(answer.subarray(0, 13));
-      setTimeout(() => connection.write(answer.subarray(13)), 5);
+test.skipIf(process.platform === "win32")(
+  "the pixels of all displays, whatever size the desktop gives to programs",
+  async () => {
+    const folder = mkdtempSync(path.join(tmpdir(), "qm-wayland-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const server = createServer((connection) => {
+      let heard = Buffer.alloc(0);
+      const talk = [...TALK];
+      connection.on("data", (data) => {
+        heard = Buffer.concat([heard, data]);
+        const next = talk[0];
+        if (!next || !heard.equals(Buffer.concat(next.hears))) return;
+        heard = Buffer.alloc(0);
+        talk.shift();
+        // In two pieces that fit no message.
+        const answer = Buffer.concat(next.says);
+        connection.write(answer.subarray(0, 13));
+        setTimeout(() => connection.write(answer.subarray(13)), 5);
+      });
     });
-  });
-  await new Promise<void>((resolve) => server.listen(path.join(folder, "wayland-1"), resolve));
-  onTestFinished(() => void server.close());
-  const env = { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: "wayland-1" };
-  expect(await displayPixels(env)).toBe(2880 * 1800 + 1920 * 1080);
-});
+    await new Promise<void>((resolve) => server.listen(path.join(folder, "wayland-1"), resolve));
+    onTestFinished(() => void server.close());
+    const env = { XDG_RUNTIME_DIR: folder, WAYLAND_DISPLAY: "wayland-1" };
+    expect(await displayPixels(env)).toBe(2880 * 1800 + 1920 * 1080);
+  },
+);
