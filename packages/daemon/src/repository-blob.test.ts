@@ -12,7 +12,7 @@ afterEach(() => {
 
 test("git's files are read in enabled repositories only, without secrets and up to a size", async () => {
   const env = { HOME: mkdtempSync(join(tmpdir(), "qm-blob-")), PATH: process.env.PATH ?? "" };
-  undo.push(() => rmSync(env.HOME, { recursive: true }));
+  undo.push(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
   const repository = (name: string) => {
     const root = join(env.HOME, name);
     mkdirSync(root);

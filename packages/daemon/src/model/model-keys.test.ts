@@ -65,8 +65,10 @@ test("a key is kept once its provider takes it, and only its end is ever told", 
     .filter((file) => file.isFile())
     .map((file) => join(file.parentPath, file.name));
   expect(files.filter((file) => readFileSync(file).includes(SCRIPTED_KEY))).toEqual([]);
-  const secrets = files.filter((file) => file.includes("/model-") && file.endsWith(".key"));
-  expect(secrets.map((file) => statSync(file).mode & 0o777)).toEqual([0o600]);
+  const secrets = files.filter((file) => /[\\/]model-.*\.key$/.test(file));
+  expect(secrets.map((file) => statSync(file).mode & 0o777)).toEqual([
+    process.platform === "win32" ? 0o666 : 0o600,
+  ]);
 
   await client.mutate("modelKeys.remove", { provider: "openai" });
   expect((await status()).local).toBeUndefined();
