@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pipeline } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
+import { clientSocketPath } from "@quillmere/api-client/local-paths.ts";
 import { procedureCalls } from "@quillmere/api-client/protocol.ts";
 import type { Contract } from "@quillmere/schema/procedures/contract.ts";
 import type { DocDetail } from "@quillmere/schema/procedures/docs.ts";
@@ -43,7 +44,7 @@ const workspace = {
 
 /** A backend in a process of its own, so that it can be killed at any moment. Its address stays. */
 class Server {
-  readonly #socket = join(folder, "socket");
+  readonly #socket = clientSocketPath(join(folder, "socket"));
   readonly #front = createServer((client) => {
     pipeline(client, connect(this.#socket), client, () => undefined);
   });
