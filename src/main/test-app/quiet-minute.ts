@@ -5,8 +5,8 @@ import { openWithSessions } from "./many-sessions.ts";
 
 const { env } = process;
 const MINUTE_MS = 60_000;
-/** The work of the start is over by then. */
-const SETTLED_MS = 30_000;
+/** The work of the start is over by then, and its garbage collected: Node and the browser do that once at rest. */
+const SETTLED_MS = 90_000;
 
 /** How much a count of all processes grows in a minute with the window open and nothing to do. */
 export async function inQuietMinute(count: (pids: number[]) => number): Promise<number> {
