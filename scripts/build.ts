@@ -1,19 +1,15 @@
-import {
-  existsSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import path from "node:path";
+import { renameOver } from "@quillmere/computer/files/atomic-replace.ts";
 import { alone } from "./alone.mjs";
 
 const root = path.resolve(import.meta.dirname, "..");
 const dist = path.join(root, "dist");
 /** No build holds a test. */
 const NOT_BUILT = /^node_modules$|\.test\./;
+/** On Windows a virus scanner holds new files for a while, and a running app those that it reads. */
+const PATIENCE = { budgetMs: 10_000 };
+const REMOVAL = { recursive: true, force: true, maxRetries: 10 };
 const sources = [
   "src",
   "packages",
@@ -82,10 +78,10 @@ async function buildPart(mode: string, target: string): Promise<void> {
   const configFile = path.join(root, "vite.config.ts");
   await buildWithVite({ configFile, mode, logLevel: "warn", build: { outDir: fresh } });
   const old = `${target}-old`;
-  rmSync(old, { recursive: true, force: true });
-  if (existsSync(target)) renameSync(target, old);
-  renameSync(fresh, target);
-  rmSync(old, { recursive: true, force: true });
+  rmSync(old, REMOVAL);
+  if (existsSync(target)) renameOver(target, old, PATIENCE);
+  renameOver(fresh, target, PATIENCE);
+  rmSync(old, REMOVAL);
 }
 
 function isNewer(entry: string, than: number): boolean {

@@ -1,4 +1,13 @@
-import { existsSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from "node:fs";
 import path from "node:path";
 import { alone } from "./alone.mjs";
 import { npm } from "./npm.mjs";
@@ -29,6 +38,7 @@ async function install() {
   console.log("Installing the project's packages.");
   const command = existsSync(finished) ? "install" : "ci";
   rmSync(finished, { force: true });
+  if (process.platform === "win32") releaseNode(node);
   // On ARM the tools must fit the Node that runs them.
   const cpu = process.platform === "win32" ? ["--cpu=x64"] : [];
   if (!(await npm(root, [command, ...cpu]))) return false;
@@ -39,6 +49,27 @@ async function install() {
   }
   linkNode(node);
   return true;
+}
+
+/**
+ * The daemon goes on when the app ends. Windows doesn't let npm delete the program that it runs on, but
+ * lets it be moved: a copy takes its place.
+ */
+function releaseNode(name) {
+  const program = path.join(modules, name, "bin/node.exe");
+  if (!existsSync(program)) return;
+  const folder = path.join(root, "dist/old-node");
+  mkdirSync(folder, { recursive: true });
+  const moved = path.join(folder, `${Date.now()}.exe`);
+  renameSync(program, moved);
+  copyFileSync(moved, program);
+  for (const old of readdirSync(folder)) {
+    try {
+      rmSync(path.join(folder, old));
+    } catch {
+      // It still runs: a later installation deletes it.
+    }
+  }
 }
 
 /** One path leads to Node on every computer. npm's own link in `.bin` is not always there. */
