@@ -55,7 +55,7 @@ test.concurrent.each<Ending>([
 ])("quillmere $args ends with one sentence", endsWithOneSentence);
 
 test.each([
-  { args: ["enable"], file: "", stderr: /^\/.+ could not be used: not a directory\.$/ },
+  { args: ["enable"], file: "", stderr: /^(?:\/|\w:).+ could not be used: not a directory\.$/ },
   {
     args: ["enable"],
     file: "local/device.json",
@@ -65,7 +65,7 @@ test.each([
     args: [...command.split(" "), ...(command === "why" ? ["#1"] : [])],
     file: "enabled-repositories.json",
     stdout: /^(?:|The Local daemon is not running.+\n)$/,
-    stderr: /^\/.+ could not be read, /,
+    stderr: /^(?:\/|\w:).+ could not be read, /,
   })),
 ])("what lies where our folder should be stays: $args, $file", async ({ file, ...ending }) => {
   rmSync(folder, { recursive: true, force: true });
