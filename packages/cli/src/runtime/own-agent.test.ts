@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, mkdirSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ownProgram } from "../own-agent/own-program.ts";
+import { makeOwnProgram } from "../own-agent/test-own-program.ts";
 import { installScriptedAgent } from "../scripted-agent/install.ts";
 import { MadeRuntime } from "./test-runtime.ts";
 
@@ -22,11 +23,6 @@ afterAll(() => ana.leave());
 
 const program = ownProgram(ana.env, process.platform) ?? "";
 
-function fetchProgram(): void {
-  mkdirSync(dirname(program), { recursive: true });
-  copyFileSync(scripted, program);
-}
-
 test("our own agent needs nothing installed, and says why it could not be fetched", async () => {
   rmSync(program, { force: true });
   const [machine] = await ana.client.query("runtimes.mine");
@@ -39,9 +35,8 @@ test("our own agent needs nothing installed, and says why it could not be fetche
   await session.event("run_declined", { reason: "failed", detail });
 });
 
-// The scripted agent is a script there, and this is always a program.
-test.skipIf(process.platform === "win32")("once fetched it works as Claude Code does", async () => {
-  fetchProgram();
+test("once fetched it works as Claude Code does", async () => {
+  await makeOwnProgram(program, scripted);
   // Of an earlier version of the app.
   const earlier = join(dirname(program), "../0.0.1");
   mkdirSync(earlier);
@@ -58,8 +53,8 @@ test.skipIf(process.platform === "win32")("once fetched it works as Claude Code 
   await session.stop();
 });
 
-test.skipIf(process.platform === "win32")("it goes on with forks of other agents", async () => {
-  fetchProgram();
+test("it goes on with forks of other agents", async () => {
+  await makeOwnProgram(program, scripted);
   const source = await ana.send("Ropes are green");
   await source.hears("You said: Ropes are green");
   await source.stop();
