@@ -82,7 +82,7 @@ test("tabs are opened, pinned, moved and closed, and come back with the next sta
   await shows("!Knowledge, Issues, Inbox*");
 
   const ending = openApp();
-  ending.process.kill("SIGTERM");
+  ending.quit();
   expect(await ending.ended()).toBe(0);
   app = undefined;
   await shows("!Knowledge, Issues, Inbox*");

@@ -41,6 +41,12 @@ export class TestApp {
     }
   }
 
+  /** Asks a running app to end. Windows has no signal that a program hears from another one. */
+  quit(): void {
+    if (process.platform !== "win32") this.process.kill("SIGTERM");
+    else void this.inPage(`() => process.emit("SIGTERM")`, "none");
+  }
+
   /** The status it ended with, once all its output is here; null when a signal ended it. */
   async ended(): Promise<number | null> {
     await this.#closed;

@@ -1,5 +1,7 @@
 // biome-ignore-start lint/style/noRestrictedImports: the real app, its tool and a hosted service run beside the test
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { packProgram } from "@quillmere/cli/release/pack-program.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
 import { answerConsent } from "@quillmere/hosted/signed-in.ts";
@@ -62,13 +64,13 @@ test("the sign-in that the window offers leads to the person's workspace", async
   const ada = service.directory.addPerson("Ada Moreno");
   const workspace = service.directory.addWorkspace("Fernhill", [ada]);
   home.session(home.repository("harbor"), "Draw the map");
-  openApp({ QUILLMERE_API_URL: service.url, PATH: `${browserThatNotes()}:${home.env.PATH}` });
+  const PATH = [await browserThatNotes(), home.env.PATH].join(delimiter);
+  openApp({ QUILLMERE_API_URL: service.url, PATH });
 
   await shows("Where should Quillmere keep your work?");
   await click("setup-sign-in-to-cloud");
   await shows("Finish signing in in your browser");
-  await eventually(() => expect(existsSync(`${home.path}/opened`)).toBe(true));
-  const consent = readFileSync(`${home.path}/opened`, "utf8").trim();
+  const consent = await eventually(() => new URL(readFileSync(`${home.path}/opened`, "utf8")).href);
   await answerConsent(consent, { person: ada, workspace });
   await shows("Set up Fernhill");
   await press("Continue");
@@ -78,10 +80,16 @@ test("the sign-in that the window offers leads to the person's workspace", async
   await service.stop();
 });
 
-/** The person's browser only writes down what it was to open. Answers its folder. */
-function browserThatNotes(): string {
+/** The person's browser only writes down what it was to open. Answers the folder of the program that would start it. */
+async function browserThatNotes(): Promise<string> {
   const folder = home.folder("bin");
-  const script = `#!/bin/sh\necho "$1" > "$HOME/opening" && mv "$HOME/opening" "$HOME/opened"\n`;
-  writeFileSync(`${folder}/xdg-open`, script, { mode: 0o755 });
+  const main = join(folder, "notes.cjs");
+  writeFileSync(
+    main,
+    `require("node:fs").writeFileSync(process.env.HOME + "/opened", process.argv.at(-1))`,
+  );
+  await packProgram(join(folder, process.platform === "win32" ? "rundll32.exe" : "xdg-open"), {
+    main,
+  });
   return folder;
 }
