@@ -1,3 +1,4 @@
+import { mayExitAfterRequests } from "@quillmere/computer/programs/exit-after-requests.ts";
 import { startNothingFromWorkingFolder } from "@quillmere/computer/programs/working-folder.ts";
 import { at, thisDesktop } from "./desktop.ts";
 import { startApp } from "./start-app.ts";
@@ -9,6 +10,7 @@ import { startApp } from "./start-app.ts";
 for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
 
 startNothingFromWorkingFolder(process);
+mayExitAfterRequests(process.platform);
 
 try {
   const desktop = thisDesktop(process);

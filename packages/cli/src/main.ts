@@ -1,11 +1,13 @@
 import { RELEASE, VERSION } from "@quillmere/api-client/release.ts";
 import { refreshOnlyExpired } from "@quillmere/auth-client/early-refresh.ts";
+import { mayExitAfterRequests } from "@quillmere/computer/programs/exit-after-requests.ts";
 import { startNothingFromWorkingFolder } from "@quillmere/computer/programs/working-folder.ts";
 
 // Node would else open its debugger to every program on this computer.
 process.on("SIGUSR1", () => {});
 
 startNothingFromWorkingFolder(process);
+mayExitAfterRequests(process.platform);
 
 const [verb = "help", ...rest] = process.argv.slice(2);
 
