@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import path from "node:path";
 import { type Environment, homeFolder } from "@quillmere/computer/environment.ts";
+import { realPath } from "@quillmere/computer/files/path-within.ts";
 import type { SuggestedRepository } from "@quillmere/schema/bridge/repositories.ts";
 import { gitAnswer } from "../repositories/git-answer.ts";
 import { inspectRepository } from "../repositories/inspect-repository.ts";
@@ -39,5 +40,5 @@ export async function suggestRepositories(
 async function mainCheckout(folder: string, env: Environment): Promise<string> {
   const question = ["rev-parse", "--path-format=absolute", "--git-common-dir"];
   const gitFolder = await gitAnswer(folder, question, { env, timeoutMs: 5_000 });
-  return gitFolder.endsWith("/.git") ? path.dirname(gitFolder) : folder;
+  return gitFolder.endsWith("/.git") ? realPath(path.dirname(gitFolder)) : folder;
 }

@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
+import { realPath } from "@quillmere/computer/files/path-within.ts";
 import type { RepositoryChoice } from "@quillmere/schema/bridge/repositories.ts";
 import { gitAnswer, ORIGIN } from "./git-answer.ts";
 import { pickedRepository } from "./picked-folder.ts";
@@ -12,11 +13,13 @@ export async function inspectRepository(
   env: Environment,
 ): Promise<RepositoryChoice> {
   const git = { env, timeoutMs: LIMIT_MS };
-  const root = await gitAnswer(folder, ["rev-parse", "--show-toplevel"], git);
-  if (!root) {
+  const told = await gitAnswer(folder, ["rev-parse", "--show-toplevel"], git);
+  if (!told) {
     const error = "Not a git repository, so there is nothing to save sessions for.";
     return { path: folder, name: basename(folder), remote: false, error };
   }
+  // On Windows git tells a path with other slashes than everything else does.
+  const root = realPath(told);
   const origin = await gitAnswer(root, ORIGIN, git);
   return { path: root, name: basename(root), remote: origin !== "", error: null };
 }
