@@ -24,8 +24,10 @@ function install(folder = installDir(home.env)): void {
 const ensure = (shell = "/bin/bash") => ensurePath({ env: home.env, shell, platform: "linux" });
 
 const SHELLS = ["/bin/sh", "/bin/bash", "/usr/bin/zsh", "/usr/bin/fish"].filter(existsSync);
+/** Windows has no login shell. */
+const withLoginShell = test.skipIf(process.platform === "win32");
 
-test.each(
+withLoginShell.each(
   SHELLS.flatMap((shell) => [
     { shell, folder: "bin" },
     { shell, folder: 'a$(touch x)"`touch y`\\b' },
@@ -44,7 +46,7 @@ test.each(
   expect(["already", "on-path"]).toContain((await ensure(row.shell)).status);
 });
 
-test.each<{ profile: string; outcome: Partial<PathOutcome>; sentence: RegExp }>([
+withLoginShell.each<{ profile: string; outcome: Partial<PathOutcome>; sentence: RegExp }>([
   {
     profile: 'PATH="$HOME/.quillmere/bin/:$PATH"',
     outcome: { status: "on-path" },
@@ -77,7 +79,7 @@ test.each<{ profile: string; outcome: Partial<PathOutcome>; sentence: RegExp }>(
   expect(existsSync(at(".bashrc"))).toBe(false);
 });
 
-test("the terminal that the app was started in stays the app's", async () => {
+withLoginShell("the terminal that the app was started in stays the app's", async () => {
   const textOf = (name: string) => readFileSync(at(name), "utf8").trim();
   writeFileSync(at(".bash_profile"), "ps -o sid= -p $$ > ~/session; echo $$ > ~/shell\n");
   await ensure();
@@ -92,6 +94,8 @@ test("a start-up file that names the folder in any way is left alone", async () 
 });
 
 test("without PowerShell's answer the person gets a command that is safe to run", async () => {
+  // On Windows there is one, and it would change the PATH of whoever runs the tests.
+  home.env.PATH = "";
   home.env.QUILLMERE_INSTALL_DIR = "C:\\O'Neil\\bin";
   const outcome = await ensurePath({ env: home.env, shell: undefined, platform: "win32" });
   expect(outcome).toMatchObject({

@@ -1,44 +1,47 @@
-import { execFileSync } from "node:child_process";
 import {
-  chmodSync,
   existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { CliInstaller } from "./cli-installer.ts";
 import { cliInstallStatus, type InstallFacts, installCli } from "./install-cli.ts";
 import { TestHome } from "./test-home.ts";
+import { makeRelease } from "./test-release.ts";
+
+const isWindows = process.platform === "win32";
 
 let home: TestHome;
 let bin: string;
+let bundled: string;
 let facts: InstallFacts;
 
 beforeEach(() => {
   home = new TestHome();
-  bin = join(home.path, ".quillmere/bin/quillmere");
-  const bundled = join(home.path, "app/quillmere-linux-x64");
-  put(bundled, release("1.9.0"));
-  facts = { bundled, env: home.env, shell: "/bin/bash", platform: "linux" };
+  // With PowerShell the tests would change the PATH of whoever runs them.
+  if (isWindows) home.env.PATH = "";
+  bin = join(home.path, ".quillmere/bin", isWindows ? "quillmere.exe" : "quillmere");
+  bundled = join(home.path, "app/bundled.exe");
+  makeRelease(bundled, release("1.9.0"));
+  const platform = isWindows ? "win32" : "linux";
+  facts = { bundled, env: home.env, shell: "/bin/bash", platform };
   return () => home.remove();
 });
 
-function put(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, text);
-  chmodSync(file, 0o755);
-}
-
-/** Without "#!" at its top a script counts as a program, and the system runs it all the same. */
 function release(version: string, more = ""): string {
-  return `case "$1" in --version) echo "quillmere ${version}${more}";; *) echo "The background copy runs ${version} now.";; esac\n`;
+  const [answer, other] = [
+    `quillmere ${version}${more}`,
+    `The background copy runs ${version} now.`,
+  ];
+  return `console.log(process.argv[1] === "--version" ? "${answer}" : "${other}")`;
 }
 
-const SHOWN = "~/.quillmere/bin/quillmere";
+const SHOWN = isWindows ? "~\\.quillmere\\bin\\quillmere.exe" : "~/.quillmere/bin/quillmere";
 
 test("the command is put where nothing was, with the way to upgrade it", async () => {
   expect(await cliInstallStatus(facts)).toEqual({
@@ -56,7 +59,7 @@ test("the command is put where nothing was, with the way to upgrade it", async (
     version: "1.9.0",
     lines: [`Installed quillmere 1.9.0 at ${SHOWN}.`],
   });
-  expect(readdirSync(dirname(bin)).sort()).toEqual(["install-method.json", "quillmere"]);
+  expect(readdirSync(dirname(bin)).sort()).toEqual(["install-method.json", basename(bin)]);
   expect(JSON.parse(readFileSync(join(dirname(bin), "install-method.json"), "utf8"))).toEqual({
     v: 1,
     method: "script",
@@ -80,7 +83,7 @@ test.each([
     },
   },
   {
-    there: "exit 1",
+    there: "process.exit(1)",
     status: { version: null, newerInApp: true, ours: true },
     outcome: { action: "upgraded", lines: [`Upgraded to quillmere 1.9.0 at ${SHOWN}.`, {}] },
   },
@@ -108,7 +111,7 @@ test.each([
     },
   },
   {
-    there: `#!/bin/sh\n${release("1.0.0")}`,
+    there: "#!/bin/sh\necho quillmere 1.0.0\n",
     status: { version: null, newerInApp: false, ours: false },
     outcome: {
       action: "kept-other",
@@ -116,17 +119,20 @@ test.each([
     },
   },
 ])("over another copy: $outcome.action", async ({ there, status, outcome }) => {
-  put(bin, there);
+  mkdirSync(dirname(bin), { recursive: true });
+  if (there.startsWith("#!")) writeFileSync(bin, there);
+  else makeRelease(bin, there);
+  const before = readFileSync(bin);
   expect(await cliInstallStatus(facts)).toMatchObject(status);
   const lines = outcome.lines.map((line) => (typeof line === "string" ? line : expect.anything()));
   expect(await installCli(facts, { ifInstalled: true })).toMatchObject({ ...outcome, lines });
   const isReplaced = outcome.action === "upgraded";
-  expect(readFileSync(bin, "utf8")).toBe(isReplaced ? release("1.9.0") : there);
+  expect(readFileSync(bin).equals(isReplaced ? readFileSync(bundled) : before)).toBe(true);
 });
 
 test("a link belongs to the person, also one that leads nowhere", async () => {
   mkdirSync(dirname(bin), { recursive: true });
-  symlinkSync("/gone", bin);
+  symlinkSync("/gone", bin, "junction");
   expect(await installCli(facts, { modifyPath: true })).toMatchObject({ action: "kept-other" });
   expect(existsSync(join(home.path, ".bashrc"))).toBe(false);
 });
@@ -134,10 +140,11 @@ test("a link belongs to the person, also one that leads nowhere", async () => {
 test("on Windows the old copy steps aside, and goes at a later install", async () => {
   const onWindows = (now: number) => installCli({ ...facts, platform: "win32", now: () => now });
   const old = (now: number) => `.quillmere.old.${process.pid}.${now}.exe`;
-  put(`${bin}.exe`, release("1.0.0"));
+  const exe = join(dirname(bin), "quillmere.exe");
+  makeRelease(exe, release("1.0.0"));
   await onWindows(1);
   expect(readdirSync(dirname(bin))).toContain(old(1));
-  put(`${bin}.exe`, release("1.1.0"));
+  makeRelease(exe, release("1.1.0"));
   await onWindows(2);
   expect(readdirSync(dirname(bin)).sort()).toEqual([
     old(2),
@@ -156,11 +163,11 @@ test.each([
 });
 
 test("a copy that cannot be put in place leaves nothing behind", async () => {
-  put(join(home.path, "taken"), "");
+  writeFileSync(join(home.path, "taken"), "");
   home.env.QUILLMERE_INSTALL_DIR = join(home.path, "taken/bin");
   expect(await installCli(facts)).toMatchObject({
     message: expect.stringMatching(
-      /^Could not install the quillmere command at ~\/taken\/bin\/quillmere: E/,
+      /^Could not install the quillmere command at ~.taken.bin.quillmere(?:\.exe)?: E/,
     ),
   });
 });
@@ -171,18 +178,16 @@ test("the first launch installs and tells; later ones only keep the command up t
     installer.launch({ firstLaunch: true }),
     installer.installForSettings(),
   ]);
-  expect(first).toMatchObject({
-    done: true,
-    notice: {
-      tone: "ok",
-      text: "The quillmere command is installed. Open a new terminal to use it.",
-    },
-  });
+  const text = "The quillmere command is installed. Open a new terminal to use it.";
+  const notice = isWindows ? { tone: "attention" } : { tone: "ok", text };
+  expect(first).toMatchObject({ done: true, notice });
   expect(again).toMatchObject({ ok: true, view: { version: "1.9.0" } });
-  const startUp = readFileSync(join(home.path, ".bashrc"), "utf8");
-  expect(startUp.match(/export PATH/g)).toHaveLength(1);
+  if (!isWindows) {
+    const startUp = readFileSync(join(home.path, ".bashrc"), "utf8");
+    expect(startUp.match(/export PATH/g)).toHaveLength(1);
+  }
 
-  execFileSync("rm", [bin]);
+  rmSync(bin);
   const later = await installer.launch({ firstLaunch: false });
   expect(later).toMatchObject({ done: true, notice: undefined, outcome: { action: "absent" } });
 

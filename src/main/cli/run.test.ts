@@ -1,32 +1,38 @@
 import { expect, test } from "vitest";
 import { endLeftovers } from "../quit/leftovers.ts";
-import type { CliCommand } from "./command.ts";
 import { runCliJson, runFile, runQuillmereJson } from "./run.ts";
+import { scriptTool } from "./test-tool.ts";
 
 const env = { PATH: "/usr/bin:/bin" };
-
-/** A tool that runs a script; the caller's arguments arrive as `$1`, `$2` and so on. */
-function tool(script: string): CliCommand {
-  return { command: "/bin/sh", args: ["-c", script, "quillmere"], env, kind: "binary" };
-}
+const tool = (script: string) => scriptTool(script, env);
+const STAYS = "setTimeout(() => {}, 60_000)";
 
 const UNKNOWN_FORM =
   "The quillmere command answered in a form this app does not know. Update Quillmere.";
 
 test.each([
-  { script: `echo Working; echo '{"v":1,"is":"'$2'"}'; echo`, answer: { v: 1, is: "--json" } },
-  { script: `echo '[{"v":1}]'`, message: UNKNOWN_FORM },
-  { script: `echo '{"v":2}'`, message: UNKNOWN_FORM },
   {
-    script:
-      "echo First >&2; printf 'TypeError: \\033[31mNo such team.\\033[0m\\r\\n    at run (x.js:1)\\n' >&2; exit 1",
+    script: `console.log("Working\\n" + JSON.stringify({ v: 1, is: process.argv[2] }) + "\\n")`,
+    answer: { v: 1, is: "--json" },
+  },
+  { script: `console.log('[{"v":1}]')`, message: UNKNOWN_FORM },
+  { script: `console.log('{"v":2}')`, message: UNKNOWN_FORM },
+  {
+    script: `console.error("First\\nTypeError: \\x1b[31mNo such team.\\x1b[0m\\r\\n    at run (x.js:1)"); process.exit(1)`,
     message: "No such team.",
   },
-  { script: "exit 3", message: "The quillmere command stopped (exit 3)." },
-  { script: "kill -9 $$", message: "The quillmere command stopped (exit unknown)." },
+  { script: "process.exit(3)", message: "The quillmere command stopped (exit 3)." },
 ])("the last line of a command is its answer: $script", async ({ script, answer, message }) => {
   const result = await runQuillmereJson(tool(script), ["team"]);
   expect(result).toEqual(answer ? { ok: true, value: answer } : { ok: false, message });
+});
+
+// On Windows a program that somebody ended looks like one that failed.
+test.skipIf(process.platform === "win32")("a command that was killed stopped", async () => {
+  expect(await runQuillmereJson(tool("process.kill(process.pid, 'SIGKILL')"), [])).toEqual({
+    ok: false,
+    message: "The quillmere command stopped (exit unknown).",
+  });
 });
 
 test("a command that can't run says why in a sentence", async () => {
@@ -36,54 +42,56 @@ test("a command that can't run says why in a sentence", async () => {
   expect(await runQuillmereJson({ ...tool(""), command: "/gone" }, [])).toMatchObject({
     message: "Could not start the quillmere command: spawn /gone ENOENT",
   });
-  expect(await runQuillmereJson(tool("echo"), [], { cwd: "/gone/harbor" })).toMatchObject({
+  expect(await runQuillmereJson(tool(""), [], { cwd: "/gone/harbor" })).toMatchObject({
     message: "Could not start the quillmere command: The folder harbor is not there any more.",
   });
-  const slow = runQuillmereJson(tool("exec sleep 60"), [], { timeoutMs: 50 });
-  expect(await slow).toMatchObject({
+  expect(await runQuillmereJson(tool(STAYS), [], { timeoutMs: 50 })).toMatchObject({
     message: "The quillmere command took too long and was stopped. Try again.",
   });
 });
 
 test("a secret reaches the command on its input, also one that does not read it", async () => {
-  const reads = tool(`read key; echo "{\\"v\\":1,\\"key\\":\\"$key\\"}"`);
+  const reads = tool(
+    `const key = fs.readFileSync(0, "utf8").trim(); console.log(JSON.stringify({ v: 1, key }))`,
+  );
   expect(await runQuillmereJson(reads, [], { stdin: "qmk_1\n" })).toMatchObject({
     value: { key: "qmk_1" },
   });
-  const ignores = tool(`exec 0<&-; echo '{"v":1}'`);
+  const ignores = tool(`fs.closeSync(0); console.log('{"v":1}')`);
   expect(await runQuillmereJson(ignores, [], { stdin: "x".repeat(1e6) })).toMatchObject({
     ok: true,
   });
 });
 
 test("a command whose whole output is JSON gives its value, and fails with its own words", async () => {
-  const answers = tool(`printf '[1,\\n"%s"]' "$TEAM"`);
+  const answers = tool(`console.log("[1,\\n" + JSON.stringify(process.env.TEAM) + "]")`);
   expect(await runCliJson(answers, ["why"], { env: { TEAM: "a" } })).toEqual([1, "a"]);
-  await expect(runCliJson(tool("echo No. >&2; exit 2"), ["why", "x"])).rejects.toThrow(
+  const refuses = tool("console.error('No.'); process.exit(2)");
+  await expect(runCliJson(refuses, ["why", "x"])).rejects.toThrow(
     "quillmere why x failed (exit 2): No.",
   );
-  await expect(runCliJson(tool("echo Reading; echo {}"), ["why"])).rejects.toThrow(
+  await expect(runCliJson(tool("console.log('Reading\\n{}')"), ["why"])).rejects.toThrow(
     "quillmere why printed unparseable JSON: Reading\n{}",
   );
-  await expect(runCliJson(tool("exec sleep 60"), ["why"], { timeoutMs: 50 })).rejects.toThrow(
+  await expect(runCliJson(tool(STAYS), ["why"], { timeoutMs: 50 })).rejects.toThrow(
     "quillmere why timed out after 50ms",
   );
 });
 
 test("a question ends with the app, a change is finished", async () => {
-  const question = runCliJson(tool("exec sleep 60"), ["why"]);
-  const change = runQuillmereJson(tool(`sleep 0.2; echo '{"v":1}'`), ["team"]);
+  const question = runCliJson(tool(STAYS), ["why"]);
+  const change = runQuillmereJson(tool(`setTimeout(() => console.log('{"v":1}'), 200)`), ["team"]);
   endLeftovers();
   await expect(question).rejects.toThrow("quillmere why failed (exit null)");
   expect(await change).toMatchObject({ ok: true });
 });
 
 test.each([
-  { args: ["-c", "echo hi; exit 4"], result: { code: 4, stdout: "hi\n" } },
-  { args: ["-c", "exec sleep 60"], result: { code: undefined, stdout: "" } },
-  { args: ["-c", "yes | head -c 2000000"], result: { code: undefined } },
-  { file: "/gone", args: ["x"], result: { code: undefined, stdout: "" } },
-])("any program runs and never throws: $args", async ({ file = "/bin/sh", args, result }) => {
-  const timeoutMs = args.at(-1) === "exec sleep 60" ? 50 : undefined;
-  expect(await runFile(file, args, { env, timeoutMs })).toMatchObject(result);
+  { script: "console.log('hi'); process.exit(4)", result: { code: 4, stdout: "hi\n" } },
+  { script: STAYS, timeoutMs: 50, result: { code: undefined, stdout: "" } },
+  { script: "console.log('y'.repeat(2e6))", result: { code: undefined } },
+  { file: "/gone", script: "", result: { code: undefined, stdout: "" } },
+])("any program runs and never throws: $file $script", async (row) => {
+  const { file = process.execPath, script, timeoutMs, result } = row;
+  expect(await runFile(file, ["--eval", script], { env, timeoutMs })).toMatchObject(result);
 });

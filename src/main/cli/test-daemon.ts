@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import { dirname } from "node:path";
 import { json } from "node:stream/consumers";
 import { ensureDeviceConfig } from "@quillmere/api-client/local-device.ts";
-import { localPaths } from "@quillmere/api-client/local-paths.ts";
+import { clientSocketPath, localPaths } from "@quillmere/api-client/local-paths.ts";
 import { TestHome } from "./test-home.ts";
 
 type Answer = (body: Record<string, unknown>) => unknown;
@@ -42,7 +42,7 @@ export class TestDaemon {
     const { socket } = localPaths(daemon.env);
     mkdirSync(dirname(socket), { recursive: true });
     ensureDeviceConfig("laptop", daemon.env);
-    await new Promise<void>((resolve) => daemon.#server.listen(socket, resolve));
+    await new Promise<void>((resolve) => daemon.#server.listen(clientSocketPath(socket), resolve));
     return daemon;
   }
 

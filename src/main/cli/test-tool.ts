@@ -1,50 +1,53 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { CliCommand } from "./command.ts";
 
-/** Between the words of a noted run. */
-const UNIT = "\u001f";
+/** For tests: a tool that runs lines of JavaScript. The caller's words stand in `process.argv` from 1 on. */
+export function scriptTool(script: string, env: CliCommand["env"]): CliCommand {
+  return { command: process.execPath, args: ["--eval", script, "--"], env, kind: "binary" };
+}
 
 /** For tests: a program in place of the command-line tool, whose answers are made up. */
 export class MadeTool {
   readonly #folder = mkdtempSync(join(tmpdir(), "qm-tool-"));
-  readonly command: CliCommand;
+  readonly #runs = join(this.#folder, "runs");
+  readonly #env: CliCommand["env"];
+  #script = "";
 
   constructor(env: CliCommand["env"]) {
-    this.command = {
-      command: "/bin/sh",
-      args: [join(this.#folder, "tool")],
-      env: { ...env, FOLDER: this.#folder },
-      kind: "binary",
-    };
+    this.#env = env;
     this.answer({});
   }
 
+  get command(): CliCommand {
+    return scriptTool(this.#script, this.#env);
+  }
+
   /**
-   * What the tool does, as lines of shell, by the words that its arguments begin with. The first that
+   * What the tool does, as lines of JavaScript, by the words that its arguments begin with. The first that
    * fits counts; anything else fails.
    */
   answer(answers: Record<string, string>): void {
-    const cases = Object.entries(answers).map(([words, does]) => `"${words}"*) ${does} ;;`);
-    const script = [
-      `line=$(printf '%s${UNIT}' "$PWD" "$@")`,
-      `printf '%s\\n' "$line" >> "$FOLDER/runs"`,
-      `case "$*" in`,
+    const cases = Object.entries(answers).map(
+      ([words, does]) => `if (line.startsWith(${JSON.stringify(words)})) { ${does} } else`,
+    );
+    this.#script = [
+      "const words = process.argv.slice(1);",
+      `const run = JSON.stringify([process.cwd(), ...words]) + "\\n";`,
+      `fs.appendFileSync(${JSON.stringify(this.#runs)}, run);`,
+      `const line = words.join(" ");`,
       ...cases,
-      `*) echo "This tool does not know $*." >&2; exit 1 ;;`,
-      "esac",
-    ];
-    writeFileSync(join(this.#folder, "tool"), script.join("\n"));
+      `{ console.error("This tool does not know " + line + "."); process.exitCode = 1; }`,
+    ].join("\n");
   }
 
   /** The runs since the last look: each its folder, then its arguments. */
   takeRuns(): string[][] {
-    const file = join(this.#folder, "runs");
-    if (!existsSync(file)) return [];
-    const lines = readFileSync(file, "utf8").trimEnd().split("\n");
-    rmSync(file);
-    return lines.map((line) => line.split(UNIT).slice(0, -1));
+    if (!existsSync(this.#runs)) return [];
+    const lines = readFileSync(this.#runs, "utf8").trimEnd().split("\n");
+    rmSync(this.#runs);
+    return lines.map((line) => JSON.parse(line));
   }
 
   remove(): void {
@@ -54,10 +57,10 @@ export class MadeTool {
 
 /** Prints a JSON answer. */
 export function says(answer: unknown): string {
-  return `printf '%s\\n' '${JSON.stringify(answer).replaceAll("'", "'\\''")}'`;
+  return `console.log(${JSON.stringify(JSON.stringify(answer))});`;
 }
 
 /** Fails with a sentence. */
 export function refuses(sentence: string): string {
-  return `printf '%s\\n' '${sentence.replaceAll("'", "'\\''")}' >&2; exit 1`;
+  return `console.error(${JSON.stringify(sentence)}); process.exitCode = 1;`;
 }

@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import { createServer as createSocketServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { clientSocketPath } from "@quillmere/api-client/local-paths.ts";
 import { afterAll, expect, test } from "vitest";
 import { LocalDaemonWatcher } from "./daemon-watcher.ts";
 import { daemonHealthy, socketAnswers } from "./probes.ts";
@@ -93,7 +94,8 @@ test.each([
   { what: "a working daemon", server: respond(200), answers: true, healthy: true },
 ])("$what: connects $answers, is healthy $healthy", async ({ server, answers, healthy }) => {
   const socket = `${folder}/socket`;
-  if (server) await new Promise<void>((resolve) => server.listen({ path: socket }, resolve));
+  const path = clientSocketPath(socket);
+  if (server) await new Promise<void>((resolve) => server.listen({ path }, resolve));
   expect(await socketAnswers(socket)).toBe(answers);
   expect(await daemonHealthy(socket, healthy ? 20_000 : 100)).toBe(healthy);
   server?.close();

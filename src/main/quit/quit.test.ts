@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { fileURLToPath } from "node:url";
+import { text } from "node:stream/consumers";
 import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { CallResult } from "../../shared/channels.ts";
@@ -165,12 +165,15 @@ test.each([
 });
 
 test("a process whose exit hangs is killed", async () => {
-  const watchdog = fileURLToPath(new URL("exit-watchdog.ts", import.meta.url));
-  const script = `import { armExitWatchdog } from ${JSON.stringify(watchdog)};
-    process.on("exit", () => { for (;;); });
+  const script = `import { armExitWatchdog } from "${new URL("exit-watchdog.ts", import.meta.url)}";
+    process.on("exit", () => { console.log("Bye."); for (;;); });
     armExitWatchdog(100.5);
     process.exit(0);`;
-  const stuck = spawn(process.execPath, ["--input-type=module", "-e", script], { stdio: "ignore" });
-  const signal = await new Promise((resolve) => stuck.on("exit", (_, by) => resolve(by)));
-  expect(signal).toBe("SIGKILL");
+  const stuck = spawn(process.execPath, ["--input-type=module", "-e", script], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const ended = new Promise((resolve) => stuck.on("exit", (...how) => resolve(how)));
+  expect(await text(stuck.stdout)).toBe("Bye.\n");
+  // On Windows a killed process says that it failed.
+  expect(await ended).toEqual(process.platform === "win32" ? [1, null] : [null, "SIGKILL"]);
 });

@@ -3,7 +3,7 @@ import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import type { EnablePlan, EnableProgress } from "@quillmere/schema/bridge/repositories.ts";
 import { afterAll, expect, test } from "vitest";
 import { TestHome } from "../cli/test-home.ts";
-import { MadeTool } from "../cli/test-tool.ts";
+import { MadeTool, refuses } from "../cli/test-tool.ts";
 import { type EnableOptions, enableRepositories } from "./enable-repositories.ts";
 import { enabledRepositories } from "./enabled-repositories.ts";
 import { removeRepository } from "./remove-repository.ts";
@@ -90,7 +90,7 @@ test.each([
   { wanted: plan([], { subscription: "yes", backend: "hosted" }), runs: [] },
   { wanted: plan([]), runs: [] },
 ])("a plan becomes commands ($#)", async ({ wanted, runs }) => {
-  tool.answer({ enable: ":" });
+  tool.answer({ enable: "" });
   const done = await enable(wanted);
   expect(done.result.ok).toBe(true);
   expect(done.runs.map(([cwd, ...args]) => [cwd, args.join(" ")])).toEqual(runs);
@@ -98,7 +98,10 @@ test.each([
 
 test("the second repository fails: the first stays on, the third is not tried", async () => {
   tool.answer({
-    enable: `case $PWD in *tides) echo '✗ Hooks could not be written.'; echo Bye; exit 1;; esac`,
+    enable: `if (process.cwd() === ${JSON.stringify(tides)}) {
+      console.log("✗ Hooks could not be written.\\nBye");
+      process.exitCode = 1;
+    }`,
   });
   const { result, progress, runs } = await enable(
     plan([harbor, tides, atlas].map((p) => entry(p))),
@@ -120,14 +123,14 @@ test("the second repository fails: the first stays on, the third is not tried", 
 });
 
 test.each([
-  { imports: "echo Reading; echo 'Sent 4 sessions.'", imported: { imported: 4 } },
-  { imports: "echo 'Nothing new.'", imported: { imported: 0 } },
+  { imports: "console.log('Reading\\nSent 4 sessions.')", imported: { imported: 4 } },
+  { imports: "console.log('Nothing new.')", imported: { imported: 0 } },
   {
-    imports: "echo 'Could not reach Quillmere.' >&2; exit 1",
+    imports: refuses("Could not reach Quillmere."),
     imported: { imported: 0, message: "Setup stopped: Could not reach Quillmere." },
   },
 ])("earlier sessions are counted: $imports", async ({ imports, imported }) => {
-  tool.answer({ enable: ":", import: imports });
+  tool.answer({ enable: "", import: imports });
   const done = await enable(plan([entry(harbor)], { backend: "hosted", history: true }));
   expect(done.result).toEqual({ ok: true, enabled: [harbor] });
   expect(done.progress.slice(1)).toEqual([
@@ -141,7 +144,7 @@ test.each([
 });
 
 test("a command that takes too long is stopped with a sentence of its own", async () => {
-  tool.answer({ enable: "exec sleep 60" });
+  tool.answer({ enable: "setTimeout(() => {}, 60_000)" });
   const { result } = await enable(plan([entry(harbor)]), { timeoutMs: 100 });
   expect(result).toMatchObject({
     message:

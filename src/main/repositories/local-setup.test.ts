@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { captureDestination } from "@quillmere/api-client/backend-choice.ts";
 import { readDeviceConfig } from "@quillmere/api-client/local-device.ts";
 import { HostedService } from "@quillmere/hosted/service.ts";
@@ -5,6 +6,7 @@ import { signIn } from "@quillmere/hosted/signed-in.ts";
 import { beforeEach, expect, test } from "vitest";
 import type { CliInstallOutcome } from "../cli/install-cli.ts";
 import { TestHome } from "../cli/test-home.ts";
+import { makeRelease } from "../cli/test-release.ts";
 import { moveToHosted, setUpLocal } from "./local-setup.ts";
 
 let home: TestHome;
@@ -37,10 +39,12 @@ test("the installed copy sets Local up, after its own lines; a failed install en
   const lines: string[] = [];
   const onLine = (line: string) => lines.push(line);
   const options = { env: home.env, fallback: undefined, onLine, move: false };
+  const bin = join(home.path, "quillmere.exe");
+  makeRelease(bin, "console.log(process.argv.slice(1).join(' '))");
   const installed: CliInstallOutcome = {
     ok: true,
     action: "installed",
-    bin: "/bin/echo",
+    bin,
     lines: ["Installed quillmere 1.9.0."],
   };
   expect(await setUpLocal({ ...options, install: async () => installed })).toEqual({ ok: true });

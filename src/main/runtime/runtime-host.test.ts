@@ -4,13 +4,14 @@ import path from "node:path";
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
 import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, expect, test, vi } from "vitest";
+import { scriptTool } from "../cli/test-tool.ts";
 import { RuntimeHost } from "./runtime-host.ts";
 
 const until = (check: () => boolean) => vi.waitUntil(check, { timeout: 100_000, interval: 5 });
 
 const home = mkdtempSync(path.join(tmpdir(), "qm-runtime-"));
 const at = (file: string) => path.join(home, file);
-const env = { HOME: home, PATH: "/usr/bin:/bin" };
+const env = { HOME: home };
 let runtime: RuntimeHost | undefined;
 
 vi.spyOn(console, "log").mockImplementation(() => {});
@@ -21,27 +22,37 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 10 });
 });
 
-/** A tool that notes its arguments. Alone, "runtime" stays; the rest is what the test wants. */
-const TOOL = `echo "$*" >> "$HOME/ran"
-case "$*" in
-  runtime) echo "$QUILLMERE_BACKEND" > "$HOME/backend"; BEGIN; exec sleep 1000 ;;
-  "runtime approvals --json") cat "$HOME/approvals" ;;
-  "runtime harnesses --json") cat "$HOME/harnesses" ;;
-esac`;
+const SCRIPT_START = `
+const at = (file) => path.join(process.env.HOME, file);
+const once = (file, then) => {
+  const look = setInterval(() => fs.existsSync(at(file)) && (clearInterval(look), then()), 10);
+};`;
+const BLOCKED = 'console.error("runtime is already running (pid 4242)");';
 
-function hostRuntime(begin = ":") {
+/** A tool that notes its arguments. Alone, "runtime" stays; the rest is what the test wants. */
+const TOOL = `${SCRIPT_START}
+const words = process.argv.slice(1).join(" ");
+fs.appendFileSync(at("ran"), words + "\\n");
+const list = /^runtime (approvals|harnesses) --json$/.exec(words)?.[1];
+if (list) process.stdout.write(fs.readFileSync(at(list)));
+if (words === "runtime") {
+  fs.writeFileSync(at("backend"), process.env.QUILLMERE_BACKEND);
+  setInterval(() => {}, 1000);
+  BEGIN
+}`;
+
+function hostRuntime(begin = "") {
   mkdirSync(at(".quillmere"), { recursive: true });
   const desktop = new FakeDesktopHost();
   const opened: string[] = [];
   const onChange = vi.fn();
   runtime = new RuntimeHost({
     env,
-    cliCommand: () => ({
-      command: "/bin/sh",
-      args: ["-c", TOOL.replace("BEGIN", begin), "quillmere"],
-      env,
-      kind: "binary",
-    }),
+    cliCommand: () =>
+      scriptTool(
+        TOOL.replace("BEGIN", () => begin),
+        env,
+      ),
     backend: () => "local",
     onChange,
     ask: (options) => desktop.dialogs.ask(options),
@@ -94,9 +105,9 @@ test("the runtime runs for the backend shown, and its report is told", async () 
   const { runtime, onChange } = hostRuntime();
   expect(runtime.machineStatus().state).toBe("not-set-up");
   runtime.start();
-  // The shell makes the file first, and then writes its line.
+  // The tool makes the file first, and then writes into it.
   await until(() => existsSync(at("backend")) && readFileSync(at("backend"), "utf8") !== "");
-  expect(readFileSync(at("backend"), "utf8")).toBe("local\n");
+  expect(readFileSync(at("backend"), "utf8")).toBe("local");
   expect(labels(runtime.menuItems())).toEqual(["Runs on this machine: starting"]);
 
   report();
@@ -118,10 +129,7 @@ test("the runtime runs for the backend shown, and its report is told", async () 
 });
 
 test("another runtime on this computer is named, until ours gets its place", async () => {
-  const refusal = "echo 'runtime is already running (pid 4242)' >&2";
-  const { runtime } = hostRuntime(
-    `${refusal}; until [ -e "$HOME/free" ]; do sleep 0.01; done; echo ok`,
-  );
+  const { runtime } = hostRuntime(`${BLOCKED} once("free", () => console.log("ok"))`);
   expect(await runtime.setUp()).toMatchObject({ blockedBy: { pid: 4242 } });
   expect(labels(runtime.menuItems())).toEqual([
     "Runs on this machine: another Quillmere runtime has them",
@@ -131,9 +139,14 @@ test("another runtime on this computer is named, until ours gets its place", asy
 });
 
 test("the late words of a runtime that was replaced say nothing about the new one", async () => {
-  const late = `touch "$HOME/waits"; until [ -e "$HOME/replaced" ]; do sleep 0.01; done
-    echo 'runtime is already running (pid 4242)' >&2; touch "$HOME/spoke"`;
-  const { runtime } = hostRuntime(`[ -e "$HOME/first" ] || { touch "$HOME/first"; (${late}) & }`);
+  const late = `${SCRIPT_START}
+    fs.writeFileSync(at("waits"), "");
+    once("replaced", () => { ${BLOCKED} fs.writeFileSync(at("spoke"), ""); })`;
+  // It outlives the first runtime, and has its streams.
+  const { runtime } = hostRuntime(`if (!fs.existsSync(at("waits"))) {
+    const options = { detached: true, stdio: "inherit" };
+    child_process.spawn(process.execPath, ["--eval", ${JSON.stringify(late)}], options);
+  }`);
   runtime.start();
   await until(() => existsSync(at("waits")));
   await runtime.restart();

@@ -17,6 +17,7 @@ test("the same file has one place, and only this person can read it", () => {
   expect(storeLocalAttachment({ name: "shot.png", bytes }, root)).toEqual({ location });
   storeLocalAttachment({ name: "a/b.png", bytes }, root);
   expect(readdirSync(join(location, "..")).sort()).toEqual(["a_b.png", "shot.png"]);
+  if (process.platform === "win32") return; // where files have no modes
   const modes = [root, join(location, ".."), location].map((path) => statSync(path).mode & 0o777);
   expect(modes).toEqual([0o700, 0o700, 0o600]);
 });
@@ -24,7 +25,7 @@ test("the same file has one place, and only this person can read it", () => {
 test("a name that points out of the folder stays inside", () => {
   const root = newHome();
   const { location } = storeLocalAttachment({ name: "..", mediaType: "text/plain", bytes }, root);
-  expect(location).toMatch(/\/[0-9a-f]{64}\/file$/);
+  expect(location).toMatch(/[\\/][0-9a-f]{64}[\\/]file$/);
 });
 
 test.each([

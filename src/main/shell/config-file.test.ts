@@ -71,10 +71,10 @@ test("a file of another version is still there after the first change", () => {
 
 test("an app that is killed amid quick changes leaves whole settings and, once started again, nothing else", async () => {
   const { path } = fileWith(undefined);
-  const folder = import.meta.dirname;
+  const folder = new URL(".", import.meta.url);
   const { child } = startScript(
-    `import { ConfigFile } from "${folder}/config-file.ts";
-    import { withTabs } from "${folder}/config-changes.ts";
+    `import { ConfigFile } from "${folder}config-file.ts";
+    import { withTabs } from "${folder}config-changes.ts";
     const file = new ConfigFile(${JSON.stringify(path)}, { warn() {} });
     for (let n = 0; ; n += 1) {
       file.write(withTabs(file.current, "local", { n, text: "a".repeat(200_000) }));

@@ -79,7 +79,7 @@ test("a team is made, renamed and joined by whoever is invited", async () => {
 });
 
 test("what acts on a team names the one in view, and never Personal", async () => {
-  const tool = new MadeTool({ PATH: "/usr/bin:/bin" });
+  const tool = new MadeTool({});
   tool.answer({
     "team rename": says({ v: 1, team: { name: "Tides" }, switcherUpdated: false }),
     "team create": says({ v: 1, team: { name: "Atlas" } }),

@@ -43,11 +43,13 @@ test("a key is made, used in a repository and handed to a teammate", async () =>
 test("a repository that cannot be read says why; sharing is asked where there is a remote", async () => {
   const automatic = { status: "waiting", keyId: "k1", madeBy: "Ben", online: -1, offline: 2 };
   tool.answer({
-    "memory key list": `case $PWD in *harbor) ${refuses("Git is missing.")};; *) ${says({
-      v: 1,
-      keys: ["crew", 7],
-      repo: { key: "crew", held: false, remote: true, ...automatic },
-    })};; esac`,
+    "memory key list": `if (process.cwd().endsWith("harbor")) { ${refuses("Git is missing.")} } else { ${says(
+      {
+        v: 1,
+        keys: ["crew", 7],
+        repo: { key: "crew", held: false, remote: true, ...automatic },
+      },
+    )} }`,
     "team sharing status": says({ v: 1, on: false, line: "Sharing is off here." }),
   });
   const unread = { key: null, held: false, remote: false, sharingOff: null };
@@ -98,7 +100,9 @@ test("what is no key, no name or no listed repository runs nothing", async () =>
 });
 
 test("a key travels on standard input, never among the arguments", async () => {
-  tool.answer({ "memory key add -": `read key; printf '{"v":1,"id":"%s"}\\n' "$key"` });
+  tool.answer({
+    "memory key add -": `const id = fs.readFileSync(0, "utf8").trim(); console.log(JSON.stringify({ v: 1, id }));`,
+  });
   expect(await keys.add("  secret  ", tides)).toEqual({
     ok: true,
     id: "secret",

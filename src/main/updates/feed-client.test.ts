@@ -97,7 +97,10 @@ test("a new build is fetched, and takes the app's place when the app ends", asyn
   release.close();
 });
 
-test.each([
+/** No other system starts an AppImage. */
+const onUnix = test.skipIf(process.platform === "win32");
+
+onUnix.each([
   { ends: true, starts: "the new build starts" },
   { ends: false, starts: "a later quit starts nothing" },
 ])("installing now, and the app ends $ends: $starts", async ({ ends }) => {
@@ -129,7 +132,7 @@ test.each([
   release.close();
 });
 
-test("a build that can't take the app's place leaves the person with the old one", async () => {
+onUnix("a build that can't take the app's place leaves the person with the old one", async () => {
   const release = await serveRelease();
   const { updater, settled, endProcess } = startApp(release.url);
   await settled();

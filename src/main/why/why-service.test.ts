@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { afterAll, beforeEach, expect, test, vi } from "vitest";
 import { TestHome } from "../cli/test-home.ts";
-import { MadeTool, says } from "../cli/test-tool.ts";
+import { MadeTool, refuses, says } from "../cli/test-tool.ts";
 import { TeammatesService } from "../teammates/teammates-service.ts";
 import { TeamKeysService } from "../teams/team-keys-service.ts";
 import { WhyService } from "./why-service.ts";
@@ -152,10 +152,10 @@ test("a teammate's session that a commit led to is forked where it lies", async 
 
 test.each([
   {
-    does: "printf 'Looking\\nTypeError: No such commit.\\n\\n' >&2; exit 1",
+    does: refuses("Looking\nTypeError: No such commit.\n"),
     message: /^No such commit\.$/,
   },
-  { does: "exit 3", message: /^quillmere why #12 --json failed \(exit 3\)$/ },
+  { does: "process.exit(3)", message: /^quillmere why #12 --json failed \(exit 3\)$/ },
   {
     does: says({ ...answered, sessions: [], notes: null }),
     message: /in a form this app does not know/,

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { text } from "node:stream/consumers";
+import { clientSocketPath } from "@quillmere/api-client/local-paths.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { IPC, type StreamFrame } from "../../../shared/channels.ts";
 import { wiredApp } from "../channels/test-services.ts";
@@ -28,7 +29,7 @@ async function backend(answers: Answer[], socket?: string) {
   });
   servers.push(server);
   await new Promise<void>((resolve) => {
-    if (socket) server.listen(socket, resolve);
+    if (socket) server.listen(clientSocketPath(socket), resolve);
     else server.listen(0, "127.0.0.1", resolve);
   });
   const address = server.address();
