@@ -450,7 +450,8 @@ const CASES: Case[] = [
     work: async (desk: MadeDesk, one: MadeAgent) => {
       const worktree = `${desk.folder}-beside`;
       desk.git("worktree", "add", "--quiet", "-b", "beside", worktree);
-      const copy = `cp tides.txt ${worktree}/boats.txt && git -C ${worktree} add --all`;
+      const inShell = worktree.replaceAll("\\", "/");
+      const copy = `cp tides.txt ${inShell}/boats.txt && git -C ${inShell} add --all`;
       const silent = command.replace("$", basename(worktree));
       await one.turn([...shell(copy), ...shell(`${silent} Boats`)]);
     },
