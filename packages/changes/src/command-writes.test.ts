@@ -104,6 +104,20 @@ test.each(CASES)("$command writes $own of $file", ({ command, prints = "", file,
   expect(written).toEqual(one.own);
 });
 
+test.each([
+  { command: "rm docs/tides.md", own: both },
+  { command: "rm /c/Users/sam/app/docs/tides.md", own: both },
+  { command: "rm C:/Users/sam/app/docs/tides.md", own: both },
+  { command: "rm C:/Users/sam/app/tides.md", own: [] },
+  { command: "npm run generate", prints: "Wrote docs\\tides.md", own: both },
+])("on Windows $command writes $own of docs\\tides.md", ({ command, prints = "", own }) => {
+  const linesOf = linesOfCall({ tool: "Bash", input: { command }, output: prints });
+  // Git tells its top with slashes.
+  const root = "C:/Users/sam/app";
+  const path = String.raw`C:\Users\sam\app\docs\tides.md`;
+  expect(linesOf({ path, root, starts: [root], old: "low" }, both)).toEqual(own);
+});
+
 // With patterns that look through the text again and again this takes minutes.
 test.each(["<<A\n\n\n", "writes(a(", "wrote b/a.ts ", "'"])(
   "megabytes of %j are read at once",

@@ -1,7 +1,7 @@
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
 import { pathBaseName } from "@quillmere/schema/paths.ts";
 import { canAuthor } from "./acting-call.ts";
-import { namesFile, type PlacedFile } from "./named-paths.ts";
+import { inShellNames, namesFile, type PlacedFile } from "./named-paths.ts";
 import { scriptWrites, tellsOfWriting } from "./script-writes.ts";
 import { workingCommandText } from "./shell-command.ts";
 import { shellLines } from "./shell-writes.ts";
@@ -59,11 +59,13 @@ export function linesOfCall({ tool, input, output }: EndedCall): LinesOfCall {
   const command = workingCommandText(input);
   const commands = wordsOfCommands(command ?? "");
   const isAuthor = canAuthor(tool, input);
-  return (file, lines, scripts = []) => {
+  return (changed, lines, scripts = []) => {
+    const file = inShellNames(changed);
     if (command === undefined) {
       // Tools of other makers name their files from the top, if not wholly.
       const place = file.path.slice(file.root.length + 1);
-      return isAuthor && JSON.stringify(input ?? "").includes(place) ? lines : [];
+      const told = JSON.stringify(input ?? "").replaceAll("\\\\", "/");
+      return isAuthor && told.includes(place) ? lines : [];
     }
     if (file.isSubmodule) return movesSubmodule(command, commands, file) ? lines : [];
     if (!isAuthor) return [];

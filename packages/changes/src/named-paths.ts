@@ -1,4 +1,4 @@
-import { pathBaseName } from "@quillmere/schema/paths.ts";
+import { isWindowsAbsolutePath, pathBaseName } from "@quillmere/schema/paths.ts";
 
 export interface PlacedFile {
   path: string;
@@ -11,10 +11,26 @@ export interface PlacedFile {
 /** Up to the last thing that only the shell knows, or that leads to a folder above. */
 const UNKNOWN_START = /^(?:.*\$\{?\w+\}?\/?|~\/|(?:\.{1,2}\/)+)/;
 const OPTION = /^--?[\w-]+=/;
+const DRIVE = /^([A-Za-z]):(?=\/)/;
 const ENDS = /^\/|\/+$/g;
 /** From the first one to the last: what stands around them is compared. */
 const WILDCARDS = /[*?{].*[*?}]|[*?]/;
 const BETWEEN_NAMES = /[^\p{L}\p{N}_.-]+/u;
+
+/** A file as shells name it: Git's on Windows says "/c/code" for "C:\code". */
+export function inShellNames<File extends PlacedFile>(file: File): File {
+  if (!isWindowsAbsolutePath(file.path)) return file;
+  const { path, root, starts } = file;
+  return { ...file, path: shellName(path), root: shellName(root), starts: starts.map(shellName) };
+}
+
+function shellName(path: string): string {
+  return withoutColon(path.replaceAll("\\", "/"));
+}
+
+function withoutColon(path: string): string {
+  return path.replace(DRIVE, (_, drive: string) => `/${drive.toLowerCase()}`);
+}
 
 /** Tells whether a word of a text stands for a file, for a folder around it, or for a pattern that it fits. */
 export function namesFile(text: string, { path, root, starts }: PlacedFile) {
@@ -26,7 +42,8 @@ export function namesFile(text: string, { path, root, starts }: PlacedFile) {
     return names.has(pathBaseName(folder) ?? folder);
   };
   return (word: string): boolean => {
-    const place = word.replace(OPTION, "").replace(UNKNOWN_START, "").replace(ENDS, "");
+    const whole = withoutColon(word.replace(OPTION, ""));
+    const place = whole.replace(UNKNOWN_START, "").replace(ENDS, "");
     const [start = "", end] = place.split(WILDCARDS);
     if (place === "" || (end !== undefined && !path.endsWith(end))) return false;
     const isEnd = (at: number) => end !== undefined || at === path.length || path[at] === "/";

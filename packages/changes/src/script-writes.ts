@@ -23,7 +23,7 @@ const PATCHED = /^\+\+\+ b\//gm;
 
 /** Whether a program's output tells that it wrote a file. */
 export function tellsOfWriting(output: string, file: PlacedFile): boolean {
-  return SAYS_IT_WROTE.test(withFile(output, file));
+  return SAYS_IT_WROTE.test(withFile(output.replaceAll("\\", "/"), file));
 }
 
 /** Whether a text in any language, such as a command or a script, writes a file that it names. */

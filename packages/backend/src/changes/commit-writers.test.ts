@@ -164,6 +164,12 @@ const CASES: Case[] = [
       call: calls("Edit", { file_path: "/edited/tides.ts", old_string: "", new_string: LOW }),
       isBehind: true,
     },
+    {
+      what: "the same on Windows, where git has another slash than the agent",
+      unrecordedIn: "C:/edited",
+      call: calls("Edit", { file_path: "C:\\edited\\tides.ts", old_string: "", new_string: LOW }),
+      isBehind: true,
+    },
     ...[
       { edited: "high = 9", isBehind: true },
       { edited: "high = 99", isBehind: false },

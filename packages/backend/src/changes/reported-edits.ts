@@ -6,7 +6,7 @@ import {
   sidesOf,
 } from "@quillmere/computer/git/file-marks.ts";
 import type { FileChange } from "@quillmere/schema/file-changes.ts";
-import { joinPath } from "@quillmere/schema/paths.ts";
+import { isWindowsAbsolutePath, joinPath } from "@quillmere/schema/paths.ts";
 import { changesOfCall, type EditCall } from "../read-models/edits.ts";
 import type { Sql } from "../store/sql.ts";
 import type { LinesByPath, LinesOfFile, WrittenCommit } from "./own-lines.ts";
@@ -32,7 +32,7 @@ export function* reportedEdits(
   paths: readonly string[],
   until: number,
 ): Iterable<ReportedEdit> {
-  const places = roots.flatMap((root) => paths.map((path) => joinPath(root, path)));
+  const places = roots.flatMap((root) => paths.flatMap((path) => namesOf(root, path)));
   const time = new Date(until).toISOString();
   const calls = sql.each<EditCall & { event_id: string; root_id: string | null }>`
     SELECT edit_calls.*, events.id AS event_id, root_id
@@ -46,6 +46,12 @@ export function* reportedEdits(
     const at = Date.parse(call.called_at);
     yield { session_id: root_id ?? call.session_id, event_id, at, call };
   }
+}
+
+/** Git has one kind of slash, also where agents write the other one. */
+function namesOf(root: string, path: string): string[] {
+  const name = joinPath(root, path);
+  return isWindowsAbsolutePath(root) ? [name, name.replaceAll("/", "\\")] : [name];
 }
 
 /** Reads an edit, once for all commits that may hold lines of it. */
