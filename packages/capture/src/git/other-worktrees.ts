@@ -5,6 +5,7 @@ import { shellCommandText } from "@quillmere/changes/shell-command.ts";
 import { closestRoot } from "@quillmere/computer/files/path-within.ts";
 import { linkedWorktrees } from "@quillmere/computer/git/worktrees.ts";
 import type { WorktreeFileChange } from "@quillmere/schema/file-changes.ts";
+import { isWindowsAbsolutePath } from "@quillmere/schema/paths.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import type { Draft } from "../draft.ts";
 import type { Fact } from "../harness/fact.ts";
@@ -16,6 +17,8 @@ import { PAST_MS, type TurnsOptions } from "./turns.ts";
 
 /** What parts the words of a command. */
 const GAPS = /[\s"'=;&|<>()]+/;
+/** Git's shell on Windows calls the drive C "/c". */
+const DRIVE = /^\/([A-Za-z])(?=\/)/;
 /** Git notes whole seconds. */
 const SECOND_MS = 1000;
 
@@ -63,8 +66,11 @@ export class OtherWorktrees {
     const linked = linkedWorktrees(repository);
     if (linked.length === 0) return;
     const worktreeOf = (path: string) => closestRoot([repository, ...linked], path);
-    const paths = text.split(GAPS).filter((word) => word.includes("/"));
-    const places = paths.map((path) => worktreeOf(resolve(folder, path)));
+    const paths = text.split(GAPS).filter((word) => /[\\/]/.test(word));
+    const isWindows = isWindowsAbsolutePath(folder);
+    const places = paths.map((path) => {
+      return worktreeOf(resolve(folder, isWindows ? path.replace(DRIVE, "$1:") : path));
+    });
     for (const root of new Set(places)) {
       if (!root || root === worktreeOf(folder) || this.#unreadable.has(root)) continue;
       try {
@@ -95,7 +101,9 @@ export class OtherWorktrees {
       mayHaveChangedDuring(Date.parse(changedAt), { from, to });
     const changed = (await withTimes(files, env)).filter(isMeanwhile);
     if (changed.length === 0) return [];
-    const trees = { root, baseTree: commit.tree, headTree: tree, span: "turn" as const };
+    // Git's own way to write the folder is what readers compare.
+    const where = { root: objects.root, baseTree: commit.tree, headTree: tree };
+    const trees = { ...where, span: "turn" as const };
     const of = { session, harness, root: top };
     const times = { from, to: this.#options.now() };
     return [changesDraft(of, { ...trees, ...times, files: changed, omittedFiles: omitted })];

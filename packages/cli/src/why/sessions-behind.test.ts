@@ -450,23 +450,26 @@ const CASES: Case[] = [
     work: async (desk: MadeDesk, one: MadeAgent) => {
       const worktree = `${desk.folder}-beside`;
       desk.git("worktree", "add", "--quiet", "-b", "beside", worktree);
-      const inShell = worktree.replaceAll("\\", "/");
-      const copy = `cp tides.txt ${inShell}/boats.txt && git -C ${inShell} add --all`;
+      const there = inShell(worktree);
+      const copy = `cp tides.txt ${there}/boats.txt && git -C ${there} add --all`;
       const silent = command.replace("$", basename(worktree));
       await one.turn([...shell(copy), ...shell(`${silent} Boats`)]);
     },
     behind: { beside: ["one"] },
   })),
-  {
-    what: "what an agent's command wrote there, and the person committed",
-    work: async (desk, one) => {
+  ...[
+    { path: "a short", nameOf: (worktree: string) => `../${basename(worktree)}` },
+    { path: "its whole", nameOf: inShell },
+  ].map(({ path, nameOf }) => ({
+    what: `what an agent's command wrote there by ${path} path, and the person committed`,
+    work: async (desk: MadeDesk, one: MadeAgent) => {
       const worktree = `${desk.folder}-beside`;
       desk.git("worktree", "add", "--quiet", "-b", "beside", worktree);
-      await one.turn(shell(`cd ../${basename(worktree)} && sed -i 's/3 is low/3 is high/' *.txt`));
+      await one.turn(shell(`cd ${nameOf(worktree)} && sed -i 's/3 is low/3 is high/' *.txt`));
       desk.git("-C", worktree, "commit", "--quiet", "--all", "--message", "High tide");
     },
     behind: { beside: ["one"] },
-  },
+  })),
   {
     what: "what an agent wrote in a worktree that is gone",
     work: async (desk) => {
@@ -708,6 +711,12 @@ const CASES: Case[] = [
     behind: { HEAD: [], "HEAD~": ["one"] },
   })),
 ];
+
+/** Git's shell on Windows calls "C:\code" "/c/code". */
+function inShell(path: string): string {
+  const slashed = path.replaceAll("\\", "/");
+  return slashed.replace(/^([A-Z]):/, (_, drive: string) => `/${drive.toLowerCase()}`);
+}
 
 /** Somebody else's commit, on a branch that was fetched. */
 function colleague(desk: MadeDesk, path: string, text: string): void {

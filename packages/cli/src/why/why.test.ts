@@ -147,7 +147,7 @@ test.concurrent("a line is found by any way to its file, also in the worktrees o
   const [bare, desk, link] = [`${root}.git`, `${root}-desk`, `${root}-link`];
   computer.git("clone", "--quiet", "--bare", root, bare);
   computer.git("-C", bare, "worktree", "add", "--quiet", "-b", "desk", desk);
-  symlinkSync(desk, link);
+  symlinkSync(desk, link, "junction");
   const docs = join(desk, "docs");
   const why = (file: string, cwd: string) => cleo.tell(["why", `${file}:1`], { cwd });
 
