@@ -150,6 +150,5 @@ test("the choices for an @ stay under it when somebody begins a paragraph above"
     const { editor } = Object(box);
     editor.commands.insertContentAt(0, "<p></p>", { updateSelection: false });
   });
-  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(drawn)));
-  expect(await gap()).toBe(before);
+  await expect.poll(gap).toBe(before);
 });

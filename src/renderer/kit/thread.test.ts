@@ -6,6 +6,7 @@ let browser: BrowserContext;
 let page: Page;
 beforeEach(async () => {
   ({ browser, page } = await openKit("Thread"));
+  await page.addScriptTag({ content: String(measured) });
 });
 afterEach(() => browser.close());
 
@@ -25,6 +26,20 @@ const left = () =>
     Math.round(element.scrollHeight - element.scrollTop - element.clientHeight),
   );
 
+/**
+ * Waits until the rows in view and 800 px above it are measured: each begins where the one before it ends. The
+ * functions that run in the page find it there.
+ */
+async function measured(element: Element): Promise<void> {
+  for (;;) {
+    const boxes = [...element.querySelectorAll("li")].map((row) => row.getBoundingClientRect());
+    const above = element.getBoundingClientRect().top - (boxes[0]?.top ?? Number.NaN);
+    const gaps = boxes.map(({ top }, at) => Math.abs(top - (boxes[at - 1]?.bottom ?? top)));
+    if (above >= 800 && Math.max(...gaps) < 1) return;
+    await new Promise(requestAnimationFrame);
+  }
+}
+
 /** Only a person's own hand lets go of the end. */
 async function turnWheelUp(): Promise<void> {
   await thread().hover();
@@ -43,8 +58,7 @@ const scrollUp = (steps: number) =>
       );
       const before = read?.getBoundingClientRect().top ?? 0;
       element.scrollTop -= 90;
-      // Rows that came near the view are measured after the first frame.
-      for (let frame = 0; frame < 3; frame += 1) await new Promise(requestAnimationFrame);
+      await measured(element); // with those that came near the view
       moves.push(Math.round((read?.getBoundingClientRect().top ?? 0) - before));
     }
     return moves;
@@ -60,19 +74,18 @@ test("a thread of 100,000 rows follows its end, also when older rows come at the
   await expect.poll(left).toBe(0);
 });
 
-/** Gives the last rows a least height, in px; answers how tall the thread is once they are measured. */
+/** Gives the last ten rows a least height, in px; answers how tall the thread is once they are measured. */
 const stretch = (least: number) =>
   thread().evaluate(async (element, height) => {
-    for (const one of [...element.querySelectorAll("[data-conversation-item]")].slice(-3)) {
-      if (one instanceof HTMLElement) one.style.minHeight = `${height}px`;
-    }
-    for (let frame = 0; frame < 5; frame += 1) await new Promise(requestAnimationFrame);
+    element.style.setProperty("--least", `${height}px`);
+    await measured(element);
     return element.scrollHeight;
   }, least);
 
 test("a thread stays at its end while its rows change their height", async () => {
-  // The rows above the view come after those in it, and are measured too.
-  await expect.poll(() => page.locator("[data-conversation-item]").count()).toBeGreaterThan(10);
+  await page.addStyleTag({
+    content: `[data-conversation-item^="row-9999"] { min-height: var(--least) }`,
+  });
   const before = await stretch(0);
   expect(await stretch(300)).toBeGreaterThan(before);
   await expect.poll(left).toBe(0);
