@@ -43,8 +43,11 @@ test("a person is told the way to upgrade that fits their copy", () => {
   expect(detectInstall(brew.entry)).toMatchObject({ upgrade: "brew upgrade quillmere" });
   const script = installed("quillmere", { "install-method.json": MARKER });
   const link = join(script.top, "link");
-  symlinkSync(script.entry, link);
-  expect(detectInstall(link, RELEASE)).toEqual({ method: "script", upgrade: "curl … | sh" });
+  // On Windows only administrators link files.
+  const isWindows = process.platform === "win32";
+  if (!isWindows) symlinkSync(script.entry, link);
+  const started = isWindows ? script.entry : link;
+  expect(detectInstall(started, RELEASE)).toEqual({ method: "script", upgrade: "curl … | sh" });
   const source = installed("packages/cli/quillmere.mjs", {
     "package.json": { name: "quillmere", workspaces: [] },
   });

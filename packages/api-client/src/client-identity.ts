@@ -78,7 +78,9 @@ export function detectInstall(
   if (installed) return { method: "script", upgrade: installed.upgrade };
   const source = sourceTreeOf(dirname(path));
   if (source) {
-    const upgrade = `cd ${JSON.stringify(source)} && git pull && npm install && npm start`;
+    // Windows takes a backslash as it is, and has no quotes in names.
+    const folder = process.platform === "win32" ? `"${source}"` : JSON.stringify(source);
+    const upgrade = `cd ${folder} && git pull && npm install && npm start`;
     return { method: "source", upgrade };
   }
   if (release) return { method: "script", upgrade: release.installCommand };
