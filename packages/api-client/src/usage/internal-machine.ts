@@ -1,7 +1,7 @@
 import { homedir, tmpdir } from "node:os";
-import { join, sep } from "node:path";
+import { dirname, join } from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
-import { realPath } from "@quillmere/computer/files/path-within.ts";
+import { pathWithin, realPath } from "@quillmere/computer/files/path-within.ts";
 import { BUILD_SETTINGS } from "../build-settings.ts";
 import { emailsIn, parseGitConfig, readSmall, repositoryConfig } from "./git-config.ts";
 import { isSet } from "./variables.ts";
@@ -71,12 +71,8 @@ export function isScratchHome(home: string, roots: string[]): boolean {
   const place = realPath(home);
   return roots
     .filter(Boolean)
-    .map((root) => realPath(root).replace(/[\\/]+$/, ""))
-    .some(
-      (root) =>
-        root.length > 1 &&
-        (place === root || place.startsWith(`${root}${sep}`) || place.startsWith(`${root}/`)),
-    );
+    .map(realPath)
+    .some((root) => dirname(root) !== root && pathWithin(root, place));
 }
 
 const escaped = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
