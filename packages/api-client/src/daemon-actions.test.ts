@@ -5,7 +5,7 @@ import { dirname } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterEach, expect, test } from "vitest";
 import { localIntegrationsCall, localTeamCall, recheckTeamLayer } from "./daemon-actions.ts";
-import { localPaths, localToken } from "./local-paths.ts";
+import { clientSocketPath, localPaths, localToken } from "./local-paths.ts";
 import { readTeamMembersCache, teamMembersCachePath } from "./team-members.ts";
 
 let server: Server | undefined;
@@ -36,7 +36,7 @@ async function computer({
       if (answer !== "silence") response.writeHead(answer.status ?? 200).end(answer.body);
     });
     server = started;
-    await new Promise<void>((resolve) => started.listen(socket, resolve));
+    await new Promise<void>((resolve) => started.listen(clientSocketPath(socket), resolve));
   }
   return { env, seen };
 }

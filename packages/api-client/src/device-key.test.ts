@@ -108,7 +108,7 @@ test("a keychain that takes nothing fails, a keyring gives way to a file", () =>
   expect(storeSecret("libsecret", name, "s", { env, platform: "linux", run })).toBe("file");
   const { keyFile } = relayDevicePaths(env);
   expect(readFileSync(keyFile, "utf8")).toBe("s\n");
-  expect(statSync(keyFile).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(keyFile).mode & 0o777).toBe(0o600);
 });
 
 test.each([

@@ -17,7 +17,7 @@ test.each([" \n", "\u0000\u0001 damaged"])(
     const token = localToken(env);
     expect(token).toMatch(/^[0-9a-f]{64}$/);
     expect(readFileSync(paths.token, "utf8")).toBe(`${token}\n`);
-    expect(statSync(paths.token).mode & 0o777).toBe(0o600);
+    if (process.platform !== "win32") expect(statSync(paths.token).mode & 0o777).toBe(0o600);
   },
 );
 

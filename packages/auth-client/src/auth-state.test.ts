@@ -78,7 +78,7 @@ test("a good token needs no network; an expired one is replaced", async () => {
   const file = readCredentials(path);
   expect(file?.accessToken).not.toBe(accessToken);
   expect(file?.refreshToken).not.toBe(refreshToken);
-  expect(statSync(path).mode & 0o777).toBe(0o600);
+  if (process.platform !== "win32") expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
 test("an issuer that keeps the refresh token leaves the old one in the file", async () => {

@@ -40,11 +40,22 @@ test.each([
   for (const command of commands) expect(command.at(-1)).toBe("https://a/?b&c");
 });
 
+const MISSING: [string] = ["no-such-program"];
+const endingWith = (status: number): [string, ...string[]] => [
+  process.execPath,
+  "--eval",
+  `process.exit(${status})`,
+];
+
 test.each([
-  { commands: [["no-such-program"], ["true"]], failures: 0 },
-  { commands: [["no-such-program"]], failures: 1 },
-  { commands: [["false"], ["true"]], failures: 1 },
-] as const)("$commands report $failures failures", async ({ commands, failures }) => {
+  {
+    name: "a missing program, then one that opens the page",
+    failures: 0,
+    commands: [MISSING, endingWith(0)],
+  },
+  { name: "a missing program", failures: 1, commands: [MISSING] },
+  { name: "a program that fails", failures: 1, commands: [endingWith(1), endingWith(0)] },
+])("$name: $failures failures", async ({ commands, failures }) => {
   let failed = 0;
   const ended: Promise<unknown>[] = [];
   const start = (program: string, args: string[], options: SpawnOptions) => {
@@ -52,7 +63,7 @@ test.each([
     ended.push(new Promise((resolve) => child.once("exit", resolve).once("error", resolve)));
     return child;
   };
-  openWith([...commands.map(([program]): [string] => [program])], start, () => {
+  openWith(commands, start, () => {
     failed += 1;
   });
   for (const end of ended) await end;

@@ -48,6 +48,7 @@ test("a replaced file is readable by its owner only, whatever a killed writer le
   writeFileSync(`${path}.${process.pid}.tmp`, "half", { mode: 0o644 });
   replaceFile(path, "two");
   expect(readFileSync(path, "utf8")).toBe("two");
+  if (process.platform === "win32") return;
   expect(statSync(path).mode & 0o777).toBe(0o600);
   expect(statSync(join(folder, "deep")).mode & 0o777).toBe(0o700);
 });

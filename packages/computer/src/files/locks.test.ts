@@ -61,7 +61,7 @@ test("a lock is free again after a failure", () => {
 test("a lock folder has one holder, who lets go of it once", () => {
   const lock = join(scratch(), ".flush.lock");
   const release = takeLockFolder(lock);
-  expect(statSync(lock).mode & 0o777).toBe(0o700);
+  if (process.platform !== "win32") expect(statSync(lock).mode & 0o777).toBe(0o700);
   expect(takeLockFolder(lock)).toBeUndefined();
   age(lock, 121);
   const next = takeLockFolder(lock);

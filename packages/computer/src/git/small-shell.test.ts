@@ -6,6 +6,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, expect, test } from "vitest";
 import { runFromSmallShell } from "./small-shell.ts";
 
+const onUnix = test.skipIf(process.platform === "win32");
 const home = realpathSync(mkdtempSync(join(tmpdir(), "quillmere-shell-")));
 const ODD = `it's "$HOME" \`id\` $(id) \\ *\n; exit 3 #é🌊`;
 const start = {
@@ -25,32 +26,38 @@ const lives = (pid: number) => {
   }
 };
 
-test("a program gets its words, folder and variables as they are, whatever stands in them", async () => {
-  const folder = join(home, ODD.replaceAll("/", ""));
-  mkdirSync(folder);
-  const env = { ...start.env, ODD, UID: "kept by some shells", "no-name": "" };
-  const ask = async (...command: string[]) =>
-    (await runFromSmallShell(command, { ...start, folder, env })).toString().split("\0");
-  const script = 'printf "%s\\0" "$@" "$PWD"';
-  expect(await ask("sh", "-c", script, "sh", ODD, "", "-n")).toEqual([ODD, "", "-n", folder, ""]);
-  expect(await ask("env", "-0")).toContain(`ODD=${ODD}`);
-});
+onUnix(
+  "a program gets its words, folder and variables as they are, whatever stands in them",
+  async () => {
+    const folder = join(home, ODD.replaceAll("/", ""));
+    mkdirSync(folder);
+    const env = { ...start.env, ODD, UID: "kept by some shells", "no-name": "" };
+    const ask = async (...command: string[]) =>
+      (await runFromSmallShell(command, { ...start, folder, env })).toString().split("\0");
+    const script = 'printf "%s\\0" "$@" "$PWD"';
+    expect(await ask("sh", "-c", script, "sh", ODD, "", "-n")).toEqual([ODD, "", "-n", folder, ""]);
+    expect(await ask("env", "-0")).toContain(`ODD=${ODD}`);
+  },
+);
 
-test("every byte of many programs' answers arrives with its own program, also side by side", async () => {
-  const sizes = Array.from({ length: 12 }, (_, place) => place * 70_001);
-  const script = 'head -c "$1" /dev/zero; printf "no line end" >&2; exit "$2"';
-  const runs = sizes.map((size, place) =>
-    runFromSmallShell(["sh", "-c", script, "sh", `${size}`, `${place % 2}`], start).then(
-      (answer) => answer.equals(Buffer.alloc(size)),
-      ({ code, stderr }) => `${code} ${stderr}`,
-    ),
-  );
-  expect(await Promise.all(runs)).toEqual(
-    sizes.map((_, place) => (place % 2 ? "1 no line end" : true)),
-  );
-});
+onUnix(
+  "every byte of many programs' answers arrives with its own program, also side by side",
+  async () => {
+    const sizes = Array.from({ length: 12 }, (_, place) => place * 70_001);
+    const script = 'head -c "$1" /dev/zero; printf "no line end" >&2; exit "$2"';
+    const runs = sizes.map((size, place) =>
+      runFromSmallShell(["sh", "-c", script, "sh", `${size}`, `${place % 2}`], start).then(
+        (answer) => answer.equals(Buffer.alloc(size)),
+        ({ code, stderr }) => `${code} ${stderr}`,
+      ),
+    );
+    expect(await Promise.all(runs)).toEqual(
+      sizes.map((_, place) => (place % 2 ? "1 no line end" : true)),
+    );
+  },
+);
 
-test("a program that is late or prints without end is ended, with what it started", async () => {
+onUnix("a program that is late or prints without end is ended, with what it started", async () => {
   const note = join(home, "started");
   const script = `sleep 600 & echo $! > '${note}'; wait`;
   const late = new AbortController();
@@ -63,7 +70,7 @@ test("a program that is late or prints without end is ended, with what it starte
   await expect(runFromSmallShell(["yes"], start)).rejects.toThrow("A program printed too much.");
 });
 
-test("a shell that rests keeps no process alive, and ends with it", async () => {
+onUnix("a shell that rests keeps no process alive, and ends with it", async () => {
   const script = `
     import { runFromSmallShell } from ${JSON.stringify(join(import.meta.dirname, "small-shell.ts"))};
     const { signal } = new AbortController();
