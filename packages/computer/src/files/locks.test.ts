@@ -106,7 +106,7 @@ test("a lock whose holder was killed is free at once; one of unknown holder afte
 
 test("who is killed while it takes over a lock holds nobody up", () => {
   const lock = join(scratch(), ".flush.lock");
-  const dead = String(spawnSync("true").pid);
+  const dead = String(spawnSync(process.execPath, ["--version"]).pid);
   mkdirSync(lock);
   writeFileSync(join(lock, "pid"), dead);
   writeFileSync(`${lock}.takeover`, dead);
