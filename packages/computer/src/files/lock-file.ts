@@ -40,7 +40,7 @@ function waitForLock(lock: string, path: string, now: () => number): HeldLock {
   // By a clock that nobody can set back: the thread must not be blocked for longer.
   const deadline = performance.now() + LOCK_WAIT_MS;
   for (;;) {
-    const held = makeLock(lock);
+    const held = makeLock(lock, deadline);
     if (held) return held;
     const isStale = () => {
       const madeAt = statSync(lock, { throwIfNoEntry: false })?.mtimeMs;
@@ -54,14 +54,17 @@ function waitForLock(lock: string, path: string, now: () => number): HeldLock {
   }
 }
 
-function makeLock(lock: string): HeldLock | undefined {
+function makeLock(lock: string, deadline: number): HeldLock | undefined {
   try {
     const file = openSync(lock, "wx", 0o600);
     const { ino, mtimeNs } = fstatSync(file, { bigint: true });
     closeSync(file);
     return { inode: ino, madeAt: mtimeNs };
   } catch (error) {
-    if (errorCode(error) === "EEXIST") return undefined;
+    const code = errorCode(error);
+    // What Windows answers while the lock is being removed, and in a folder that takes no files.
+    const mayBeGoing = process.platform === "win32" && code === "EPERM";
+    if (code === "EEXIST" || (mayBeGoing && performance.now() < deadline)) return undefined;
     throw error;
   }
 }
