@@ -25,8 +25,10 @@ export async function remoteAccess(
 ): Promise<RemoteAccess> {
   const quick = { ...options, input: undefined };
   const pushed = verb === "push" ? ["--push"] : [];
-  const list = await runHarmless(quick, ["config", "--list", "--show-scope", "-z"]);
-  const address = await runHarmless(quick, ["remote", "get-url", ...pushed, "origin"]);
+  const [list, address] = await Promise.all([
+    runHarmless(quick, ["config", "--list", "--show-scope", "-z"]),
+    runHarmless(quick, ["remote", "get-url", ...pushed, "origin"]),
+  ]);
   const fields = list.toString().split("\0");
   let ssh = "ssh";
   const helpers: [string, string][] = [["credential.helper", ""]];

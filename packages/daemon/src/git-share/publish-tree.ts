@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import { git } from "@quillmere/computer/git/git.ts";
 import type { GitOptions } from "@quillmere/computer/git/run-git.ts";
 import {
@@ -58,14 +59,14 @@ export async function publishTree(
   const ref = refOf(kind, owner);
   const before = previous ?? others[0];
   const folder = previous?.folder ?? (team && before ? `${TEAMS}/${team}/` : "");
-  const list = await writeList(publication, { ref, folder }, options);
   const lists = [{ keyId: key.name, team, folder }, ...others];
   const about = { path: "about.json", content: () => Buffer.from(aboutText(lists)) };
-  const [written] = await writeFiles([about], options);
-  const top = [
-    ...(written ? [`100644 blob ${written.objectId}\t${about.path}`] : []),
-    ...(await withOtherLists(list, folder, before?.commit, options)),
-  ];
+  const files = [about, ...sealedFiles(publication, { ref, folder })];
+  const [word = "", index = "", ...newItems] = blobLines(await writeFiles(files, options));
+  const items = [...blobLines(publication.kept), ...newItems];
+  const itemsTree = items.length > 0 && `040000 tree ${await makeTree(options, items)}\titems`;
+  const list = itemsTree ? [index, itemsTree] : [index];
+  const top = [word, ...(await withOtherLists(list, folder, before?.commit, options))];
   const tree = await makeTree(options, top);
   const parents = before ? ["-p", before.commit] : [];
   const message = `Share ${kind}`;
@@ -78,25 +79,23 @@ export async function publishTree(
   return id;
 }
 
-/** Answers the entries of the list's own folder. */
-async function writeList(
-  { key, index, kept, items }: Publication,
+/** The list itself, then its new items. */
+function sealedFiles(
+  { key, index, items }: Publication,
   { ref, folder }: { ref: string; folder: string },
-  options: GitOptions,
-): Promise<string[]> {
+): NewFile[] {
   const sealed = (path: string, value: unknown): NewFile => ({
     path,
     content: () => seal(value, key.secret, { ref, path: `${folder}${path}` }),
   });
-  const newItems = Array.from(items, ([id, item]) => sealed(`items/${id}`, item));
-  const itemsNow = [...kept, ...(await writeFiles(newItems, options))];
-  const [head] = await writeFiles([sealed("index", index)], options);
-  const entries = head ? [`100644 blob ${head.objectId}\tindex`] : [];
-  if (itemsNow.length === 0) return entries;
-  const lines = itemsNow.map(({ path, objectId }) => {
-    return `100644 blob ${objectId}\t${path.slice("items/".length)}`;
-  });
-  return [...entries, `040000 tree ${await makeTree(options, lines)}\titems`];
+  return [
+    sealed("index", index),
+    ...Array.from(items, ([id, item]) => sealed(`items/${id}`, item)),
+  ];
+}
+
+function blobLines(files: readonly TreeFile[]): string[] {
+  return files.map(({ path, objectId }) => `100644 blob ${objectId}\t${posix.basename(path)}`);
 }
 
 /** The entries of the whole tree but for `about.json`: what lies in other folders stays as it is. */

@@ -17,6 +17,12 @@ const FETCH_MS = 30_000;
 /** Of all that git tells at once: a file of a megabyte can hold gigabytes for it, too. */
 const MOST_READ_BYTES = 64 * 1024 * 1024;
 
+/**
+ * The lists of each tree as they were read last, by repository and ref: a commit never changes, and each
+ * start of git takes its time.
+ */
+const lastRead = new Map<string, { commit: string; lists: ListPlace[] }>();
+
 export interface SharedRepository {
   root: string;
   env: Environment;
@@ -55,10 +61,24 @@ export async function sharedTrees(
     const [commit = "", ref = ""] = line.split(" ");
     const owner = ref.slice(prefix.length);
     if (!z.guid().safeParse(owner).success) continue;
-    const about = await gitText(options, "cat-file", "blob", `${commit}:about.json`);
-    for (const list of listsIn(about)) trees.push({ owner, kind, commit, ...list });
+    const lists = await listsOf({ ref, commit }, options);
+    trees.push(...lists.map((list) => ({ owner, kind, commit, ...list })));
   }
   return trees;
+}
+
+async function listsOf(
+  { ref, commit }: { ref: string; commit: string },
+  options: GitOptions,
+): Promise<ListPlace[]> {
+  const tree = `${options.folder} ${ref}`;
+  const read = lastRead.get(tree);
+  if (read?.commit === commit) return read.lists;
+  const about = await gitText(options, "cat-file", "blob", `${commit}:about.json`);
+  const lists = listsIn(about);
+  // Git may also have been late.
+  if (about !== undefined) lastRead.set(tree, { commit, lists });
+  return lists;
 }
 
 /** The `index` of a tree; nothing when its key is not on this computer or does not open it. */

@@ -138,7 +138,7 @@ test("whatever people join, leave, tick and hide, each opens what their teams ho
     }
     expect(people.flatMap(({ computer }) => computer.lines)).toEqual([]);
   }
-}, 120_000);
+});
 
 /** Numbers from 0 to 1, the same for the same seed. */
 function chance(seed: number): () => number {
