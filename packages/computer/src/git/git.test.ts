@@ -160,13 +160,14 @@ test("the person's own ways to reach a remote are taken, and no others", async (
     }
   });
   plainly("config", "--global", "core.sshCommand", hostile("own ssh"));
-  plainly("config", "--global", "credential.helper", `!${hostile("own helper")}`);
+  const helper = `!sh "$HOME/program" "own helper, interactive: $GCM_INTERACTIVE"`;
+  plainly("config", "--global", "credential.helper", helper);
   plainly("config", `credential.http://127.0.0.1:${port}.helper`, `!${hostile("no helper")}`);
   for (const address of ["harbor@example.com:harbor", `http://127.0.0.1:${port}/harbor`]) {
     plainly("config", "remote.origin.url", address);
     await expect(git(options, "fetch", "--quiet", "origin")).rejects.toThrow();
   }
-  expect([...new Set(programs())]).toEqual(["own ssh", "own helper"]);
+  expect([...new Set(programs())]).toEqual(["own ssh", "own helper, interactive: false"]);
 });
 
 test("a commit that the person asks for runs their hooks", async () => {

@@ -25,6 +25,8 @@ const HARMLESS: GitSettings = [
 
 const QUIET = {
   GIT_TERMINAL_PROMPT: "0",
+  // Git for Windows keeps secrets with a program that would open a window to sign in.
+  GCM_INTERACTIVE: "false",
   GIT_OPTIONAL_LOCKS: "0",
   GIT_LITERAL_PATHSPECS: "1",
   // Any question may fetch a missing object, in a way that the repository's settings describe.

@@ -39,7 +39,7 @@ export async function writeFiles(
       const objectIds = ids.toString().trim().split("\n");
       written.push(...group.map(({ path }, at) => ({ path, objectId: objectIds[at] ?? "" })));
     } finally {
-      await rm(folder, { recursive: true, force: true });
+      await rm(folder, { recursive: true, force: true, maxRetries: 10 });
     }
   }
   return written;
