@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import path from "node:path";
 import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
+import { environmentFor } from "@quillmere/desktop-host/test-environment.ts";
 import { expect, test, vi } from "vitest";
 import { appFolders, buildApp, isAppBuilt } from "./build.ts";
 
@@ -48,7 +49,7 @@ test("a test that has changed needs no new build", async () => {
 test("the app that a start builds runs, and finds its pages and its command-line tool", () => {
   const home = mkdtempSync(path.join(tmpdir(), "qm-start-"));
   const start = path.join(import.meta.dirname, "start.ts");
-  const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home };
+  const env = environmentFor(home);
   try {
     const output = execFileSync(process.execPath, [start, "--smoke"], { env, encoding: "utf8" });
     expect(output).toMatch(/^smoke: ok \(.*cli=script quillmere /m);
@@ -62,7 +63,7 @@ test("the app runs from a folder with umlauts, also where the locale has none", 
   const folder = path.join(home, "Übung");
   symlinkSync(path.dirname(import.meta.dirname), folder, "junction");
   const asNamed = ["--preserve-symlinks", "--preserve-symlinks-main"];
-  const env = { PATH: process.env.PATH, HOME: home, TMPDIR: home, LANG: "C" };
+  const env = { ...environmentFor(home), LANG: "C" };
   try {
     const args = [...asNamed, path.join(folder, "dist/main/main.js"), "--smoke"];
     expect(execFileSync(process.execPath, args, { env, encoding: "utf8" })).toMatch(/^smoke: ok/m);
