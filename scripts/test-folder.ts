@@ -1,6 +1,7 @@
-import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { mkdtempSync, realpathSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import { endProcesses, processesNaming } from "@quillmere/desktop-host/test-processes.ts";
 
 /**
@@ -9,13 +10,14 @@ import { endProcesses, processesNaming } from "@quillmere/desktop-host/test-proc
  */
 export default function makeTestFolder(): void {
   // A Mac's own one takes half of the 104 bytes that a socket's path may have.
-  const parent = process.platform === "darwin" ? realpathSync("/tmp") : tmpdir();
-  const folder = mkdtempSync(path.join(parent, "qt-"));
-  process.env.TMPDIR = folder;
+  const parent = process.platform === "darwin" ? "/tmp" : tmpdir();
+  // Git and others tell its real name, on Windows the long one.
+  const folder = mkdtempSync(path.join(realpathSync.native(parent), "qt-"));
+  Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
   process.once("exit", () => {
     // Whatever still runs would make its files anew.
-    if (process.platform === "linux") endAllIn(folder);
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 });
+    if (process.platform !== "darwin") endAllIn(folder);
+    removeTestFolder(folder);
   });
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import type { CliCommand } from "./command.ts";
 
 /** For tests: a tool that runs lines of JavaScript. The caller's words stand in `process.argv` from 1 on. */
@@ -51,7 +52,7 @@ export class MadeTool {
   }
 
   remove(): void {
-    rmSync(this.#folder, { recursive: true, force: true, maxRetries: 10 });
+    removeTestFolder(this.#folder);
   }
 }
 

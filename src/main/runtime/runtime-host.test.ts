@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import type { MenuItem } from "@quillmere/desktop-host/host.ts";
 import { FakeDesktopHost } from "@quillmere/desktop-host/test-fake.ts";
 import { afterEach, expect, test, vi } from "vitest";
@@ -19,7 +20,7 @@ vi.spyOn(console, "error").mockImplementation(() => {});
 
 afterEach(async () => {
   await runtime?.stop();
-  rmSync(home, { recursive: true, force: true, maxRetries: 10 });
+  removeTestFolder(home);
 });
 
 const SCRIPT_START = `

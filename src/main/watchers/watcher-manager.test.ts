@@ -188,15 +188,22 @@ describe("with a clock of its own", () => {
   });
 });
 
-test("a real program that ignores the signal to end is gone within the bound", async () => {
-  const script = "process.on('SIGTERM', () => {}); console.log('deaf'); setInterval(() => {}, 1e6)";
-  const program = spawn(process.execPath, ["-e", script], { stdio: ["ignore", "pipe", "ignore"] });
-  await new Promise((resolve) => program.stdout.once("data", resolve));
-  const manager = new WatcherManager({ spawn: () => childOf(program), killTimeoutMs: 50 });
-  manager.setRepos(["a"]);
-  await manager.stopAll();
-  expect(program.signalCode).toBe("SIGKILL");
-});
+// On Windows none can.
+test.skipIf(process.platform === "win32")(
+  "a real program that ignores the signal to end is gone within the bound",
+  async () => {
+    const script =
+      "process.on('SIGTERM', () => {}); console.log('deaf'); setInterval(() => {}, 1e6)";
+    const program = spawn(process.execPath, ["-e", script], {
+      stdio: ["ignore", "pipe", "ignore"],
+    });
+    await new Promise((resolve) => program.stdout.once("data", resolve));
+    const manager = new WatcherManager({ spawn: () => childOf(program), killTimeoutMs: 50 });
+    manager.setRepos(["a"]);
+    await manager.stopAll();
+    expect(program.signalCode).toBe("SIGKILL");
+  },
+);
 
 test("a program that does not exist ends as a crash", async () => {
   const states: string[] = [];
