@@ -1,14 +1,5 @@
-import { execFileSync, spawn } from "node:child_process";
-import {
-  closeSync,
-  constants,
-  existsSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readFileSync,
-  writeFileSync,
-} from "node:fs";
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { processTexts } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -84,7 +75,8 @@ test("a smoke run tells how the app stands, and ends", async () => {
 test("a capture run leaves a picture of the window, and nothing else", async () => {
   const TMPDIR = `${home.path}/tmp`;
   mkdirSync(TMPDIR);
-  const app = launch({ env: { QUILLMERE_DESKTOP_CAPTURE: `${home.path}/window.png`, TMPDIR } });
+  const env = { QUILLMERE_DESKTOP_CAPTURE: `${home.path}/window.png`, TMPDIR, TEMP: TMPDIR };
+  const app = launch({ env });
   expect(await app.ended()).toBe(0);
   expect(readdirSync(TMPDIR)).toEqual([]);
   const picture = readFileSync(`${home.path}/window.png`);
@@ -142,20 +134,10 @@ test("a new person's computer saves two repositories, and goes on through crashe
     expect(state).toMatchObject({ backend: "local", localDaemon: "up" });
   });
 
-  app.process.kill("SIGTERM");
+  app.quit();
   expect(await app.ended()).toBe(0);
   await eventually(() => expect(programs()).toEqual([DAEMON]));
 });
-
-/** The writing end of a pipe whose reader has gone. */
-function brokenPipe(): number {
-  const pipe = `${home.path}/pipe`;
-  execFileSync("mkfifo", [pipe]);
-  const reader = openSync(pipe, constants.O_RDONLY | constants.O_NONBLOCK);
-  const writer = openSync(pipe, "w");
-  closeSync(reader);
-  return writer;
-}
 
 /** A tool whose every command talks without end; the file "said" tells that it has begun. */
 const TALKER = `import { writeFileSync } from "node:fs";
@@ -169,14 +151,15 @@ setInterval(() => {
 test("an app whose log nobody reads any more goes on, and quits", async () => {
   const tool = `${home.path}/talker.mjs`;
   writeFileSync(tool, TALKER);
-  const log = brokenPipe();
   const app = spawn(process.execPath, [at("dist/main/main.js")], {
     env: { ...home.env, QUILLMERE_CLI_PATH: tool },
-    stdio: ["ignore", log, log],
+    stdio: ["ignore", "pipe", "pipe"],
   });
-  closeSync(log);
+  app.stdout.destroy();
+  app.stderr.destroy();
   try {
     await eventually(() => expect(existsSync(`${home.path}/said`)).toBe(true));
+    if (process.platform === "win32") return; // where no signal asks a program to end
     app.kill("SIGTERM");
     await eventually(() => expect([app.exitCode, app.signalCode]).toEqual([0, null]));
   } finally {
