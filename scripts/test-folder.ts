@@ -1,4 +1,4 @@
-import { mkdtempSync, realpathSync } from "node:fs";
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
@@ -16,8 +16,14 @@ export default function makeTestFolder(): void {
   Object.assign(process.env, { TMPDIR: folder, TEMP: folder, TMP: folder });
   process.once("exit", () => {
     // Whatever still runs would make its files anew.
-    if (process.platform !== "darwin") endAllIn(folder);
-    removeTestFolder(folder);
+    if (process.platform === "linux") endAllIn(folder);
+    try {
+      rmSync(folder, { recursive: true, force: true });
+    } catch {
+      // Windows keeps a folder in which something runs, and takes its time to tell what that is.
+      endAllIn(folder);
+      removeTestFolder(folder);
+    }
   });
 }
 
