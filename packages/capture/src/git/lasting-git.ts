@@ -3,8 +3,11 @@ import { randomUUID } from "node:crypto";
 import { harmlessGit } from "@quillmere/computer/git/harmless.ts";
 import { type GitOptions, TOO_LATE } from "@quillmere/computer/git/run-git.ts";
 
-/** A process costs as much as hundreds of answers. */
-const REST_MS = 2000;
+/**
+ * A process costs as much as hundreds of answers. On Windows nobody can delete the worktree meanwhile:
+ * there it rests only between the questions of one piece of work.
+ */
+const REST_MS = process.platform === "win32" ? 50 : 2000;
 const LONGEST_ANSWER_MS = 10_000;
 
 /** One git process that answers question after question. It ends when it rests, and starts again by itself. */
