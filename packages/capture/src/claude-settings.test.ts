@@ -1,6 +1,5 @@
-import { execFileSync } from "node:child_process";
 import { chmodSync, lstatSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { addClaudeHooks, quoted, removeClaudeHooks, waitingFile } from "./claude-settings.ts";
 import { MadeComputer } from "./test-computer.ts";
@@ -46,6 +45,7 @@ function everything(): unknown[] {
   const { repository } = computer;
   const names = readdirSync(repository, { recursive: true, encoding: "utf8" });
   return names
+    .map((name) => name.replaceAll(sep, "/"))
     .filter((name) => !name.startsWith(".git/") || name === ".git/info/exclude")
     .map((name) => {
       const at = join(repository, name);
@@ -127,13 +127,17 @@ test.each(["{}", '{ "hooks" : { } }', '{\n\t"model": "x"\n}'])(
 test("settings that cannot be written are told, and hold nothing up", () => {
   computer.write(join(computer.repository, ".claude"), "a file in the folder's place");
   expect(add()).toEqual({ ok: false, message: expect.stringContaining(path) });
-  expect(removeClaudeHooks(place())).toMatchObject({ ok: false });
+  // Windows says only that the settings are not there.
+  expect(removeClaudeHooks(place()).ok).toBe(process.platform === "win32");
 });
 
 test("after a tool call the tool starts only while a message waits", () => {
   addClaudeHooks(place(), "echo quillmere");
-  const run = () =>
-    execFileSync("/bin/sh", ["-c", settings().hooks.PostToolUse[0].hooks[0].command]).toString();
+  // Git brings the shell that Claude Code runs it with on Windows, too.
+  const run = () => {
+    const { command } = settings().hooks.PostToolUse[0].hooks[0];
+    return computer.git("-c", `alias.start=!${command}`, "start");
+  };
   expect(run()).toBe("");
   computer.write(waitingFile(place().captureFolder), "");
   expect(run()).toBe("quillmere hook claude-code\n");

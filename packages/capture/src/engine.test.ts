@@ -255,22 +255,25 @@ test("what cannot be read does not hold up the rest", async () => {
   expect(computer.lines.filter((one) => one.includes(damaged))).toHaveLength(1);
 });
 
-test("named pipes among the session files hold up nothing", async () => {
-  computer.write(claudeFile(), line("Still here"));
-  const about = join(computer.home, ".claude/projects/harbor", SESSION, "subagents");
-  mkdirSync(about, { recursive: true });
-  mkdirSync(join(computer.home, ".local/share/opencode"), { recursive: true });
-  // More than the threads that read files.
-  const pipes = ["a", "b", "c", "d", "e"].map((name) => claudeFile(name));
-  const database = join(computer.home, ".local/share/opencode/opencode.db");
-  execFileSync("mkfifo", [...pipes, join(about, "agent-a.meta.json"), database]);
-  computer.write(
-    join(about, "agent-a.jsonl"),
-    line("Look", { isSidechain: true, agentId: "a", sessionId: SESSION }),
-  );
-  await computer.capture();
-  expect(texts()).toEqual(["Still here"]);
-});
+test.skipIf(process.platform === "win32")(
+  "named pipes among the session files hold up nothing",
+  async () => {
+    computer.write(claudeFile(), line("Still here"));
+    const about = join(computer.home, ".claude/projects/harbor", SESSION, "subagents");
+    mkdirSync(about, { recursive: true });
+    mkdirSync(join(computer.home, ".local/share/opencode"), { recursive: true });
+    // More than the threads that read files.
+    const pipes = ["a", "b", "c", "d", "e"].map((name) => claudeFile(name));
+    const database = join(computer.home, ".local/share/opencode/opencode.db");
+    execFileSync("mkfifo", [...pipes, join(about, "agent-a.meta.json"), database]);
+    computer.write(
+      join(about, "agent-a.jsonl"),
+      line("Look", { isSidechain: true, agentId: "a", sessionId: SESSION }),
+    );
+    await computer.capture();
+    expect(texts()).toEqual(["Still here"]);
+  },
+);
 
 test("a secret reaches neither the store nor our own files", async () => {
   const secret = `sk-ant-${"a1b2c3d4".repeat(4)}`;

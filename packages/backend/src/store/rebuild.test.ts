@@ -121,7 +121,8 @@ test("a kill in the middle costs only work, and leaves nothing behind", () => {
   for (const slices of [0, 1, SESSIONS]) {
     const args = ["--input-type=module", "--eval", KILLED, home.file, String(slices)];
     const killed = spawnSync(process.execPath, args, { env: compileCache(), encoding: "utf8" });
-    expect(killed, killed.stderr).toMatchObject({ signal: "SIGKILL" });
+    const end = process.platform === "win32" ? { status: 1 } : { signal: "SIGKILL" };
+    expect(killed, killed.stderr).toMatchObject({ ...end, stderr: "" });
   }
   const store = openStore(home.file);
   expect(titlesIn(store)).toEqual(titles("Old"));

@@ -117,16 +117,20 @@ test("work in folders that are gone keeps no later turn from being told", async 
 });
 
 test("a renamed file is told with its old name, whatever characters it has", async () => {
+  // Windows takes neither quotes nor control characters.
+  const isWindows = process.platform === "win32";
+  const old = isWindows ? "älter '1'.txt" : 'älter\t"1".txt';
+  const renamed = isWindows ? "new $2.txt" : "new\n2.txt";
   const text = "one\ntwo\nthree\nfour\n";
-  put('älter\t"1".txt', text);
+  put(old, text);
   await turn(() => {
-    rmSync(join(computer.repository, 'älter\t"1".txt'));
-    put("new\n2.txt", `${text}five\n`);
+    rmSync(join(computer.repository, old));
+    put(renamed, `${text}five\n`);
     put("-p", "an option?\n");
   });
-  expect(summary()).toEqual([["turn", "added -p", "renamed new\n2.txt"]]);
+  expect(summary()).toEqual([["turn", "added -p", `renamed ${renamed}`]]);
   expect(changes()[0]?.files[1]).toMatchObject({
-    previousPath: join(computer.repository, 'älter\t"1".txt'),
+    previousPath: join(computer.repository, old),
     added: 1,
     removed: 0,
     patch: [{ lines: [" two", " three", " four", "+five"] }],

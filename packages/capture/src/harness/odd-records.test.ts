@@ -118,8 +118,9 @@ test("whatever stands in a record, its reader goes on and its events are sound",
 test("odd names and endless nesting come in; a record that nobody can read costs only itself", async () => {
   const computer = new MadeComputer();
   const session = "955f8ceb-7809-4d0d-99b4-18a0293a8fb4";
+  const folder = JSON.stringify(computer.repository);
   const line = (uuid: string, type: string, content: string) =>
-    `{"type":"${type}","uuid":"${uuid}","sessionId":"${session}","cwd":"${computer.repository}","message":{"role":"${type}","content":${content}}}\n`;
+    `{"type":"${type}","uuid":"${uuid}","sessionId":"${session}","cwd":${folder},"message":{"role":"${type}","content":${content}}}\n`;
   const call = (id: string, name: string, input: string) =>
     `[{"type":"tool_use","id":"${id}","name":"${name}","input":${input}}]`;
   const deep = `{"todos":${"[".repeat(20_000)}${"]".repeat(20_000)}}`;
