@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { MadeHome } from "@quillmere/capture/test-home.ts";
 import { endDaemon } from "./running-daemon.ts";
@@ -53,7 +54,8 @@ export class MadePerson {
 
   async leave(): Promise<void> {
     await endDaemon({ env: this.env, platform: process.platform, now }).catch(() => undefined);
-    this.computer.remove();
+    // On Windows a folder stays until the last command that was started in it is over.
+    await rm(this.computer.home, { recursive: true, force: true, maxRetries: 20 });
   }
 }
 

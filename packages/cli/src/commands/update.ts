@@ -13,7 +13,7 @@ import { ownCommand } from "../own-command.ts";
 const InstallMethod = z.object({ v: z.literal(1), upgrade: z.string().trim().min(1) });
 
 /** Installs the newest release, in the way that this copy came. */
-export const update: Command = async ({ env, args, isTerminal, platform, print }) => {
+export const update: Command = async ({ env, args, isTerminal, print }) => {
   readArguments(args, { verb: "update" });
   const { program, args: script } = ownCommand();
   const folder = dirname(realpathSync(script[0] ?? program));
@@ -25,9 +25,7 @@ export const update: Command = async ({ env, args, isTerminal, platform, print }
   }
   print(`This installs the newest release:\n  ${method.upgrade}`);
   if (!(await isAgreed("Run it now?", isTerminal))) return;
-  // The line was written for a shell.
-  const [shell, flag] = platform === "win32" ? ["cmd.exe", "/c"] : ["/bin/sh", "-c"];
-  const child = spawn(shell, [flag, method.upgrade], { stdio: "inherit" });
+  const child = spawn(method.upgrade, { shell: true, stdio: "inherit" });
   const status = await new Promise((resolve, reject) => {
     child.once("error", reject).once("exit", resolve);
   });

@@ -4,43 +4,36 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addLoginItem, removeLoginItem } from "./login-item.ts";
 
-// Its registry is a script of a Unix shell.
-const onUnix = test.skipIf(process.platform === "win32");
+test("Windows starts capture at login without a console window, wherever the tool lies", async () => {
+  const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
+  onTestFinished(() => rmSync(HOME, { recursive: true }));
+  for (const name of ["HOME", "USERPROFILE"]) vi.stubEnv(name, HOME);
+  onTestFinished(() => void vi.unstubAllEnvs());
 
-onUnix(
-  "Windows starts capture at login without a console window, wherever the tool lies",
-  async () => {
-    const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
-    onTestFinished(() => rmSync(HOME, { recursive: true }));
-    const noteRun = `#!/bin/sh\nprintf '%s\\n' "$*" >>"${HOME}/registry"\n`;
-    writeFileSync(join(HOME, "reg.exe"), noteRun, { mode: 0o755 });
-    vi.stubEnv("PATH", `${HOME}:${process.env.PATH}`);
-    vi.stubEnv("HOME", HOME);
-    onTestFinished(() => void vi.unstubAllEnvs());
+  const changes: string[][] = [];
+  const registry = async (...change: string[]) => void changes.push(change);
+  const tool = { program: "C:\\Größe 1\\node.exe", args: ["C:\\Größe 1\\quillmere.js"] };
+  await addLoginItem({ HOME }, tool, "win32", registry);
+  await addLoginItem({ HOME }, tool, "win32", registry);
+  expect(changes).toHaveLength(1);
+  const script = /wscript\.exe .*"(.*)"/.exec(changes.join())?.[1] ?? "";
 
-    const tool = { program: "C:\\Größe 1\\node.exe", args: ["C:\\Größe 1\\quillmere.js"] };
-    await addLoginItem({ HOME }, tool, "win32");
-    await addLoginItem({ HOME }, tool, "win32");
-    const [added, again] = readFileSync(`${HOME}/registry`, "utf8").trimEnd().split("\n");
-    const script = /wscript\.exe .*"(.*)"/.exec(added ?? "")?.[1] ?? "";
-    expect(again).toBeUndefined();
+  const execute = vi.fn();
+  class Shell {
+    ShellExecute = execute;
+  }
+  new Function("ActiveXObject", readFileSync(script, "utf8"))(Shell);
+  const words = '"C:\\Größe 1\\quillmere.js" "capture-tailer"';
+  expect(execute).toHaveBeenCalledWith("C:\\Größe 1\\node.exe", words, "", "open", 0);
 
-    const execute = vi.fn();
-    class Shell {
-      ShellExecute = execute;
-    }
-    new Function("ActiveXObject", readFileSync(script, "utf8"))(Shell);
-    const words = '"C:\\Größe 1\\quillmere.js" "capture-tailer"';
-    expect(execute).toHaveBeenCalledWith("C:\\Größe 1\\node.exe", words, "", "open", 0);
+  await removeLoginItem({ HOME: "/elsewhere" }, "win32", registry);
+  expect(existsSync(script)).toBe(true);
+  await removeLoginItem({ HOME }, "win32", registry);
+  expect(existsSync(script)).toBe(false);
+  expect(changes.map(([verb]) => verb)).toEqual(["add", "delete"]);
+});
 
-    await removeLoginItem({ HOME: "/elsewhere" }, "win32");
-    expect(existsSync(script)).toBe(true);
-    await removeLoginItem({ HOME }, "win32");
-    expect(existsSync(script)).toBe(false);
-  },
-);
-
-onUnix("a start that the person switched off in their desktop stays off", async () => {
+test("a start that the person switched off in their desktop stays off", async () => {
   const HOME = mkdtempSync(join(tmpdir(), "qm-login-"));
   onTestFinished(() => rmSync(HOME, { recursive: true }));
   const add = (program: string) => addLoginItem({ HOME }, { program, args: [] }, "linux");

@@ -20,6 +20,7 @@ export async function addLoginItem(
   env: Environment,
   { program, args }: ToolCommand,
   platform: NodeJS.Platform,
+  registry = reg,
 ): Promise<void> {
   const words = [program, ...args, DAEMON_COMMAND];
   if (!startsAtLogin(env, platform)) return;
@@ -29,19 +30,23 @@ export async function addLoginItem(
   if (known === text || SWITCHED_OFF.test(known)) return;
   if (platform === "win32") {
     const line = `wscript.exe //B //E:JScript "${path}"`;
-    await reg("add", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/t", "REG_SZ", "/d", line, "/f");
+    await registry("add", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/t", "REG_SZ", "/d", line, "/f");
   }
   replaceFile(path, text);
 }
 
-export async function removeLoginItem(env: Environment, platform: NodeJS.Platform): Promise<void> {
+export async function removeLoginItem(
+  env: Environment,
+  platform: NodeJS.Platform,
+  registry = reg,
+): Promise<void> {
   if (!startsAtLogin(env, platform)) return;
   const path = itemPath(env, platform);
   rmSync(path, { force: true });
   if (platform === "linux") removeEmpty(dirname(path));
   if (platform !== "win32") return;
   // Status 1 says that it was not there.
-  await reg("delete", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/f").catch(() => undefined);
+  await registry("delete", WINDOWS_RUN_KEY, "/v", WINDOWS_VALUE, "/f").catch(() => undefined);
 }
 
 function removeEmpty(folder: string): void {
