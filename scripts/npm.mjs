@@ -50,7 +50,7 @@ function runNpm(cwd, command) {
 
 function tellSilence() {
   console.error(
-    `No package has come for ${LONGEST_SILENCE_MS / 1000} seconds. Can this computer reach npm's registry? Ctrl+C ends the wait.`,
+    `npm has said nothing for ${LONGEST_SILENCE_MS / 1000} seconds. Either it still unpacks, or this computer can't reach its registry. Ctrl+C ends the wait.`,
   );
 }
 
