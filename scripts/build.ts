@@ -92,3 +92,5 @@ function isNewer(entry: string, than: number): boolean {
     (name) => !NOT_BUILT.test(name) && isNewer(`${entry}/${name}`, than),
   );
 }
+
+if (import.meta.main) await buildApp();
