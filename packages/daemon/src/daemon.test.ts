@@ -22,6 +22,7 @@ import {
 } from "@quillmere/api-client/local-paths.ts";
 import { machineClient } from "@quillmere/api-client/machine-client.ts";
 import { socketFetch } from "@quillmere/api-client/socket-fetch.ts";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import { afterEach, expect, test, vi } from "vitest";
 import { daemonAnswers, ensureDaemon } from "./ensure-daemon.ts";
 import { DaemonLock, daemonLockPath } from "./lock.ts";
@@ -40,7 +41,7 @@ afterEach(async () => {
 function newComputer() {
   // A socket's path has room for little more than a hundred characters.
   const env = { HOME: mkdtempSync(join(tmpdir(), "qm-daemon-")), PATH: process.env.PATH ?? "" };
-  undo.push(() => rmSync(env.HOME, { recursive: true, maxRetries: 10 }));
+  undo.push(() => removeTestFolder(env.HOME));
   ensureDeviceConfig("laptop", env);
   return env;
 }
@@ -208,7 +209,7 @@ test.skipIf(isWindows)(
     const [withoutSocket, withNewFolder] = [newComputer(), newComputer()];
     const lost = [await start(withoutSocket), await start(withNewFolder)];
     rmSync(localPaths(withoutSocket).socket);
-    rmSync(join(withNewFolder.HOME, ".quillmere"), { recursive: true, maxRetries: 10 });
+    removeTestFolder(join(withNewFolder.HOME, ".quillmere"));
     ensureDeviceConfig("laptop", withNewFolder);
     expect(await start(withNewFolder)).toBeDefined();
     for (const daemon of lost) await daemon?.ended;
@@ -237,7 +238,7 @@ test.skipIf(isWindows)(
     const locks = join(localPaths(env).dir, "capture/locks");
     const isLocked = () => expect(readdirSync(locks)).toEqual([expect.stringMatching(/^\w+$/)]);
     await vi.waitFor(isLocked, { timeout: 100_000 });
-    rmSync(join(env.HOME, ".quillmere"), { recursive: true, maxRetries: 10 });
+    removeTestFolder(join(env.HOME, ".quillmere"));
     await daemon?.ended;
     expect(readdirSync(env.HOME, { recursive: true })).toEqual([]);
   },

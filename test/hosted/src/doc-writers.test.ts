@@ -8,6 +8,7 @@ import { pipeline } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { clientSocketPath } from "@quillmere/api-client/local-paths.ts";
 import { procedureCalls } from "@quillmere/api-client/protocol.ts";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import type { Contract } from "@quillmere/schema/procedures/contract.ts";
 import type { DocDetail } from "@quillmere/schema/procedures/docs.ts";
 import { desktopDocsApi } from "@quillmere/ui/knowledge/docs/api.ts";
@@ -80,7 +81,7 @@ const server = new Server();
 beforeAll(() => server.start());
 afterAll(() => {
   server.close();
-  rmSync(folder, { recursive: true, maxRetries: 10 });
+  removeTestFolder(folder);
 });
 
 /** Numbers from 0 to 1 that only depend on the seed. */
