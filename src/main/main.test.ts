@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { BROWSER_FOLDERS } from "@quillmere/desktop-host/test-environment.ts";
 import { processTexts } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -152,7 +153,7 @@ test("an app whose log nobody reads any more goes on, and quits", async () => {
   const tool = `${home.path}/talker.mjs`;
   writeFileSync(tool, TALKER);
   const app = spawn(process.execPath, [at("dist/main/main.js")], {
-    env: { ...home.env, QUILLMERE_CLI_PATH: tool },
+    env: { ...BROWSER_FOLDERS, ...home.env, QUILLMERE_CLI_PATH: tool },
     stdio: ["ignore", "pipe", "pipe"],
   });
   app.stdout.destroy();
