@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import path from "node:path";
 import type { LinkSchemeOptions } from "../desktop/link-scheme.ts";
 import { claimLinksOnMac } from "./mac-links.ts";
@@ -12,7 +13,9 @@ export async function claimLinksNatively(
   options: LinkSchemeOptions,
   platform: "darwin" | "win32",
 ): Promise<void> {
-  const { scheme, command, folder } = options;
+  const { scheme, command, folder, home } = options;
+  // Windows notes it for the account, whose own app would not claim the links again.
+  if (platform === "win32" && path.relative(home, homedir()) !== "") return;
   const note = path.join(folder, "links.json");
   const claimed = JSON.stringify({ scheme, command });
   if (existsSync(note) && readFileSync(note, "utf8") === claimed) return;
