@@ -59,7 +59,8 @@ test("a page reads back stored pictures and nothing else", async () => {
   const neighbour = join(`${root}-old`, "x.png");
   mkdirSync(`${root}-old`);
   for (const path of [outside, direct, neighbour]) writeFileSync(path, bytes);
-  symlinkSync(outside, link);
+  // On Windows only some accounts may make one.
+  if (process.platform !== "win32") symlinkSync(outside, link);
   for (const path of [pdf, outside, direct, link, neighbour, 7]) {
     expect(await readLocalImage(path, root)).toBeNull();
   }
