@@ -63,9 +63,9 @@ public static class ProcessTexts {
   [DllImport("kernel32")] static extern IntPtr OpenProcess(int access, bool inherits, int id);
   [DllImport("kernel32")] static extern bool CloseHandle(IntPtr handle);
   [DllImport("kernel32")] static extern bool ReadProcessMemory(
-    IntPtr process, IntPtr from, byte[] to, IntPtr size, IntPtr read);
+    IntPtr process, IntPtr from, [Out] byte[] to, IntPtr size, IntPtr read);
   [DllImport("ntdll")] static extern int NtQueryInformationProcess(
-    IntPtr process, int kind, IntPtr[] facts, int size, IntPtr read);
+    IntPtr process, int kind, [Out] IntPtr[] facts, int size, IntPtr read);
 
   public static void Write(int size, int sizeBytes, int text) {
     foreach (var each in Process.GetProcesses()) {
