@@ -2,6 +2,7 @@
 
 import type { MachineStatus } from "@quillmere/schema/bridge/machine.ts";
 import type { SessionHead } from "@quillmere/schema/procedures/terminal.ts";
+import { idAt } from "@quillmere/ui/conversation/fold/test-inputs.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
 import { listRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
@@ -30,7 +31,11 @@ const silence: CallResult = { ok: false, error: { code: null, message: "No answe
 type Answer = (input: unknown) => CallResult;
 
 /** A session on Local. Calls that a case does not answer fail as they do without a backend. */
-function openSession(answers: Record<string, Answer>, members: BridgeMembers = {}) {
+function openSession(
+  answers: Record<string, Answer>,
+  members: BridgeMembers = {},
+  at: { id: string; event?: string } = { id: "s" },
+) {
   const calls: string[] = [];
   const usual: Record<string, Answer> = {
     "terminal.resolveSession": () => ({ ok: true, data: head }),
@@ -45,7 +50,7 @@ function openSession(answers: Record<string, Answer>, members: BridgeMembers = {
     return usual[path]?.(input) ?? silence;
   };
   const { bridge, state } = new TestBridge({ answer, members });
-  const initialRoute = { kind: "session", id: "s" } as const;
+  const initialRoute = { kind: "session", ...at } as const;
   render(
     <App
       bridge={bridge}
@@ -75,6 +80,39 @@ test.each(["terminal.resolveSession", "terminal.page"])(
     expect(await screen.findByText(message)).toBeTruthy();
   },
 );
+
+test("a link to a message far back in a long session shows that message", async () => {
+  const page = (input: unknown) => {
+    const place = Object(input).around === idAt(3) ? 3 : 900;
+    const said = { occurredAt: new Date().toISOString(), role: "user", text: `Pier ${place}` };
+    const messages = [{ ...said, eventId: idAt(place) }];
+    return { ok: true as const, data: { messages, cursor: "1" } };
+  };
+  const resolved = { ok: true as const, data: { ...head, sessionId: "long" } };
+  const answers = { "terminal.resolveSession": () => resolved, "terminal.page": page };
+  openSession(answers, {}, { id: "long", event: idAt(3) });
+  expect(await screen.findByText("Pier 3")).toBeTruthy();
+  expect(screen.queryByText("Pier 900")).toBeNull();
+});
+
+test("a session names who started it and who else is in it", async () => {
+  const ben = {
+    role: "participant",
+    principalId: "ben",
+    name: "Ben Okafor",
+    kind: "human",
+  } as const;
+  const ada = { role: "starter", principalId: "ada", name: "Ada Moreno", kind: "human" } as const;
+  const work = { primary: null, alsoMentioned: [] };
+  const session = { ...listRow({ participants: [ben, ada] }), work };
+  openSession({
+    "terminal.resolveSession": () => ({ ok: true, data: { ...head, entityId: "s" } }),
+    "sessions.detail": () => ({ ok: true, data: { session, decisions: [], prs: [] } }),
+  });
+  expect(await screen.findByText("for Ada Moreno")).toBeTruthy();
+  const others = screen.getAllByText("in session").map((words) => words.parentElement?.textContent);
+  expect(others).toEqual([expect.stringContaining("Ben Okafor")]);
+});
 
 test("a key shows the changes, and goes back to the conversation", async () => {
   openSession({});
