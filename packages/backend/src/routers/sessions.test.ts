@@ -344,7 +344,7 @@ test("a command changes the session or is refused with the reason, and other wor
   const { backend, dana } = home;
   const wanted = { ...draft, idempotencyKey: "commanded" };
   const { sessionId } = await backend.call("sessions.dispatch", wanted, dana);
-  const captured = await capturedSession("In a terminal");
+  const inTerminal = await capturedSession("In a terminal");
   const post = (text: string, session = sessionId) =>
     backend.call("terminal.postMessage", { sessionId: session, text }, dana).then(
       () => "taken",
@@ -355,7 +355,13 @@ test("a command changes the session or is refused with the reason, and other wor
   );
   expect(await post("/model")).toBe("/model needs the model it switches to");
   expect(await post("/model gpt 6")).toBe("The name of a model is one word.");
-  expect(await post("/clear", captured)).toMatch(/^Nothing is running this session/);
+  expect(await post("/clear", inTerminal)).toMatch(/^Nothing is running this session/);
+  const hears = { sessionId: inTerminal, harness: "claude-code", via: ["step" as const] };
+  await append([now("quillmere.session.steering_enabled", hears)]);
+  await backend.call("capture.heartbeat", { host: "mini", alive: [inTerminal], gone: [] }, dana);
+  expect(await post("/model gpt-6", inTerminal)).toBe(
+    "This session runs outside Quillmere. Type /model where it runs.",
+  );
   for (const text of ["/model gpt-6", "/clear", "/note Look here", "/tides now", "/etc/hosts"]) {
     expect(await post(text)).toBe("taken");
   }
@@ -398,6 +404,37 @@ test("a message wakes a session also after the clock was set back", async () => 
   await poll(["late"]);
   expect([await requests(), await live()]).toEqual([0, true]);
   clock.now += 30 * 60_000;
+});
+
+test("only its machine's own person wakes a session, and nobody one that came through git", async () => {
+  const { backend, dana, lee } = home;
+  const asleep = async (from: "runtime" | "git") => {
+    const sessionId = randomUUID();
+    const created = { sessionId, title: "Asleep", agent: "codex@quillmere" };
+    const observed = { sessionId, repository: "https://github.com/acme/app" };
+    const events = [
+      captured(dana, "quillmere.session.created", created),
+      captured(dana, "quillmere.session.repository_observed", observed),
+      said(dana, sessionId, "Done", "09:01"),
+    ];
+    await backend.call("log.append", { events, from }, dana);
+    const reader = { sessionId, principalId: lee.caller.principalId };
+    await backend.call("sessions.grantAccess", reader, dana);
+    return sessionId;
+  };
+  const goOn = (sessionId: string, who: typeof dana) =>
+    backend.call("terminal.postMessage", { sessionId, text: "Go on" }, who);
+  const [own, shared] = [await asleep("runtime"), await asleep("git")];
+  const refusal = "Nothing is running this session. Write to the room instead.";
+  await expect(goOn(own, lee)).rejects.toThrow(refusal);
+  await expect(goOn(shared, dana)).rejects.toThrow(refusal);
+  await goOn(own, dana);
+  const { requests } = await backend.call(
+    "runtimes.poll",
+    { runtimeId: RUNTIME, accepting: true, runs: [] },
+    dana,
+  );
+  expect(requests.map(({ sessionId }) => sessionId)).toEqual([own]);
 });
 
 test("a run that is stopped while it waits never starts, or hears of it first", async () => {

@@ -71,6 +71,17 @@ test("a session that moves is unread until it is opened, and again when it moves
   expect(unread()).toEqual(["s1"]);
 });
 
+test("what moves while no window is open is unread in the next, but nothing from before the first", async () => {
+  const storage = memoryStorage();
+  openWindow({ storage }).controller.stop();
+  await poll();
+  await vi.advanceTimersByTimeAsync(60 * 60_000);
+  const rows = [listRow(), moved(1, { sessionId: "s2" })];
+  const { unread } = openWindow({ storage, rows });
+  await poll();
+  expect(unread()).toEqual(["s2"]);
+});
+
 test("what each of two windows has read stays read in both", async () => {
   const storage = memoryStorage();
   const rows = [moved(1), moved(1, { sessionId: "s2" })];
