@@ -15,6 +15,7 @@ import {
   changeEnabledRepositories,
   readEnabledRoots,
 } from "@quillmere/api-client/enabled-repositories.ts";
+import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import type { NewEvent } from "@quillmere/schema/procedures/machine/log.ts";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { MadeComputer } from "./test-computer.ts";
@@ -115,7 +116,7 @@ test("reading a session twice, and reading it anew, adds nothing", async () => {
   await computer.capture();
   const events = [...computer.log.events];
   await computer.capture();
-  rmSync(join(computer.home, ".quillmere"), { recursive: true, maxRetries: 10 });
+  removeTestFolder(join(computer.home, ".quillmere"));
   await computer.capture();
   expect(computer.log.events).toEqual(events);
   expect(computer.log.duplicates).toBe(events.length);

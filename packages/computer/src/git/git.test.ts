@@ -15,6 +15,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from "vitest";
 import { blockFor } from "../files/block.ts";
+import { removeTestFolder } from "../test-folder.ts";
 import { TEST_PATH } from "../test-path.ts";
 import { commitAsPerson, git } from "./git.ts";
 
@@ -63,7 +64,7 @@ beforeAll(() => {
   for (const [name, value = hostile(name)] of SETTINGS) plainly("config", name, value);
   writeFileSync(join(folder, "tides.txt"), "lower\n");
 });
-afterAll(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
+afterAll(() => removeTestFolder(home));
 
 const HOOKS = [
   "post-checkout",
