@@ -35,3 +35,9 @@ export function processesIn(list: string): Map<number, WindowsProcess> {
     ]),
   );
 }
+
+/** Ends a process on Windows with all that it started, as far as those between them still run. */
+export function endTree(pid: number): void {
+  const args = ["/pid", String(pid), "/t", "/f"];
+  execFile("taskkill.exe", args, { windowsHide: true }, () => undefined);
+}

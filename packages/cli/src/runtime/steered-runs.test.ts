@@ -11,13 +11,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { PATIENCE } from "../test-person.ts";
 import { MadeRuntime } from "./test-runtime.ts";
 
-const IS_WINDOWS = process.platform === "win32";
 /** Windows ends a program without a word to it: there `runtime` finds that the run is over. */
-const SIGNALLED = { reason: IS_WINDOWS ? "abandoned" : "host_shutdown" };
-/** A command that ends once this file is there. */
-const UNTIL_PIER = IS_WINDOWS
-  ? `node -e "setInterval(() => fs.existsSync('pier') && process.exit(), 100)"`
-  : "while [ ! -e pier ]; do sleep 0.1; done";
+const SIGNALLED = { reason: process.platform === "win32" ? "abandoned" : "host_shutdown" };
 
 const ana = new MadeRuntime();
 beforeAll(() => ana.beginWithAgent());
@@ -101,7 +96,8 @@ describe.concurrent("what people say reaches the agent", () => {
 
   test("stops of single jobs in its background, which wake it as their ends do", async () => {
     const ropes = { background: "sleep 600", about: "Dry the ropes", ended: "Dry." };
-    const pier = { background: UNTIL_PIER, about: "Build the pier", ended: "The pier is built." };
+    const until = "while [ ! -e pier ]; do sleep 0.1; done";
+    const pier = { background: until, about: "Build the pier", ended: "The pier is built." };
     writeScript("harbor", [ropes, pier, { say: "Begun." }]);
     const session = await ana.send("Mend the harbor");
     await session.hears("Begun.");
@@ -110,7 +106,7 @@ describe.concurrent("what people say reaches the agent", () => {
     const { jobs }: { jobs?: { id: string }[] } = Object(told);
     await session.stopJobs([jobs?.[0]?.id ?? ""]);
     const stopped = { label: "Dry the ropes", outcome: "stopped" };
-    await session.event("run_background", { jobs: [{ command: UNTIL_PIER }], settled: [stopped] });
+    await session.event("run_background", { jobs: [{ command: until }], settled: [stopped] });
     await session.hears('You said: Your background job "Dry the ropes" was stopped.');
     const started = await session.event("run_started");
     const { cwd }: Record<string, unknown> = Object(started?.placement);

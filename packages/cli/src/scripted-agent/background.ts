@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { endTree } from "../windows-processes.ts";
 import { inShell } from "./in-shell.ts";
 import type { Workplace } from "./tools.ts";
 
@@ -41,7 +42,9 @@ export class Background {
     const job = this.#jobs.get(id);
     if (!job) return;
     this.#end(id, "stopped");
-    job.shell.kill();
+    // Git's shell on Windows starts another one, which would go on.
+    if (process.platform === "win32" && job.shell.pid) endTree(job.shell.pid);
+    else job.shell.kill();
   }
 
   stopAll(): void {
