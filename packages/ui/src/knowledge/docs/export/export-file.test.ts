@@ -100,6 +100,32 @@ test("a path in a table can be broken, so that no column is pushed off the paper
   }
 });
 
+test("a table of many columns fits the paper in Word, and any other is left as it is", () => {
+  const words = ["Considerations", "`packages/ui/src`", "low", "2027-01-02"];
+  const line = (cells: string[]) => `| ${cells.join(" | ")} |\n`;
+  const table = (row: string[]) => line(row) + line(row.map(() => "-")) + line(row);
+  const { content } = exportFile(
+    "word",
+    "Plan",
+    `${table(words)}\nand\n\n${table([...words, ...words, ...words, ...words])}`,
+    links,
+  );
+  const page = new DOMParser().parseFromString(content, "text/html");
+  const [small, wide] = page.querySelectorAll("table");
+  expect(small?.width).toBe("");
+  expect(wide?.width).toBe("100%");
+  expect(wide?.textContent.replaceAll("\u{200B}", "")).toBe(small?.textContent.repeat(4));
+  const cells = Array.from(wide?.rows[1]?.cells ?? []);
+  const shares = cells.map(({ width }) => Number.parseInt(width, 10));
+  expect(shares.reduce((sum, share) => sum + share)).toBeLessThanOrEqual(100);
+  // In a line of 500 points a letter is about 0.6 as wide as it is high.
+  for (const [index, { textContent, style }] of cells.entries()) {
+    const letters = Math.max(...textContent.split("\u{200B}").map(({ length }) => length));
+    const room = (500 * (shares[index] ?? 0)) / 100;
+    expect(letters * Number.parseInt(style.fontSize, 10) * 0.6).toBeLessThan(room);
+  }
+});
+
 test("words that are read from the right stand on that side, and the others stay", () => {
   const markdown = "1. אחת two\n\n- [ ] שתיים\n\nThree שלוש";
   const { content } = exportFile("word", "2 מסמך", markdown, links);
