@@ -53,6 +53,15 @@ test.each([
     pasted: "- b\n- c",
     is: "| a- b<br>- c |\n| --- |",
   },
+  {
+    what: "code in a cell",
+    text: "| a |\n| --- |",
+    pasted: "def low():\n    return `1`\n\n    a | b",
+    is: "| a`def low():`<br>``     return `1` ``<br><br>`    a \\| b` |\n| --- |",
+  },
+  { what: "an indented line", pasted: "    a = `b`", is: "``     a = `b` ``" },
+  { what: "an indented line in a line", text: "High", pasted: "  low", is: "High  low" },
+  { what: "an indented item", pasted: "  - low", is: "- low" },
 ])("$what pasted as text keeps each sign or its meaning", async (row) => {
   const { server, writers, settle } = await open(row.text ?? "", "one");
   const [ann] = writers;
@@ -82,6 +91,23 @@ test("code pasted from a page into a line keeps its lines as they are indented",
   writers[0].editor.view.pasteHTML(code, new Event("paste") as ClipboardEvent);
   await settle();
   expect(server.text).toBe("Hi\n\n```\nlow {\n    tide\n}\n```\n\ngh");
+});
+
+test.each([
+  { text: "High", pasted: "tide", is: "Hitidegh" },
+  { text: "High", pasted: "if low:\n  go()", is: "Hi\n\n```python\nif low:\n  go()\n```\n\ngh" },
+  {
+    text: "| High | b |\n| --- | --- |\n| c | d |",
+    pasted: "if low:\n  go()",
+    is: "| Hi`if low:`<br>`  go()`gh | b |\n| --- | --- |\n| c | d |",
+  },
+])("$pasted from a code editor cuts no line and no table in two", async (row) => {
+  const { server, writers, settle } = await open(row.text, "one");
+  const [ann] = writers;
+  ann.editor.commands.setTextSelection(ann.find("gh"));
+  ann.clip("paste", row.pasted, { "vscode-editor-data": '{"mode":"python"}' });
+  await settle();
+  expect(server.text).toBe(row.is);
 });
 
 test("line breaks in the markup of a pasted page are no words", async () => {

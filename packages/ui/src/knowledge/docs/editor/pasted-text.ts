@@ -1,7 +1,7 @@
 import { Fragment, type ResolvedPos, type Node as RichNode, Slice } from "@tiptap/pm/model";
 import { isTableCell } from "../markdown/table-cells.ts";
 import { parseDoc } from "../markdown-bridge.ts";
-import { isIndented, opensCode } from "./pasted-code.ts";
+import { isDeep, isIndented, isIndentedLine, opensCode } from "./pasted-code.ts";
 
 /** A heading has no line right below it: in a script that is a comment. */
 const HEADING = /^ {0,3}#{1,6}[ \t]+\S.*$(?!\n[ \t]*\S)/m;
@@ -17,15 +17,17 @@ const IN_LINE =
 export function readPastedText(text: string, $place: ResolvedPos, isPlain: boolean): Slice {
   const { schema } = $place.doc.type;
   const written = text.replaceAll(/\r\n?/g, "\n");
-  if (isCode(written, isPlain) && !isTableCell($place.node(-1))) {
+  if (isCode(written, isPlain)) {
     const code = schema.text(written.replace(/\n+$/, ""));
     return Slice.maxOpen(Fragment.from(schema.node("codeBlock", null, code)));
   }
-  if (!isPlain && isMarkdown(written, $place)) {
+  const isCodeLine = isLineOfCode(written, $place, isPlain);
+  if (!isCodeLine && !isPlain && isMarkdown(written, $place)) {
     return Slice.maxOpen(withBlanks(parseDoc(written.trim(), schema), written));
   }
+  const marks = isCodeLine ? schema.mark("code").addToSet($place.marks()) : $place.marks();
   const lines = written.split(/\n+/).map((line) => {
-    return schema.node("paragraph", null, line ? schema.text(line, $place.marks()) : undefined);
+    return schema.node("paragraph", null, line ? schema.text(line, marks) : undefined);
   });
   return Slice.maxOpen(Fragment.from(lines));
 }
@@ -43,6 +45,14 @@ const hasBlocks = (text: string) => HEADING.test(text) || OTHER_BLOCK.test(text)
 
 const isCode = (text: string, isPlain: boolean) =>
   isIndented(text) && (isPlain || !hasBlocks(text) || opensCode(text));
+
+/** A line alone that would lose its blanks, as it does not where words stand before it. */
+function isLineOfCode(text: string, $place: ResolvedPos, isPlain: boolean): boolean {
+  const isAtStart = !/.$/.test($place.parent.textBetween(0, $place.parentOffset, "", "\n"));
+  return (
+    isAtStart && isIndentedLine(text) && (isPlain || isDeep(text) || !isMarkdown(text, $place))
+  );
+}
 
 function isMarkdown(text: string, $place: ResolvedPos): boolean {
   if (!hasBlocks(text)) return IN_LINE.test(text);

@@ -39,7 +39,7 @@ import { NumberedLists, ORDERS, orderNumbers } from "./numbered-lists.ts";
 import { OwnAddresses } from "./own-addresses.ts";
 import { keepCaret, selectionIn, showLastChange } from "./own-caret.ts";
 import type { OwnEdit } from "./own-edit.ts";
-import { withWholeCode } from "./pasted-code.ts";
+import { pasteCodeInLine, withWholeCode } from "./pasted-code.ts";
 import { withPlainBlanks } from "./pasted-html.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { DocPlaceholder } from "./placeholder.ts";
@@ -162,6 +162,7 @@ export function RichDocEditor({
       scrollMargin: CLEAR_OF_BAR,
       transformPastedHTML: withPlainBlanks,
       transformPasted: withWholeCode,
+      handlePaste: pasteCodeInLine,
       clipboardTextParser: readPastedText,
       clipboardTextSerializer: copiedText,
       handleKeyDown: (_: unknown, event: KeyboardEvent) => press(event),

@@ -12,6 +12,7 @@ import { orderNumbers } from "./numbered-lists.ts";
 import { RichDocEditor } from "./rich-doc-editor.tsx";
 
 Element.prototype.scrollIntoView = () => {};
+Object.assign(globalThis, { ClipboardEvent: Event });
 
 const doc = testDoc();
 
@@ -99,12 +100,21 @@ export class Writer {
       view.dispatch(insert());
     }
   }
-  /** Pastes what was taken last, or a plain text. Answers the plain text on the clipboard. */
-  clip(type: "copy" | "cut" | "paste", plain?: string): string | undefined {
+  /**
+   * Pastes what was taken last, or a plain text, with what else the program that it comes from says of it. Answers
+   * the plain text on the clipboard.
+   */
+  clip(
+    type: "copy" | "cut" | "paste",
+    plain?: string,
+    more: Record<string, string> = {},
+  ): string | undefined {
     const data = this.#clipboard;
     if (plain !== undefined) {
       data.clear();
-      data.set("text/plain", plain);
+      for (const [kind, text] of Object.entries({ "text/plain": plain, ...more })) {
+        data.set(kind, text);
+      }
     }
     const clipboardData = {
       clearData: () => data.clear(),

@@ -42,16 +42,27 @@ function withHeader({ selection: { $head }, schema, tr }: EditorState): Transact
 
 /** Lines of text come as a cell each; copied cells come in a table. */
 function inOneParagraph(slice: Slice): Slice {
-  const lines: RichNode[] = [];
+  const blocks: RichNode[] = [];
   slice.content.descendants((node) => {
-    if (node.isTextblock) lines.push(node);
+    if (node.isTextblock) blocks.push(node);
     return !node.isTextblock;
   });
-  const [first] = lines;
-  if (!first || lines.length < 2 || slice.content.firstChild?.type.name === "table") return slice;
+  const [first] = blocks;
+  const lines = blocks.flatMap(linesOf);
+  const isLine = lines.length < 2 && !first?.type.spec.code;
+  if (!first || isLine || slice.content.firstChild?.type.name === "table") return slice;
   const { nodes } = first.type.schema;
-  const words = lines.flatMap(({ children }, index) =>
-    index > 0 && nodes.hardBreak ? [nodes.hardBreak.create(), ...children] : children,
+  const words = lines.flatMap((line, index) =>
+    index > 0 && nodes.hardBreak ? [nodes.hardBreak.create(), ...line] : line,
   );
   return new Slice(Fragment.from(nodes.paragraph?.create(null, words)), 1, 1);
+}
+
+/** A line of code stays code, or it would lose the blanks that it begins with. */
+function linesOf({ type, children, textContent }: RichNode): (readonly RichNode[])[] {
+  if (!type.spec.code) return [children];
+  const { schema } = type;
+  return textContent.split("\n").map((line) => {
+    return line.trim() ? [schema.text(line, [schema.mark("code")])] : [];
+  });
 }
