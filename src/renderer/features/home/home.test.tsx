@@ -18,7 +18,10 @@ beforeAll(async () => {
   await home[0]?.Component.preload?.();
 });
 beforeEach(() => localStorage.clear());
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.useRealTimers();
+});
 // The test page lays nothing out.
 Element.prototype.scrollIntoView = () => {};
 
@@ -49,6 +52,8 @@ class Backend {
   rows: SessionRow[] = [];
   /** Answers instead, for the paths that it names. */
   refusals = new Map<string, { code: string; message: string }>();
+  /** Until then nobody hears what is asked. */
+  queueIsHere = Promise.resolve();
 
   asking(sessionId: string, displayTitle: string, permission: AttentionPermission) {
     const waits = { needsInput: true, waitingOn: "question" as const };
@@ -56,8 +61,9 @@ class Backend {
     this.asks.set(sessionId, permission);
   }
 
-  answer = (path: string, input: unknown): CallResult => {
+  answer = async (path: string, input: unknown): Promise<CallResult> => {
     this.calls.push(path);
+    if (path === "attention.queue") await this.queueIsHere;
     const error = this.refusals.get(path);
     if (error) return { ok: false, error };
     if (path === "sessions.answerPermission") this.#take(input);
@@ -192,6 +198,38 @@ test("Home reads what it shows once when it opens", async () => {
   await (await needsYou()).findByRole("button", { name: "Allow once" });
   const reads = backend.calls.filter((path) => /^(sessions\.list|attention\.queue)$/.test(path));
   expect(reads.toSorted()).toEqual(["attention.queue", "sessions.list"]);
+});
+
+test("a question comes and goes with its row, whichever read is the first to tell", async () => {
+  vi.useFakeTimers();
+  const backend = new Backend();
+  backend.asking("s1", "First", ask);
+  const connected = Promise.withResolvers<void>();
+  backend.queueIsHere = connected.promise;
+  openHome(backend);
+  const pass = async (ms: number) => {
+    // Each step draws what the last one read.
+    for (let at = 0; at < ms; at += 250) await act(() => vi.advanceTimersByTimeAsync(250));
+  };
+  const rows = () => {
+    const list = within(main().getByRole("region", { name: "Needs you" }));
+    const titles = list.queryAllByText(/^(First|Second|Third)$/);
+    const answers = list.queryAllByRole("button", { name: "Allow once" });
+    return [titles.map(({ textContent }) => textContent).toSorted(), answers.length];
+  };
+  // From now on questions are read in the odd seconds, and sessions in every fourth.
+  await pass(1_000);
+  connected.resolve();
+  await pass(2_500);
+  backend.asking("s2", "Second", { ...ask, requestId: "r2" });
+  await pass(1_000);
+  expect(rows()).toEqual([["First", "Second"], 2]);
+  await backend.answer("sessions.answerPermission", { sessionId: "s1" });
+  await pass(2_000);
+  expect(rows()).toEqual([["Second"], 1]);
+  backend.asking("s3", "Third", { ...ask, requestId: "r3" });
+  await pass(2_000);
+  expect(rows()).toEqual([["Second", "Third"], 2]);
 });
 
 test("a question takes an option or own words, which outlive the page", async () => {

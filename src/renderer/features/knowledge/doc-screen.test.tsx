@@ -222,8 +222,11 @@ test("an archived doc that is restored can be written in as rich text", async ()
   });
   const text = await screen.findByLabelText("Doc text");
   expect(text.getAttribute("contenteditable")).toBe("false");
+  // Its buttons would write as well.
+  expect(screen.queryByRole("toolbar", { name: "Formatting" })).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Restore from the archive" }));
   await waitFor(() => expect(text.getAttribute("contenteditable")).toBe("true"));
+  expect(screen.getByRole("toolbar", { name: "Formatting" })).toBeTruthy();
 });
 
 test("a refused delete stays in its question", async () => {
