@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { setTimeout as pause } from "node:timers/promises";
 import { BROWSER_FOLDERS } from "@quillmere/desktop-host/test-environment.ts";
 import { processTexts } from "@quillmere/desktop-host/test-processes.ts";
 import { eventually, PATIENCE_MS } from "@quillmere/desktop-host/test-wait.ts";
@@ -160,7 +161,11 @@ test("an app whose log nobody reads any more goes on, and quits", async () => {
   app.stderr.destroy();
   try {
     await eventually(() => expect(existsSync(`${home.path}/said`)).toBe(true));
-    if (process.platform === "win32") return; // where no signal asks a program to end
+    if (process.platform === "win32") {
+      // No signal asks a program to end there, and whatever a killed one was just starting stays half made.
+      await pause(2_000);
+      return;
+    }
     app.kill("SIGTERM");
     await eventually(() => expect([app.exitCode, app.signalCode]).toEqual([0, null]));
   } finally {

@@ -2,10 +2,6 @@ import { execFileSync } from "node:child_process";
 import { appendFileSync, copyFileSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
-
-/** The place in Node's binary that says whether a program was put into it. */
-const FUSE = "NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2";
 
 /** The end of its own file, after the last zero byte, is what it runs. */
 const RUNS_ITS_END = `
@@ -36,18 +32,11 @@ export function makeRelease(file: string, script: string): void {
 /** Windows starts nothing but real programs. */
 function makeWindowsProgram(): string {
   const folder = mkdtempSync(join(tmpdir(), "qm-release-"));
-  const at = (name: string) => join(folder, name);
-  writeFileSync(at("main.cjs"), RUNS_ITS_END);
-  const settings = {
-    main: at("main.cjs"),
-    output: at("blob"),
-    disableExperimentalSEAWarning: true,
-  };
-  writeFileSync(at("settings"), JSON.stringify(settings));
-  const node = (...args: string[]) => execFileSync(process.execPath, args, { stdio: "ignore" });
-  node("--experimental-sea-config", at("settings"));
-  copyFileSync(process.execPath, at("program.exe"));
-  const postject = fileURLToPath(import.meta.resolve("postject/dist/cli.js"));
-  node(postject, at("program.exe"), "NODE_SEA_BLOB", at("blob"), "--sentinel-fuse", FUSE);
-  return at("program.exe");
+  const [program, main] = [join(folder, "program.exe"), join(folder, "main.cjs")];
+  writeFileSync(main, RUNS_ITS_END);
+  const packer = new URL("../../../packages/cli/src/release/pack-program.ts", import.meta.url);
+  const pack = `import { packProgram } from "${packer}";
+    await packProgram(${JSON.stringify(program)}, ${JSON.stringify({ main })});`;
+  execFileSync(process.execPath, ["--input-type=module", "--eval", pack], { stdio: "ignore" });
+  return program;
 }

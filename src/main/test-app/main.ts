@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { runInThisContext } from "node:vm";
+import { mayExitAfterRequests } from "@quillmere/computer/programs/exit-after-requests.ts";
 import { inPage } from "@quillmere/desktop-host/test-host.ts";
 import { AppWindow } from "@quillmere/desktop-host/windows/app-window.ts";
 import { thisDesktop } from "../desktop.ts";
@@ -7,6 +8,7 @@ import { startApp } from "../start-app.ts";
 import type { PageCall } from "./test-app.ts";
 
 // The real app. The test that started it may run code in it and in the pages of its windows.
+mayExitAfterRequests(process.platform);
 const desktop = thisDesktop(process);
 const app = await startApp(desktop);
 app?.windows.main?.on("first-frame", () => process.send?.("first frame"));
