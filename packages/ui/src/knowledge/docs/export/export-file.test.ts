@@ -88,6 +88,7 @@ test("pages hold the doc with safe links, and tell a word processor which tasks 
   expect(word).toMatch(/<dd>☑ [^☐]*done/);
   expect(word).toMatch(/☐ [^☑]*open/);
   expect(word).toMatch(/<code style="font-family: [^>]*Courier New/);
+  expect(exportFile("word", "Plan", "`  low`", links).content).toContain(">&nbsp;&nbsp;low<");
 });
 
 test("a path in a table can be broken, so that no column is pushed off the paper", () => {

@@ -31,6 +31,7 @@ hr { margin: 1.5em 0; border: 0; border-top: 1px solid #d0d0d6; }
 /** What only browsers know: nothing scrolls sideways on paper, and some words are read from the right. */
 export const BROWSER_CSS = `
 code { direction: ltr; unicode-bidi: isolate; }
+:not(pre) > code { white-space: pre-wrap; }
 ul[data-type="taskList"] { padding: 0; }
 table[dir="rtl"] { margin-left: auto; }
 blockquote[dir="rtl"] { padding: 0 1em 0 0; border: 0 solid #d0d0d6; border-right-width: 3px; }

@@ -54,6 +54,10 @@ function turn(block: HTMLElement): void {
 const isFromRight = (text: string) =>
   /^\P{L}*[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}]/u.test(text);
 
+/** Word processors leave out blanks that a line begins with. */
+const withFirmIndent = (line: string) =>
+  line.replace(/^[ \t]+/, (blanks) => blanks.replaceAll("\t", "  ").replaceAll(" ", "\u{A0}"));
+
 export function pageHtml(title: string, markdown: string): string {
   return page({
     start: ["<!doctype html>", '<html lang="en">'],
@@ -90,7 +94,11 @@ export function wordHtml(title: string, markdown: string): string {
     Object.assign(table, { border: "1", cellPadding: "5", cellSpacing: "0" });
     fitPaper(table);
   }
-  for (const code of content.querySelectorAll("code")) code.style.fontFamily = "Courier New";
+  for (const code of content.querySelectorAll("code")) {
+    code.style.fontFamily = "Courier New";
+    const { firstChild: first } = code;
+    if (first instanceof Text && !code.closest("pre")) first.data = withFirmIndent(first.data);
+  }
   const office = "urn:schemas-microsoft-com:office";
   const html = `<html xmlns:o="${office}:office" xmlns:w="${office}:word" xmlns="http://www.w3.org/TR/REC-html40">`;
   return page({ start: [html], title, head: [OFFICE_SETTINGS], body: content.innerHTML });
