@@ -51,6 +51,10 @@ export default function MakeTeamScreen() {
   );
 }
 
+/** The team's own workspace goes on with these steps. */
+const goOnIn = (orgId: string) =>
+  goOnAt({ route: { kind: "make-team", team: orgId }, workspace: orgId });
+
 function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
   const { team: port, shell } = useBridge();
   const navigate = useNavigate();
@@ -72,10 +76,7 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
 
   const create = async (typed: string) => {
     const made = await act("create", () => port.createLocalTeam(typed));
-    if (made?.team && !hasLeft()) {
-      const { orgId } = made.team;
-      goOnAt({ route: { kind: "make-team", team: orgId }, workspace: orgId });
-    }
+    if (made?.team && !hasLeft()) goOnIn(made.team.orgId);
     return made !== undefined;
   };
   // Which steps are done is known as soon as this computer's files are read.
@@ -136,7 +137,9 @@ function Steps({ onOpenExternal }: { onOpenExternal: (url: string) => void }) {
           </p>
           {name && isShown && <LocalInviteBox to={name} port={port} team={team} />}
           {name && madeId && !isShown && (
-            <SecondaryButton onClick={() => quietly(shell.switchLocalWorkspace(madeId))}>
+            <SecondaryButton
+              onClick={() => quietly(shell.switchLocalWorkspace(madeId).then(() => goOnIn(madeId)))}
+            >
               Open {name} to invite people
             </SecondaryButton>
           )}
