@@ -360,6 +360,12 @@ test.each<[string, ConversationInput[], boolean | undefined, string]>([
     true,
     "working",
   ],
+  [
+    "a session that a message wakes, until its machine has begun",
+    [agentSays(1, "Done."), personSays(3, "Go on"), runEvent(4, "run_requested"), ended(2)],
+    false,
+    "working",
+  ],
   ["a session that nothing runs", [agentSays(1, "", call("a"))], false, "idle"],
 ])("%s reads as it is", (_, inputs, live, status) => {
   expect(viewOf(fold(...inputs), live).status).toBe(status);

@@ -49,11 +49,11 @@ function isOrdered(inputs: readonly ConversationInput[]): boolean {
 const byId = (one: { id: string }, other: { id: string }) =>
   one.id < other.id ? -1 : Number(one.id > other.id);
 
-/** Whether the agent was at work: a person may write into a session that has ended. */
+/** Whether the agent was at work, or is to be: a person may write into a session that has ended. */
 function isSignOfLife(input: ConversationInput): boolean {
   return input.kind === "message"
     ? input.origin !== "chat"
-    : input.kind === "run" && input.type === "run_started";
+    : input.kind === "run" && (input.type === "run_started" || input.type === "run_requested");
 }
 
 function apply(draft: Draft, input: ConversationInput): void {
