@@ -56,6 +56,14 @@ function everything(): unknown[] {
     .toSorted();
 }
 
+const LINK_TO_NOTHING = {
+  before: "a link to settings that are not there yet",
+  make: () => {
+    mkdirSync(dirname(path));
+    symlinkSync("../mine.json", path);
+  },
+};
+
 test.each([
   { before: "nothing", make: () => undefined },
   { before: "an empty folder", make: () => mkdirSync(dirname(path)) },
@@ -72,13 +80,8 @@ test.each([
       computer.write(join(computer.repository, ".git/info/exclude"), "*.log");
     },
   })),
-  {
-    before: "a link to settings that are not there yet",
-    make: () => {
-      mkdirSync(dirname(path));
-      symlinkSync("../mine.json", path);
-    },
-  },
+  // Windows lets only administrators make links to files.
+  ...(process.platform === "win32" ? [] : [LINK_TO_NOTHING]),
 ])("our hooks leave no trace where there was $before", ({ make }) => {
   make();
   const before = everything();

@@ -11,7 +11,7 @@ mkdirSync(`${outer}/pages-old`);
 writeFileSync(`${pages}/assets/große Datei.css`, "p {}");
 writeFileSync(`${outer}/secret.txt`, "secret");
 writeFileSync(`${outer}/pages-old/secret.txt`, "secret");
-symlinkSync(`${outer}/secret.txt`, `${pages}/link.txt`);
+symlinkSync(outer, `${pages}/link`, "junction");
 
 test("a file is served with its type and charset", async () => {
   const file = await readPageFile(pages, "/assets/gro%C3%9Fe%20Datei.css");
@@ -23,7 +23,7 @@ test.each([
   "/%2e%2e/secret.txt",
   "/..%2fsecret.txt",
   "/..%2fpages-old%2fsecret.txt",
-  "/link.txt",
+  "/link/secret.txt",
   "/assets",
   "/",
   "/%",
