@@ -52,9 +52,16 @@ test("an interrupt that fails sends nothing and says why", async () => {
   expect(onSend).not.toHaveBeenCalled();
 });
 
-test("what the agent can't hear goes to the room", async () => {
-  const facts = { sessionKind: "native", reach: "none", agentName: "Codex" } as const;
-  const reach = { facts, target: "agent", onTarget: vi.fn() } as const;
-  const { onSend } = await steer({ working: false, reach });
-  expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.", "room");
+test.each([
+  { reach: "none", target: "agent", goesTo: "room", commands: 0 },
+  { reach: "queue", target: "room", goesTo: "room", commands: 0 },
+  { reach: "queue", target: "agent", goesTo: "agent", commands: 1 },
+] as const)("with reach $reach, words for the $target go to the $goesTo", async (row) => {
+  const facts = { sessionKind: "native", reach: row.reach, agentName: "Codex" } as const;
+  const reach = { facts, target: row.target, onTarget: vi.fn() };
+  const model = { name: "model", summary: "", treatment: "quillmere" } as const;
+  const { onSend, field } = await steer({ working: false, reach, commands: [model] });
+  expect(onSend).toHaveBeenCalledExactlyOnceWith("Stop there.", row.goesTo);
+  fireEvent.change(field, { target: { value: "/mod" } });
+  expect(screen.queryAllByRole("option", { name: /^\/model/ })).toHaveLength(row.commands);
 });

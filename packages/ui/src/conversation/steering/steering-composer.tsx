@@ -59,6 +59,7 @@ export function SteeringComposer(props: SteeringComposerProps) {
   const platform = usePlatform();
   const modEnter = formatShortcut("mod+enter", platform);
   const canInterrupt = working && props.onInterrupt !== undefined;
+  const target = reach && effectiveTarget(reach.facts, reach.target);
   const words = reach
     ? sessionComposerPlaceholder(reach.facts, reach.target)
     : placeholderOf(props);
@@ -80,11 +81,10 @@ export function SteeringComposer(props: SteeringComposerProps) {
       <Composer
         {...extras}
         handleRef={composer}
-        onSend={({ message }) =>
-          reach ? onSend(message, effectiveTarget(reach.facts, reach.target)) : onSend(message)
-        }
+        onSend={({ message }) => (target ? onSend(message, target) : onSend(message))}
         onTyping={props.onTyping}
-        slashCommands={commands}
+        // In a note a command is only words.
+        slashCommands={target === "room" ? undefined : commands}
         disabledReason={props.disabledReason}
         ariaLabel={reach ? words : `${working ? "Steer" : "Message"} ${nameOf(props)}`}
         placeholder={words}
