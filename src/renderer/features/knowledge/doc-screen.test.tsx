@@ -200,16 +200,19 @@ test("a title is saved when a key shows another tab in its place", async () => {
 });
 
 test("an archived doc is only to read until it is restored", async () => {
+  const doc = { ...RECORD, linkedIssues: [] };
   openDoc({
-    "docs.detail": { ok: true, data: { ...DETAIL, doc: { ...RECORD, archived: true } } },
-    "docs.archive": { ok: true, data: RECORD },
+    "docs.detail": { ok: true, data: { ...DETAIL, doc: { ...doc, archived: true } } },
+    "docs.archive": { ok: true, data: doc },
   });
   expect((await field("Doc text, in markdown")).readOnly).toBe(true);
   expect((await field("Title")).readOnly).toBe(true);
   expect(screen.getByText("This doc is archived. Restore it to edit.")).toBeTruthy();
+  expect(screen.getByText("No issues or sessions yet.")).toBeTruthy();
   fireEvent.click(screen.getByRole("button", { name: "Restore from the archive" }));
   await waitFor(async () => expect((await field("Title")).readOnly).toBe(false));
   expect((await field("Doc text, in markdown")).readOnly).toBe(false);
+  expect(screen.getByText(/^No issues or sessions yet\. Type @ in the doc/)).toBeTruthy();
 });
 
 test("an archived doc that is restored can be written in as rich text", async () => {

@@ -97,8 +97,8 @@ export function DocIncluded({ text, linked, isReadOnly, onLink }: DocIncludedPro
       )}
       {shownIssues.length + shownSessions.length === 0 && !isAdding && (
         <p className={styles.none}>
-          No issues or sessions yet. Type @ in the doc to include one, or add one here as a
-          reference.
+          No issues or sessions yet.
+          {!isReadOnly && " Type @ in the doc to include one, or add one here as a reference."}
         </p>
       )}
       {shownIssues.length > 0 && <h3>Issues {shownIssues.length}</h3>}
