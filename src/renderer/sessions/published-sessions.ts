@@ -3,9 +3,10 @@ import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { ipcSentence } from "@quillmere/ui/errors/sentence.ts";
 import type { Pace } from "@quillmere/ui/live/pace.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
-import { withSharedWork } from "@quillmere/ui/people/shared-work.ts";
+import { type SharedWork, sharedWork, withSharedWork } from "@quillmere/ui/people/shared-work.ts";
 import { useMemo } from "react";
 import { useApi, useBridge, useShell } from "../shell/shell-context.ts";
+import { hearsTeammates, useTeammatesLive } from "./teammates-live.ts";
 
 /** The team's repositories are fetched for it. */
 const PACE_MS = 300_000;
@@ -53,13 +54,20 @@ export function usePublishedSessions(): PublishedSessions {
   };
 }
 
+/** What teammates share through git, and what they run right now. */
+export function useSharedWork(): readonly SharedWork[] {
+  const published = usePublishedSessions().view.sessions;
+  const live = useTeammatesLive(hearsTeammates(useShell())).view.sessions;
+  return useMemo(() => sharedWork(published, live), [published, live]);
+}
+
 /** People with all their work that shows here, whoever was at work last first. */
 export function useWithSharedWork(people: readonly PersonRow[]): readonly PersonRow[] {
   const api = useApi();
-  const { sessions } = usePublishedSessions().view;
+  const shared = useSharedWork();
   const { data: me } = useScreenData(() => api.query("principals.me"), "principals:me");
   return useMemo(
-    () => withSharedWork(people, sessions, me?.principalId),
-    [people, sessions, me?.principalId],
+    () => withSharedWork(people, shared, me?.principalId),
+    [people, shared, me?.principalId],
   );
 }

@@ -1,7 +1,8 @@
-import type { TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
+import type { TeammateLiveRow, TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
-import { teammateWhen } from "../sessions/teammate-sessions.ts";
+import type { RunState } from "../session-state/run-state.ts";
+import { liveRunState, liveTitle, teammateWhen } from "../sessions/teammate-sessions.ts";
 
 /** A session on a person's page. */
 export interface DeskSession extends SessionRow {
@@ -9,17 +10,52 @@ export interface DeskSession extends SessionRow {
   publisher?: string;
 }
 
+/** A session that a teammate shares: through git, live, or both. */
+export interface SharedWork extends TeammatePublishedRow {
+  /** As their computer tells it right now. Without it, what git has is all that is known. */
+  heard?: RunState;
+}
+
+/** All that teammates share. What a computer tells of its sessions is fresher than their copy in git. */
+export function sharedWork(
+  published: readonly TeammatePublishedRow[],
+  live: readonly TeammateLiveRow[],
+): readonly SharedWork[] {
+  const heard = new Map(live.map((row) => [row.sessionId, row]));
+  const inGit = new Set(published.map(({ sessionId }) => sessionId));
+  const onlyLive = live.filter(({ sessionId }) => !inGit.has(sessionId));
+  return [
+    ...published.map((copy) => {
+      const row = heard.get(copy.sessionId);
+      return row ? { ...copy, ...heardFacts(row) } : copy;
+    }),
+    ...onlyLive.map((row) => {
+      const { sessionId, person, agent, repo, startedAt } = row;
+      const whose = { owner: person.id, by: person.name, principalIds: [person.id] };
+      const about = { agent, repo: repo ?? "", createdAt: startedAt, published: startedAt };
+      return { sessionId, ...whose, ...about, ...heardFacts(row) };
+    }),
+  ];
+}
+
+function heardFacts(row: TeammateLiveRow) {
+  const { state } = liveRunState(row);
+  const isOver = state === "ended" || state === "failed";
+  const lastEventAt = row.lastEventAt ?? row.startedAt;
+  return { heard: state, title: liveTitle(row), lastEventAt, endedAt: isOver ? lastEventAt : null };
+}
+
 /**
- * People with the sessions that they share through git, of which the workspace's own counts have none:
- * the reader first, then whoever was at work last.
+ * People with the sessions that they share, of which the workspace's own counts have none: the reader
+ * first, then whoever was at work last.
  */
 export function withSharedWork(
   people: readonly PersonRow[],
-  published: readonly TeammatePublishedRow[],
+  shared: readonly SharedWork[],
   meId: string | undefined,
 ): readonly PersonRow[] {
-  if (published.length === 0) return people;
-  const byPerson = Map.groupBy(published, (session) => sharerOf(session, people));
+  if (shared.length === 0) return people;
+  const byPerson = Map.groupBy(shared, (session) => sharerOf(session, people));
   const rows = people.map((person) => {
     const theirs = byPerson.get(person.principalId);
     if (!theirs) return person;
@@ -35,15 +71,22 @@ export function withSharedWork(
   return rows.toSorted((one, other) => place(other) - place(one) || 0);
 }
 
-/** What somebody shares through git, as rows beside those of the workspace. */
-export function sharedSessionsOf(
+/** The workspace's sessions, and beside them what somebody shares. */
+export function withSessionsOf(
   principalId: string,
   people: readonly PersonRow[],
-  published: readonly TeammatePublishedRow[],
+  { own, shared }: { own: readonly SessionRow[]; shared: readonly SharedWork[] },
 ): DeskSession[] {
-  return published
-    .filter((session) => sharerOf(session, people) === principalId)
-    .map((session) => deskSession(session, principalId));
+  const sessions = new Map<string, DeskSession>(own.map((row) => [row.sessionId, row]));
+  for (const work of shared) {
+    if (sharerOf(work, people) !== principalId) continue;
+    const session = deskSession(work, principalId);
+    const { live, lastEventAt, attributes } = session;
+    // Who forked a teammate's session has a copy of it here, as old as the fork.
+    const copy = sessions.get(work.sessionId);
+    sessions.set(work.sessionId, copy ? { ...copy, live, lastEventAt, attributes } : session);
+  }
+  return [...sessions.values()];
 }
 
 /**
@@ -60,8 +103,9 @@ function sharerOf(
   return others.length === 0 ? named?.principalId : undefined;
 }
 
-function deskSession(session: TeammatePublishedRow, principalId: string): DeskSession {
-  const { sessionId, owner, title, agent, repo, createdAt, endedAt, published, by } = session;
+function deskSession(session: SharedWork, principalId: string): DeskSession {
+  const { sessionId, owner, title, agent, repo, createdAt, endedAt, published, by, heard } =
+    session;
   return {
     sessionId,
     entityId: sessionId,
@@ -69,11 +113,15 @@ function deskSession(session: TeammatePublishedRow, principalId: string): DeskSe
     displayTitle: title,
     startedAt: createdAt ?? published,
     lastEventAt: teammateWhen(session),
-    live: false,
+    live: heard === "running",
     neverStarted: false,
     concluded: false,
     needsInput: false,
-    attributes: { ...(agent && { agent }), ...(endedAt && { endedAt }) },
+    attributes: {
+      ...(agent && { agent }),
+      ...(endedAt && { endedAt }),
+      ...(heard === "failed" && { endedReason: "error" }),
+    },
     participants: [{ role: "starter", principalId, name: by, kind: "human" }],
     work: { primary: null },
     repo,

@@ -52,13 +52,17 @@ const NOTHING_KNOWN = {
   unread: false,
 } as const;
 
+/** A session that has no title yet is known by its last words. */
+export const liveTitle = ({ title, lastLine }: TeammateLiveRow): string =>
+  cleanSessionTitle(title ?? "") || sessionTitleOr(lastLine, UNTITLED);
+
 function liveTeammateSession(row: TeammateLiveRow): SidebarSession {
   const { state, needsInput } = liveRunState(row);
   const isOver = state === "ended" || state === "failed";
   return {
     ...NOTHING_KNOWN,
     id: row.sessionId,
-    title: cleanSessionTitle(row.title ?? "") || sessionTitleOr(row.lastLine, UNTITLED),
+    title: liveTitle(row),
     agent: row.agent,
     harness: harnessKey(row.agent) || null,
     repo: teammateRepo(row.repo),

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import type { TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
+import type { TeammateLiveRow, TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
@@ -41,10 +41,15 @@ const DATA: Record<string, unknown> = {
   "principals.me": { principalId: "ada" },
 };
 
-function openPage(id: string) {
+function openPage(id: string, live: TeammateLiveRow[] = []) {
   const background = new TestBridge({
     answer: (path) => ({ ok: true, data: DATA[path] ?? [] }),
-    members: { teammates: { sessions: async () => ({ sessions: [shared], problems: [] }) } },
+    members: {
+      teammates: { sessions: async () => ({ sessions: [shared], problems: [] }) },
+      teammatesLive: {
+        list: async () => ({ sessions: live, joinable: true, off: null, error: null }),
+      },
+    },
   });
   const { bridge, state } = background;
   const initialRoute = { kind: "person", id } as const;
@@ -60,6 +65,25 @@ test("a teammate's page on Local has the sessions that they share through git", 
   fireEvent.click(link);
   const opened = "/shared-sessions/priyas-laptop/s";
   await waitFor(() => expect(JSON.stringify(background.tabs)).toContain(opened));
+});
+
+test("a teammate's page on Local has what they run right now", async () => {
+  const running: TeammateLiveRow = {
+    sessionId: "s",
+    person: { id: "priya", name: "Priya Nair" },
+    agent: "gemini",
+    title: "Chart the shoals",
+    repo: null,
+    startedAt: "2026-11-04T08:00:00.000Z",
+    lastEventAt: null,
+    status: "running",
+    lastLine: null,
+    state: "live",
+    heardAt: "2026-11-04T09:00:00.000Z",
+  };
+  openPage("priya", [running]);
+  await screen.findByText(/^1 agent running now\. .* Nothing needs a look\.$/);
+  expect(screen.queryByText(/No agent is running/)).toBeNull();
 });
 
 test("one's own page says that it is", async () => {

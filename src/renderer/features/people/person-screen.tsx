@@ -1,13 +1,13 @@
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
 import { useScreenData } from "@quillmere/ui/live/use-screen-data.tsx";
 import { PersonDesk, type PersonDeskProps } from "@quillmere/ui/people/person-desk.tsx";
-import { sharedSessionsOf } from "@quillmere/ui/people/shared-work.ts";
+import { withSessionsOf } from "@quillmere/ui/people/shared-work.ts";
 import { ScreenData } from "@quillmere/ui/screen/screen-data.tsx";
 import { ScreenHeader } from "@quillmere/ui/screen/screen-header.tsx";
 import { useMemo } from "react";
 import type { DesktopApi } from "../../lib/procedures.ts";
 import { isOwnWork } from "../../sessions/attached-sessions.ts";
-import { usePublishedSessions, useWithSharedWork } from "../../sessions/published-sessions.ts";
+import { useSharedWork, useWithSharedWork } from "../../sessions/published-sessions.ts";
 import { useApi, useNavigate, useRoute, useTabTitle } from "../../shell/shell-context.ts";
 import styles from "./people.module.css";
 
@@ -52,11 +52,11 @@ interface KnownPersonProps extends Omit<PersonDeskProps, "lastActiveAt" | "sessi
 
 function KnownPerson({ people, ...person }: KnownPersonProps) {
   const { principalId } = person;
-  const { sessions: published } = usePublishedSessions().view;
+  const shared = useSharedWork();
   const row = useWithSharedWork(people).find((one) => one.principalId === principalId);
   const sessions = useMemo(
-    () => [...person.sessions, ...sharedSessionsOf(principalId, people, published)],
-    [person.sessions, principalId, people, published],
+    () => withSessionsOf(principalId, people, { own: person.sessions, shared }),
+    [person.sessions, principalId, people, shared],
   );
   return (
     <PersonDesk
