@@ -43,7 +43,7 @@ run() {
   local out shows status
   is_started || start
   out=$(mktemp "$lab/output.XXXXXX")
-  tail -f "$out" 2>/dev/null &
+  tail --pid=$$ -f "$out" 2>/dev/null &
   shows=$!
   NODE_OPTIONS="--import=file:///Z:$lab/checkout/test/wine/what-wine-lacks.mjs" \
     NODE_EXTRA_CA_CERTS=${NODE_EXTRA_CA_CERTS:+Z:$NODE_EXTRA_CA_CERTS} \
