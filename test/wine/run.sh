@@ -42,6 +42,8 @@ run_node() { run "$lab/checkout/node_modules/node/bin/node.exe" "$@"; }
 run() {
   local out shows status
   is_started || start
+  # It ends at once where one runs.
+  with_wine env LD_PRELOAD="$lab/late-free.so" wineserver --persistent &>/dev/null
   out=$(mktemp "$lab/output.XXXXXX")
   tail --pid=$$ -f "$out" 2>/dev/null &
   shows=$!
@@ -57,11 +59,10 @@ run() {
 
 is_started() { [ -e "$lab/started" ] && xargs kill -0 <"$lab/started" 2>/dev/null; }
 
-# Wine's server, a screen in memory with a window manager, and the bridge to this system's programs.
+# A screen in memory with a window manager, and the bridge to this system's programs.
 start() {
   local port="$lab/wine/drive_c/windows/bridge-port"
   end_started
-  with_wine env LD_PRELOAD="$lab/late-free.so" wineserver --persistent &>"$lab/wineserver.log"
   rm -f "$lab/screen" "$port"
   setsid Xvfb -displayfd 3 -screen 0 1600x1000x24 -nolisten tcp 3>"$lab/screen" &>/dev/null &
   echo $! >"$lab/started"
