@@ -7,6 +7,9 @@ export type OpenBrowser = (url: string, failed: () => void) => void;
 
 type StartProgram = (program: string, args: string[], options: SpawnOptions) => ChildProcess;
 
+/** With a folder in the PATH that this person may not read, a program that is nowhere gives EACCES. */
+const MISSING = ["ENOENT", "EACCES"];
+
 /** A program with its arguments. */
 type Command = [program: string, ...args: string[]];
 
@@ -74,8 +77,8 @@ export function openWith(commands: Command[], start: StartProgram, failed: () =>
   }
   const [program, ...args] = command;
   const child = start(program, args, { detached: true, stdio: "ignore", windowsHide: true });
-  child.once("error", (error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOENT" && rest.length > 0) openWith(rest, start, failed);
+  child.once("error", ({ code = "" }: NodeJS.ErrnoException) => {
+    if (MISSING.includes(code) && rest.length > 0) openWith(rest, start, failed);
     else failed();
   });
   child.once("exit", (status) => {
