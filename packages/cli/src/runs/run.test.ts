@@ -10,7 +10,7 @@ import { removeTestFolder } from "@quillmere/computer/test-folder.ts";
 import { messageOf } from "@quillmere/schema/words.ts";
 import { expect, test, vi } from "vitest";
 import { PATIENCE } from "../test-person.ts";
-import { Run } from "./run.ts";
+import { Run, type RunOptions } from "./run.ts";
 import { removeOrder } from "./run-order.ts";
 import { madeOrder } from "./test-order.ts";
 
@@ -22,7 +22,6 @@ process.stdin.pipe(createWriteStream("heard"));
 test("neither a doc that cannot be read at once nor a silent copy holds up what people say", async () => {
   const home = mkdtempSync(join(tmpdir(), "run-"));
   const env = { HOME: home, PATH: process.env.PATH, QUILLMERE_BACKEND: "local" };
-  const heard = join(home, "heard");
   const program = makeProgram(join(home, "agent"), LISTENER);
   const id = randomUUID();
   const doc = { docEntityId: id, title: "Tides", mode: "always", text: "High at noon." };
@@ -45,20 +44,8 @@ test("neither a doc that cannot be read at once nor a silent copy holds up what 
     },
   });
   const order = madeOrder(home, env);
-  const worktree = { folder: home, branch: "b" };
-  const recall = async () => undefined;
-  const run = new Run({ order, worktree, program, resumes: false, recall, env, now: Date.now });
-  const over = run.carryOut();
-  await vi.waitFor(() => {
-    expect(existsSync(heard) && readFileSync(heard, "utf8")).toMatch(
-      /Begin[\s\S]*Look at the doc[\s\S]*High at noon\./,
-    );
-  }, PATIENCE);
-  removeOrder("r1", env);
-  await over;
-  daemon.close();
-  daemon.closeAllConnections();
-  removeTestFolder(home);
+  const all = /Begin[\s\S]*Look at the doc[\s\S]*High at noon\./;
+  await runUntilHeard(all, { order, program, env, daemon });
 });
 
 /** An agent that hands the turn back while a helper still counts. */
@@ -138,7 +125,6 @@ ${LISTENER}`;
 test("an agent hears of an answer what people see of it", async () => {
   const home = mkdtempSync(join(tmpdir(), "run-"));
   const env = { HOME: home, PATH: process.env.PATH, QUILLMERE_BACKEND: "local" };
-  const heard = join(home, "heard");
   const program = makeProgram(join(home, "agent"), ASKING);
   const order = madeOrder(home, env);
   const { sessionId, workspaceId } = order.request;
@@ -147,21 +133,33 @@ test("an agent hears of an answer what people see of it", async () => {
   const daemon = await standIn(env, {
     "runtimes.poll": () => ({ ...NO_WORK, answers: [{ payload }] }),
   });
+  await runUntilHeard(/"The low one"/, { order, program, env, daemon });
+});
+
+const NO_WORK = { requests: [], stops: [], answers: [], messages: [], cursor: "2" };
+
+interface HeardRun extends Pick<RunOptions, "order" | "program"> {
+  env: Environment & { HOME: string };
+  daemon: Server;
+}
+
+/** Carries out an order until the agent has written down such words, and takes everything away. */
+async function runUntilHeard(words: RegExp, { order, program, env, daemon }: HeardRun) {
+  const home = env.HOME;
+  const heard = join(home, "heard");
   const worktree = { folder: home, branch: "b" };
   const recall = async () => undefined;
   const run = new Run({ order, worktree, program, resumes: false, recall, env, now: Date.now });
   const over = run.carryOut();
   await vi.waitFor(() => {
-    expect(existsSync(heard) && readFileSync(heard, "utf8")).toContain('"The low one"');
+    expect(existsSync(heard) && readFileSync(heard, "utf8")).toMatch(words);
   }, PATIENCE);
   removeOrder("r1", env);
   await over;
   daemon.close();
   daemon.closeAllConnections();
   removeTestFolder(home);
-});
-
-const NO_WORK = { requests: [], stops: [], answers: [], messages: [], cursor: "2" };
+}
 
 /** Answers in the place of this computer's daemon. It leaves one call without an answer. */
 async function standIn(env: Environment, answers: Record<string, () => unknown>): Promise<Server> {

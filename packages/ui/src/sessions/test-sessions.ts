@@ -1,3 +1,4 @@
+import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import type { SessionStatus } from "@quillmere/schema/session-status.ts";
 import { type SidebarSession, sessionFromListRow } from "./sidebar-session.ts";
@@ -30,7 +31,25 @@ export function listRow(changes: Partial<SessionRow> = {}): SessionRow {
   };
 }
 
-/** The same, as a list of the window shows it to Ada. */
+/** A session that runs on a teammate's computer, as that tells of it. */
+export function teammateRow(changes: Partial<TeammateLiveRow> = {}): TeammateLiveRow {
+  return {
+    sessionId: "theirs",
+    person: { id: "priya", name: "Priya Nair" },
+    agent: "codex",
+    title: "Cache rates",
+    repo: null,
+    startedAt: "2026-11-04T08:00:00.000Z",
+    lastEventAt: null,
+    status: "running",
+    lastLine: null,
+    state: "live",
+    heardAt: "2026-11-04T09:00:00.000Z",
+    ...changes,
+  };
+}
+
+/** Ada's, as a list of the window shows it to Ada. */
 export function session(changes: Partial<SidebarSession> = {}): SidebarSession {
   const made = sessionFromListRow(listRow(), ADA);
   if (!made) throw new Error("The row names a session.");

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import type { TeammateLiveRow, TeammatePublishedRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { PersonRow } from "@quillmere/schema/procedures/people.ts";
+import { teammateRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { App } from "../../shell/app.tsx";
@@ -68,20 +69,7 @@ test("a teammate's page on Local has the sessions that they share through git", 
 });
 
 test("a teammate's page on Local has what they run right now", async () => {
-  const running: TeammateLiveRow = {
-    sessionId: "s",
-    person: { id: "priya", name: "Priya Nair" },
-    agent: "gemini",
-    title: "Chart the shoals",
-    repo: null,
-    startedAt: "2026-11-04T08:00:00.000Z",
-    lastEventAt: null,
-    status: "running",
-    lastLine: null,
-    state: "live",
-    heardAt: "2026-11-04T09:00:00.000Z",
-  };
-  openPage("priya", [running]);
+  openPage("priya", [teammateRow({ sessionId: "s" })]);
   await screen.findByText(/^1 agent running now\. .* Nothing needs a look\.$/);
   expect(screen.queryByText(/No agent is running/)).toBeNull();
 });

@@ -1,8 +1,7 @@
 // @vitest-environment jsdom
-import type { TeammateLiveRow } from "@quillmere/schema/bridge/teammates.ts";
 import type { SessionRow } from "@quillmere/schema/procedures/session-records.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
-import { ADA, listRow, status } from "@quillmere/ui/sessions/test-sessions.ts";
+import { ADA, listRow, status, teammateRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { tabSet } from "@quillmere/ui/tabs/test-tabs.ts";
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
@@ -178,23 +177,10 @@ test("on Local the team's list has teammates' sessions, and says what could not 
 });
 
 test("who leaves a team sees its live sessions no longer", async () => {
-  const rates: TeammateLiveRow = {
-    sessionId: "theirs",
-    person: { id: "priya", name: "Priya Nair" },
-    agent: "codex",
-    title: "Cache rates",
-    repo: null,
-    startedAt: "2026-11-04T08:00:00.000Z",
-    lastEventAt: null,
-    status: "running",
-    lastLine: null,
-    state: "live",
-    heardAt: "2026-11-04T08:00:00.000Z",
-  };
   const off = "You are not on this team any more.";
   const list = vi.fn<Bridge["teammatesLive"]["list"]>();
   list.mockResolvedValue({ sessions: [], joinable: false, off, error: null });
-  list.mockResolvedValueOnce({ sessions: [rates], joinable: true, off: null, error: null });
+  list.mockResolvedValueOnce({ sessions: [teammateRow()], joinable: true, off: null, error: null });
   openSessions([listRow()], { teammatesLive: { list } });
   await sectionOf("Running");
   fireEvent.click(screen.getByRole("radio", { name: "Team" }));

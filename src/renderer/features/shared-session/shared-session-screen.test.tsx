@@ -1,11 +1,8 @@
 // @vitest-environment jsdom
 
-import type {
-  TeammateJoin,
-  TeammateLiveRow,
-  TeammateTail,
-} from "@quillmere/schema/bridge/teammates.ts";
+import type { TeammateJoin, TeammateTail } from "@quillmere/schema/bridge/teammates.ts";
 import { pretendLayout } from "@quillmere/ui/conversation/thread/test-layout.ts";
+import { teammateRow } from "@quillmere/ui/sessions/test-sessions.ts";
 import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { Bridge } from "../../../shared/bridge.ts";
@@ -18,19 +15,7 @@ beforeAll(pretendLayout);
 afterEach(cleanup);
 
 const ID = "5f0c9a52-0000-4000-8000-000000000001";
-const row: TeammateLiveRow = {
-  sessionId: ID,
-  person: { id: "p", name: "Priya" },
-  agent: "codex",
-  title: "Cache rates",
-  repo: null,
-  startedAt: "2026-01-01T10:00:00.000Z",
-  lastEventAt: null,
-  lastLine: null,
-  status: "running",
-  state: "live",
-  heardAt: "2026-01-01T10:00:00.000Z",
-};
+const row = teammateRow({ sessionId: ID, person: { id: "p", name: "Priya" } });
 const join: TeammateJoin = {
   handle: "h",
   sessionId: ID,
