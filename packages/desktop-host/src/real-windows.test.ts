@@ -296,13 +296,14 @@ describe.skipIf(!canStartDisplay(env))("windows on a screen", () => {
 });
 
 test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
-  "without an X server a window is shown as large as it was asked to be, each time",
+  "without an X server a window is as large as it was asked to be, and never too small",
   async () => {
     const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
     onTestFinished(() => connect.mockRestore());
     const host = await startTestHost({ env: display?.env ?? env, unseen: false });
     onTestFinished(() => host.stop());
-    const window = host.windows.create({ ...SMALL, x: 60, y: 40 });
+    const least = { minWidth: 760, minHeight: 480 };
+    const window = host.windows.create({ ...SMALL, ...least, x: 60, y: 40 });
     window.maximize();
     window.show();
     await eventually(() => expect(window.state.maximized).toBe(true));
@@ -318,6 +319,14 @@ test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
     window.show();
     await atRest(window);
     expect(window.state.fullScreen).toBe(true);
+    window.setFullScreen(false);
+    await eventually(() =>
+      expect(window.state).toMatchObject({ fullScreen: false, maximized: true }),
+    );
+    window.maximize(false);
+    await eventually(() => expect(window.state.maximized).toBe(false));
+    window.place({ x: 60, y: 40, width: 500, height: 600 });
+    await eventually(() => expect(window.bounds()).toMatchObject({ width: 760, height: 600 }));
   },
 );
 

@@ -19,6 +19,7 @@ import { BrowserKeeper, type BrowserRun } from "./browser-keeper.ts";
 import type { Companion } from "./companion.ts";
 import { readDisplays } from "./displays.ts";
 import { openInOwnProfile } from "./own-profile.ts";
+import { BROWSERS_OWN_PAGE } from "./targets.ts";
 
 export interface HostBrowserOptions {
   app: HostOptions;
@@ -41,9 +42,6 @@ const LOAD_COMPANION_AFTER_MS = 3000;
 
 /** Less comes from rounded sizes, and nobody sees it. */
 const LEAST_BLUR = 1.1;
-
-/** What a browser shows in a window of its own, whatever its maker. */
-const NEW_WINDOW = /^\w+:\/\/newtab\//;
 
 /** The browser behind the host, and the X server beside it. */
 export class HostBrowser {
@@ -103,7 +101,7 @@ export class HostBrowser {
       onStranger: (url) => {
         if (url.startsWith(pages.origin)) return; // of a window that was given up meanwhile
         if (/^(https?|file):/.test(url)) openInOwnProfile(executable, url, env);
-        else if (NEW_WINDOW.test(url)) this.#options.onActivate();
+        else if (BROWSERS_OWN_PAGE.test(url)) this.#options.onActivate();
       },
       onQuit: platform === "darwin" ? this.#options.onQuit : undefined,
     });

@@ -15,8 +15,11 @@ interface Expected {
   resolve(target: Target): void;
 }
 
-/** No window of the app: what a page brings up, a link from outside, the browser's own new window. */
-const FOREIGN_PAGE = /^(https?|about|blob|data|file):|^\w+:\/\/newtab\//;
+/** What a browser opens by itself or from its menu in a Mac's menu bar, whatever its maker. */
+export const BROWSERS_OWN_PAGE =
+  /^\w+:\/\/(newtab|settings|history|bookmarks|downloads|extensions|password-manager)\b/;
+/** No window of the app: what a page brings up, or a link from outside. */
+const FOREIGN_PAGE = /^(https?|about|blob|data|file):/;
 
 /** Attaches to every page and worker of the browser before its first script. */
 export class Targets {
@@ -79,8 +82,8 @@ export class Targets {
       expected.resolve({ info: targetInfo, devtools, gone });
       return;
     }
-    if (targetInfo.type === "page" && FOREIGN_PAGE.test(targetInfo.url)) {
-      const { targetId, openerId, url } = targetInfo;
+    const { targetId, openerId, type, url } = targetInfo;
+    if (type === "page" && (FOREIGN_PAGE.test(url) || BROWSERS_OWN_PAGE.test(url))) {
       this.#devtools.browser.send("Target.closeTarget", { targetId }).catch(() => {});
       if (!openerId) this.#onStranger(url);
     }

@@ -37,7 +37,8 @@ export class Helper {
   show(order: Pick<HelperOrders, "tray" | "overlay">): void {
     const kind = Object.keys(order).join();
     const line = lineOf(order);
-    if (this.#shown.get(kind) === line) return;
+    // A window that has opened since has no overlay yet.
+    if (this.#shown.get(kind) === line && !order.overlay) return;
     this.#shown.set(kind, line);
     if (this.#process) this.#process.stdin.write(line);
     else if (this.#canStart) this.#start();
