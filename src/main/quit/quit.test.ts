@@ -92,6 +92,14 @@ describe("with a clock of its own", () => {
     expect(host.system.exitStatus).toBe(0);
   });
 
+  test("a restart asked for twice is one that the person agreed to, both times", async () => {
+    const { host, quit } = setUp({ countLiveRuns: async () => 1 });
+    host.answerNext({ button: "Quit" });
+    const answers = Promise.all([quit.ask(), quit.ask()]);
+    await vi.advanceTimersByTimeAsync(LAST_WORDS_MS);
+    expect(await answers).toEqual([true, true]);
+  });
+
   test("a signal overtakes the question", async () => {
     const { host, quit } = setUp({ countLiveRuns: async () => 1 });
     const answer = Promise.withResolvers<{ button: string }>();

@@ -27,7 +27,7 @@ export interface QuitOptions extends Pick<ShutdownSteps, "stop" | "waitForUpdate
 export class Quit {
   readonly #options: QuitOptions;
   #isQuitting = false;
-  #isAsking = false;
+  #asked: Promise<boolean> | undefined;
 
   constructor(options: QuitOptions) {
     this.#options = options;
@@ -45,15 +45,17 @@ export class Quit {
     return false;
   }
 
-  /** Asks the person when runs are live. Answers false when the app stays. */
-  async ask(): Promise<boolean> {
-    if (this.#isAsking) {
-      this.#options.showAsked();
-      return false;
-    }
-    this.#isAsking = true;
+  /** Asks the person when runs are live. Answers false when the app stays, to all who ask meanwhile. */
+  ask(): Promise<boolean> {
+    if (this.#asked !== undefined) this.#options.showAsked();
+    this.#asked ??= this.#askOnce().finally(() => {
+      this.#asked = undefined;
+    });
+    return this.#asked;
+  }
+
+  async #askOnce(): Promise<boolean> {
     const isCertain = await confirmQuit(this.#options.countLiveRuns, this.#options.ask);
-    this.#isAsking = false;
     if (isCertain) await this.finish("quit", QUIT_STAGING_WAIT_MS);
     else this.#options.onStay();
     return isCertain;
