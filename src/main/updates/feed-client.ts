@@ -12,6 +12,7 @@ import path from "node:path";
 import { pipeline } from "node:stream/promises";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
 import { type FeedSettings, fetchFeed, type Release, trustedRelease } from "./feed.ts";
+import type { InstallOptions } from "./install-build.ts";
 import type { UpdateClient, UpdateEvents } from "./update-client.ts";
 
 export interface FeedClientOptions {
@@ -23,7 +24,7 @@ export interface FeedClientOptions {
   /** Where a checked build waits for the app's end. */
   file: string;
   /** Puts that file in the place of the running app, as this process ends. */
-  install: (options: { restart: boolean }) => void;
+  install: (options: InstallOptions) => void;
   onExit: (listener: () => void) => void;
   /** Answers false when the person stays. */
   quit: () => Promise<boolean>;
@@ -34,7 +35,8 @@ const LONGEST_DOWNLOAD_MS = 3 * 3_600_000;
 /** Updates from a feed of our own: a file is used only when its signature and its checksum are right. */
 export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClient {
   readonly #options: FeedClientOptions;
-  #isReady = false;
+  /** The version that waits for the app's end. */
+  #ready: string | undefined;
   #restarts = false;
   /** From the question to the end of the download. */
   #isBusy = false;
@@ -43,7 +45,8 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
     super();
     this.#options = options;
     options.onExit(() => {
-      if (this.#isReady) options.install({ restart: this.#restarts });
+      const version = this.#ready;
+      if (version) options.install({ version, restart: this.#restarts });
     });
   }
 
@@ -57,7 +60,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   installNow(): void {
-    if (!this.#isReady) return;
+    if (!this.#ready) return;
     this.#restarts = true;
     void this.#options.quit().then((ends) => {
       this.#restarts = ends;
@@ -96,7 +99,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
           throw new Error("sha512 checksum mismatch");
         renameSync(`${file}.part`, file);
       }
-      this.#isReady = true;
+      this.#ready = version;
       this.emit("downloaded", { version });
     } catch (error) {
       this.#discard();
@@ -106,7 +109,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
 
   #discard(): void {
     const { file } = this.#options;
-    this.#isReady = false;
+    this.#ready = undefined;
     for (const name of [file, `${file}.part`]) rmSync(name, { force: true });
   }
 

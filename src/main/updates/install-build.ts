@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { chmodSync, renameSync } from "node:fs";
+import { chmodSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import path from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import { complain } from "../log.ts";
@@ -13,6 +13,12 @@ export function waitingBuild(profileFolder: string, { APPIMAGE }: Environment): 
   return path.join(path.dirname(APPIMAGE), `.${path.basename(APPIMAGE)}.new`);
 }
 
+export interface InstallOptions {
+  version: string;
+  /** The person asked for the new build now. */
+  restart: boolean;
+}
+
 /**
  * Puts a checked build in the place of this one. Called as the process ends, so nothing in here
  * waits. An AppImage replaces itself; a package is the system's to install.
@@ -20,11 +26,11 @@ export function waitingBuild(profileFolder: string, { APPIMAGE }: Environment): 
 export function installBuild(
   file: string,
   env: Environment,
-  { restart }: { restart: boolean },
+  { version, restart }: InstallOptions,
 ): void {
   const appImage = env.APPIMAGE;
   if (!appImage) {
-    startDetached("xdg-open", [file], env);
+    if (restart || !wasOffered(file, version)) offerPackage(file, version, env);
     return;
   }
   try {
@@ -34,6 +40,32 @@ export function installBuild(
     complain(`[update] the new build could not be installed: ${error}`);
   }
   if (restart) startDetached(appImage, [], env);
+}
+
+/**
+ * Opens the package in the system's installer. That one asks the person, who may decline, and wants an
+ * administrator's password. It tells nobody how it went and starts no app: the person does.
+ */
+function offerPackage(file: string, version: string, env: Environment): void {
+  startDetached("xdg-open", [file], env);
+  try {
+    writeFileSync(offerNote(file), version);
+  } catch (error) {
+    complain(`[update] the next quit offers ${version} again: ${error}`);
+  }
+}
+
+/** Who declined a version at one quit isn't asked at each. */
+function wasOffered(file: string, version: string): boolean {
+  try {
+    return readFileSync(offerNote(file), "utf8") === version;
+  } catch {
+    return false;
+  }
+}
+
+function offerNote(file: string): string {
+  return `${file}.offered`;
 }
 
 function startDetached(program: string, args: string[], env: Environment): void {

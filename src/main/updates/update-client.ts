@@ -16,6 +16,6 @@ export interface UpdateEvents {
 export interface UpdateClient extends Pick<EventEmitter<UpdateEvents>, "on"> {
   /** Settles when the feed was read; a build that it names goes on downloading. */
   check: () => Promise<void>;
-  /** Ends the app and starts the downloaded build. */
+  /** Ends the app and starts the downloaded build; a package is only opened in the system's installer. */
   installNow: () => void;
 }
