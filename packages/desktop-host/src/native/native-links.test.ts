@@ -35,7 +35,7 @@ function claimAt(home: string, platform: "darwin" | "win32", command: string[]):
 }
 
 test.skipIf(isWindows)(
-  "a Mac gets a small app that passes links on, made anew only for another command",
+  "a Mac gets a small app that passes links on, made anew only for another command or once it is gone",
   async () => {
     install({
       // Property lists stay JSON here.
@@ -58,10 +58,17 @@ test.skipIf(isWindows)(
     expect(calls()).toHaveLength(1);
     await claim("darwin", "/Applications/Quillmere");
     expect(calls()).toHaveLength(2);
+    // As the small app does when the program is gone.
+    execFileSync("/bin/sh", info.LinkRemoval, { env: { PATH: `${folder}:/usr/bin:/bin` } });
+    expect(readFileSync(`${folder}/calls`, "utf8")).toContain(
+      `lsregister -u ${folder}/Quillmere.app`,
+    );
+    await claim("darwin", "/Applications/Quillmere");
+    expect(calls()).toHaveLength(4);
   },
 );
 
-test("the registry of Windows starts a script for links, which makes one argument of each", async () => {
+test("the registry of Windows starts a script for links, which makes one argument of each and goes with the app", async () => {
   if (!isWindows) install({ "reg.exe": "" });
   await claim("win32", "C:\\node.exe", "C:\\Größe 1\\main.js");
   const script = join(folder, "open-link.js");
@@ -76,10 +83,27 @@ test("the registry of Windows starts a script for links, which makes one argumen
   }
   const execute = vi.fn();
   const host = { Arguments: () => 'quillmere://new?prompt=a" "--smoke' };
-  class Shell {
+  const present = new Set(["C:\\node.exe", join(folder, "links.json")]);
+  const deleted: string[] = [];
+  class System {
     ShellExecute = execute;
+    FileExists = (file: string) => present.has(file);
+    DeleteFile = (file: string) => deleted.push(file);
+    RegDelete = (key: string) => deleted.push(key);
   }
-  new Function("WScript", "ActiveXObject", readFileSync(script, "utf8"))(host, Shell);
+  const open = new Function("WScript", "ActiveXObject", readFileSync(script, "utf8"));
+  open(host, System);
+  expect(deleted).toEqual([]);
+  present.delete("C:\\node.exe");
+  open(host, System);
+  expect(deleted).toEqual([
+    join(folder, "links.json"),
+    `${opener}\\`,
+    `${KEY}\\shell\\open\\`,
+    `${KEY}\\shell\\`,
+    `${KEY}\\`,
+  ]);
+  expect(execute).toHaveBeenCalledOnce();
   expect(execute.mock.calls[0]?.slice(0, 2)).toEqual([
     "C:\\node.exe",
     '"C:\\Größe 1\\main.js" "quillmere://new?prompt=a%22 %22--smoke"',

@@ -20,6 +20,6 @@ export async function claimLinksNatively(
   const claimed = JSON.stringify({ scheme, command });
   if (existsSync(note) && readFileSync(note, "utf8") === claimed) return;
   mkdirSync(folder, { recursive: true });
-  await (platform === "darwin" ? claimLinksOnMac : claimLinksOnWindows)(options);
+  await (platform === "darwin" ? claimLinksOnMac : claimLinksOnWindows)(options, note);
   writeFileSync(note, claimed);
 }
