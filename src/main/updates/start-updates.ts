@@ -2,7 +2,7 @@ import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { readFeedSettings } from "./feed.ts";
 import { FeedClient, type FeedClientOptions } from "./feed-client.ts";
-import { installBuild, waitingBuild } from "./install-build.ts";
+import { buildKind } from "./install-build.ts";
 import { updatePolicy } from "./update-policy.ts";
 import { Updater, type UpdaterOptions } from "./updater.ts";
 
@@ -25,22 +25,13 @@ export function startAutoUpdate({
   quit,
   ...told
 }: StartUpdatesOptions): Updater {
-  const { facts, profileFolder } = system;
+  const { facts } = system;
   const feed = readFeedSettings(facts.resourcesFolder);
   const initial = updatePolicy({ mayUpdate, hasFeed: feed !== undefined }, facts, env);
-  const file = waitingBuild(profileFolder, env);
-  const packageKind = env.APPIMAGE ? "appimage" : "deb";
+  const kind = initial.status === "idle" ? buildKind(system, env) : undefined;
   const client =
-    feed && initial.status === "idle"
-      ? new FeedClient({
-          feed,
-          version: facts.version,
-          buildName: `${facts.platform}-${facts.arch}-${packageKind}`,
-          file,
-          install: (options) => installBuild(file, env, options),
-          onExit,
-          quit,
-        })
+    feed && kind
+      ? new FeedClient({ ...kind, feed, version: facts.version, onExit, quit })
       : undefined;
   return new Updater({ ...told, client, initial, platform: facts.platform });
 }
