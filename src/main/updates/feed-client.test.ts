@@ -290,3 +290,62 @@ onUnix("on a Mac the old bundle is back when the new one can't take its place", 
   await eventually(() => expect(readFileSync(at("ran"), "utf8")).toBe("old\n"));
   release.close();
 });
+
+/** Starts as Windows does it; the archive's `tar` and the moves are real ones. */
+async function startWindowsApp() {
+  const folder = at("Programs/Quillmere");
+  for (const [where, build] of [
+    [folder, "old"],
+    [at("made"), "new"],
+  ] as const) {
+    mkdirSync(where, { recursive: true });
+    const program = `require("node:fs").writeFileSync(process.env.RAN, "${build}")`;
+    writeFileSync(path.join(where, "main.cjs"), program);
+  }
+  execFileSync("tar", ["-czf", "made.tar.gz", "-C", "made", "."], { cwd: at("") });
+  const signed = readFileSync(at("made.tar.gz"));
+  const release = await serveRelease({ name: "win32-x64", signed });
+  const start = (version: string) =>
+    startApp(
+      release.url,
+      { PATH: process.env.PATH, RAN: at("ran") },
+      {
+        platform: "win32",
+        version,
+        executable: process.execPath,
+        appFolder: folder,
+        argv: [process.execPath, path.join(folder, "main.cjs")],
+      },
+    );
+  const app = start("1.2.3");
+  expect(await app.settled()).toEqual({ status: "ready", version: "2.0.0" });
+  app.updater.install();
+  await new Promise(setImmediate);
+  return { ...app, start, release, waiting: at("Programs/.Quillmere.new.unpacked") };
+}
+
+const ranBuild = (build: string) =>
+  eventually(() => expect(readFileSync(at("ran"), "utf8")).toBe(build));
+
+test("on Windows the new folder takes the old one's place once nothing holds that", async () => {
+  const { endProcess, start, release, waiting } = await startWindowsApp();
+  // Where the old folder can't go yet, as while a program runs from it.
+  mkdirSync(path.join(waiting, "previous/held"), { recursive: true });
+  endProcess();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(existsSync(at("ran"))).toBe(false);
+  rmSync(path.join(waiting, "previous"), { recursive: true });
+  await ranBuild("new");
+  const next = start("2.0.0");
+  await eventually(() => expect(next.updater.status).toEqual({ status: "idle" }));
+  expect(readdirSync(at("Programs"))).toEqual(["Quillmere"]);
+  release.close();
+});
+
+test("on Windows the old folder is back when the new one can't take its place", async () => {
+  const { endProcess, release, waiting } = await startWindowsApp();
+  rmSync(path.join(waiting, "next"), { recursive: true });
+  endProcess();
+  await ranBuild("old");
+  release.close();
+});

@@ -77,7 +77,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   async #fetch({ version, url, sha512 }: Release): Promise<void> {
-    const { file, prepare } = this.#options;
+    const { file } = this.#options;
     try {
       if (!existsSync(file) || (await sha512Of(file)) !== sha512) {
         await this.#discard();
@@ -87,22 +87,29 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
           throw new Error("sha512 checksum mismatch");
         renameSync(`${file}.part`, file);
       }
-      this.emit("downloaded", { version });
-      if (this.#ready === version) return;
-      if (prepare) await prepare();
-      this.#ready = version;
-      this.emit("staged");
+      await this.#prepare(version);
     } catch (error) {
       await this.#discard().catch(() => {}); // the next check tries again
       this.#fail(error);
     }
   }
 
+  async #prepare(version: string): Promise<void> {
+    const { prepare, showsPreparing } = this.#options;
+    const isReady = this.#ready === version;
+    if (isReady || showsPreparing) this.emit("downloaded", { version });
+    if (isReady) return;
+    await prepare?.();
+    this.#ready = version;
+    if (showsPreparing) this.emit("staged");
+    else this.emit("downloaded", { version });
+  }
+
   async #discard(): Promise<void> {
     const { file, preparedFolder } = this.#options;
     this.#ready = undefined;
     for (const name of [file, `${file}.part`]) await rm(name, { force: true });
-    if (preparedFolder) await rm(preparedFolder, { recursive: true, force: true });
+    if (preparedFolder) await rm(preparedFolder, { recursive: true, force: true, maxRetries: 5 });
   }
 
   async #download(url: string, file: string): Promise<void> {

@@ -1,11 +1,14 @@
 import { spawn } from "node:child_process";
 import { chmodSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { copyFile } from "node:fs/promises";
 import path from "node:path";
 import type { Environment } from "@quillmere/computer/environment.ts";
 import type { System } from "@quillmere/desktop-host/host.ts";
 import { complain } from "../log.ts";
 import { startCommand } from "../start-command.ts";
-import { bundleAround, swapBundles, unpackBundle } from "./mac-bundle.ts";
+import { bundleAround, checkSignature, swapBundles } from "./mac-bundle.ts";
+import { type LaterSwap, SWAP_LATER } from "./swap-later.ts";
+import { unpackBuild } from "./unpack-build.ts";
 
 interface InstallOptions {
   version: string;
@@ -23,20 +26,19 @@ export interface BuildKind {
   preparedFolder?: string;
   /** What a checked file needs before the app's end can install it. */
   prepare?: () => Promise<void>;
+  /** The person sees that a downloaded build is being prepared. Elsewhere it still counts as downloading. */
+  showsPreparing?: boolean;
   /** Puts the build in the place of this one. Called as the process ends, so nothing in it waits. */
   install: (options: InstallOptions) => void;
 }
 
-/**
- * Nothing where a build can't take this one's place. On Windows it can't: the Local daemon outlives the
- * app and may run from the app's folder, which the system then lets nobody move.
- */
+/** Nothing for a Mac's app that lies in no bundle. */
 export function buildKind(
   { facts, profileFolder }: Pick<System, "facts" | "profileFolder">,
   env: Environment,
 ): BuildKind | undefined {
   const machine = `${facts.platform}-${facts.arch}`;
-  if (facts.platform === "win32") return undefined;
+  if (facts.platform === "win32") return windowsKind(machine, facts, env);
   if (facts.platform === "darwin") {
     const bundle = bundleAround(facts.appFolder);
     return bundle ? bundleKind(machine, bundle, startCommand(facts, env), env) : undefined;
@@ -66,10 +68,40 @@ function bundleKind(
     buildName,
     file,
     preparedFolder,
-    prepare: () => unpackBundle(file, next, env),
+    showsPreparing: true,
+    prepare: async () => {
+      await unpackBuild(file, next, env);
+      await checkSignature(next, env);
+    },
     install: ({ restart }) => {
       orComplain(() => swapBundles(bundle, next, path.join(preparedFolder, "previous")));
       if (restart) startDetached(program, args, env);
+    },
+  };
+}
+
+/** The app's folder is the one with its `package.json`. */
+function windowsKind(buildName: string, facts: System["facts"], env: Environment): BuildKind {
+  const folder = facts.appFolder;
+  const file = besideApp(folder);
+  const preparedFolder = `${file}.unpacked`;
+  const next = path.join(preparedFolder, "next");
+  const node = path.join(preparedFolder, "node.exe");
+  return {
+    buildName,
+    file,
+    preparedFolder,
+    prepare: async () => {
+      await unpackBuild(file, next, env);
+      await copyFile(facts.executable, node);
+    },
+    install: ({ restart }) => {
+      const previous = path.join(preparedFolder, "previous");
+      const start = restart ? startCommand(facts, env) : [];
+      const swap: LaterSwap = { folder, next, previous, start };
+      // Nor does Windows move or remove a folder that a program works in, and the new app inherits this one.
+      const cwd = path.dirname(folder);
+      startDetached(node, ["--eval", SWAP_LATER, JSON.stringify(swap)], env, cwd);
     },
   };
 }
@@ -128,6 +160,6 @@ function offerNote(file: string): string {
   return `${file}.offered`;
 }
 
-function startDetached(program: string, args: string[], env: Environment): void {
-  spawn(program, args, { env, detached: true, stdio: "ignore" }).unref();
+function startDetached(program: string, args: string[], env: Environment, cwd?: string): void {
+  spawn(program, args, { env, cwd, detached: true, stdio: "ignore", windowsHide: true }).unref();
 }

@@ -1,0 +1,29 @@
+import { execFile } from "node:child_process";
+import { mkdir, readdir, realpath, rm } from "node:fs/promises";
+import path from "node:path";
+import { promisify } from "node:util";
+import type { Environment } from "@quillmere/computer/environment.ts";
+import { pathWithin } from "@quillmere/computer/files/path-within.ts";
+
+/** The archive holds what lies in the app's folder, without a folder around it. */
+export async function unpackBuild(archive: string, folder: string, env: Environment) {
+  await rm(folder, { recursive: true, force: true });
+  await mkdir(folder, { recursive: true });
+  // Some builds of `tar` for Windows take "C:" for another computer's name.
+  const file = path.relative(folder, archive);
+  const options = { cwd: folder, env, windowsHide: true };
+  await promisify(execFile)("tar", ["-xpozf", file], options);
+  await refuseLinksOut(folder);
+}
+
+/** By itself `tar` writes nothing outside the folder, but it makes links that lead there. */
+async function refuseLinksOut(folder: string): Promise<void> {
+  const root = await realpath(folder);
+  for (const entry of await readdir(root, { recursive: true, withFileTypes: true })) {
+    if (!entry.isSymbolicLink()) continue;
+    const link = path.join(entry.parentPath, entry.name);
+    if (!pathWithin(root, await realpath(link))) {
+      throw new Error(`The update holds a link that leads out of it: ${link}`);
+    }
+  }
+}
