@@ -5,7 +5,7 @@ export type StagingOutcome = "nothing" | "staged" | "timeout";
 export interface MacStagingOptions {
   setStatus: (status: UpdateStatus) => void;
   log: (line: string) => void;
-  /** Has the client hand the downloaded build to the system once more. */
+  /** Has the client prepare the build once more. */
   restage: () => void;
 }
 
@@ -15,8 +15,8 @@ const FAILED =
   "The update downloaded but could not be prepared. Quillmere will try again when it next opens.";
 
 /**
- * Follows the system's update framework on a Mac. It unpacks and checks a downloaded build, and only
- * then does a quit install it.
+ * Follows how a downloaded build is prepared on a Mac: it is unpacked, the system checks its signature,
+ * and only then does a quit install it.
  */
 export class MacStaging {
   readonly #options: MacStagingOptions;

@@ -7,7 +7,7 @@ export interface UpdateEvents {
   none: [];
   progress: [{ percent: number }];
   downloaded: [{ version: string }];
-  /** On a Mac the system must still prepare a downloaded build; before that a quit installs nothing. */
+  /** On a Mac a downloaded build must still be prepared; before that a quit installs nothing. */
   staged: [];
   error: [Error];
 }
