@@ -26,6 +26,8 @@ export interface AskedFolders {
   /** Left out: the system's own word for it. */
   button?: string;
   several: boolean;
+  /** Windows alone: the process whose window the dialog belongs to. */
+  browser?: number;
 }
 
 /** What a helper tells in a line. */

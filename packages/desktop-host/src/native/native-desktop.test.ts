@@ -17,9 +17,13 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
 `;
 
 function start(...command: string[]) {
+  return startOn("darwin", ...command);
+}
+
+function startOn(platform: "darwin" | "win32", ...command: string[]) {
   const told: string[] = [];
   const desktop = new NativeDesktop({
-    platform: "darwin",
+    platform,
     helper: { command },
     env: {},
     processId: async () => 1,
@@ -51,6 +55,17 @@ test("a system without the program answers nothing, and is told of once", async 
   expect(await desktop.pickFolders({ message: "", several: false })).toBeUndefined();
   desktop.tray.update({ tooltip: "later", title: "", items: [] });
   expect(told).toEqual(["The tray icon is missing: spawn no-such-program ENOENT"]);
+});
+
+test("on Windows the choice of folders belongs to the browser's window", async () => {
+  const echo = join(folder, "echo.cjs");
+  writeFileSync(
+    echo,
+    `require("node:readline").createInterface({ input: process.stdin }).on("line", (line) =>
+      console.log(JSON.stringify({ folders: [String(JSON.parse(line).folders.browser)] })));`,
+  );
+  const { desktop } = startOn("win32", process.execPath, echo);
+  expect(await desktop.pickFolders({ message: "", several: false })).toEqual(["1"]);
 });
 
 test("a window that opens later gets its overlay, too", async () => {

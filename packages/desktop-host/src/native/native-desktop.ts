@@ -2,6 +2,7 @@ import type { FolderOptions } from "../dialogs/folder-picker.ts";
 import type { Platform } from "../frame/menu-keys.ts";
 import type { HostWindow, MenuItem, StandardAction } from "../host.ts";
 import { Helper, type HelperOptions } from "./helper.ts";
+import type { AskedFolders } from "./helper-messages.ts";
 import { HelperTray } from "./helper-tray.ts";
 
 export interface NativeDesktopOptions {
@@ -20,10 +21,12 @@ export interface NativeDesktopOptions {
 export class NativeDesktop {
   readonly tray: HelperTray;
   readonly #helper: Helper;
+  readonly #platform: Platform;
   readonly #processId: () => Promise<number>;
   #picking: PromiseWithResolvers<string[] | undefined> | undefined;
 
   constructor({ platform, helper, env, processId, run, log }: NativeDesktopOptions) {
+    this.#platform = platform;
     this.#processId = processId;
     this.#helper = new Helper({
       ...helper,
@@ -54,9 +57,15 @@ export class NativeDesktop {
   pickFolders({ title, message, button, several }: FolderOptions): Promise<string[] | undefined> {
     if (!this.#picking) {
       this.#picking = Promise.withResolvers();
-      this.#helper.act({ folders: { title, message, button, several } });
+      void this.#askForFolders({ title, message, button, several });
     }
     return this.#picking.promise;
+  }
+
+  async #askForFolders(asked: AskedFolders): Promise<void> {
+    // On a Mac the dialog belongs to no window, and the browser need not run.
+    const browser = this.#platform === "win32" ? await this.#processId() : undefined;
+    this.#helper.act({ folders: { ...asked, browser } });
   }
 
   #answer(folders: string[] | undefined): void {

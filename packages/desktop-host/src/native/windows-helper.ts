@@ -7,6 +7,7 @@ export const WINDOWS_HELPER = String.raw`
 using System;
 using System.Collections;
 using System.Collections.Generic;
+using System.Diagnostics;
 using System.Drawing;
 using System.Drawing.Imaging;
 using System.IO;
@@ -132,8 +133,9 @@ public static class Helper {
     dialog.SetOptions(OnlyFolders | OnlyFiles | ((bool)asked["several"] ? Several : 0));
     dialog.SetTitle((string)(asked.ContainsKey("title") ? asked["title"] : asked["message"]));
     if (asked.ContainsKey("button")) dialog.SetOkButtonLabel((string)asked["button"]);
-    // It belongs to the window in front, else it could open behind that.
-    if (dialog.Show(GetForegroundWindow()) == 0) {
+    // It belongs to the app's window, else it could open behind that. One in the taskbar would hide it.
+    var window = Process.GetProcessById((int)asked["browser"]).MainWindowHandle;
+    if (dialog.Show(IsIconic(window) ? IntPtr.Zero : window) == 0) {
       var chosen = dialog.GetResults();
       for (var at = 0; at < chosen.GetCount(); at++)
         folders.Add(chosen.GetItemAt(at).GetDisplayName(AsPath));
@@ -170,7 +172,7 @@ public static class Helper {
   [DllImport("user32.dll")] static extern bool EnumWindows(EachWindow each, IntPtr nothing);
   [DllImport("user32.dll")] static extern uint GetWindowThreadProcessId(IntPtr window, out uint process);
   [DllImport("user32.dll")] static extern bool IsWindowVisible(IntPtr window);
-  [DllImport("user32.dll")] static extern IntPtr GetForegroundWindow();
+  [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);
   [DllImport("user32.dll")] static extern bool SetForegroundWindow(IntPtr window);
   [DllImport("user32.dll")] static extern bool DestroyIcon(IntPtr icon);
 
