@@ -365,6 +365,26 @@ test.skipIf(!canStartDisplay(env))(
   },
 );
 
+test.skipIf(!canStartDisplay(env))(
+  "without an X server the tallest window fits on the screen with the system's title bar",
+  async () => {
+    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
+    onTestFinished(() => connect.mockRestore());
+    const host = await startTestHost({ env: display.env, unseen: false });
+    onTestFinished(() => host.stop());
+    const window = await host.openWindow({ height: 2000 });
+    window.show();
+    await eventually(() => expect(host.windows.focused()).toBe(window));
+    const { height } = await atRest(window);
+    const id = await display.answerOf("xdotool", "getactivewindow");
+    const frame = await display.answerOf("xprop", "-id", id, "_NET_FRAME_EXTENTS");
+    const [, , top = 0, bottom = 0] = (frame.match(/\d+/g) ?? []).map(Number);
+    expect(top).toBeGreaterThan(0);
+    expect(height + top + bottom).toBeLessThanOrEqual(1000);
+    expect(height).toBeGreaterThan(900);
+  },
+);
+
 /** Where a window is once it has stopped following the pointer. */
 async function atRest(window: AppWindow): Promise<Rect> {
   const before = window.bounds();

@@ -37,6 +37,9 @@ export interface HostBrowserOptions {
   onQuit(): void;
 }
 
+/** No desktop tells how high the title bars are that it draws; few are higher. */
+const TITLE_BAR_HEIGHT = 40;
+
 /** The first window has opened by then. */
 const LOAD_COMPANION_AFTER_MS = 3000;
 
@@ -155,9 +158,12 @@ export class HostBrowser {
   async #use(run: BrowserRun, unseen: boolean, isThemeKnown: Promise<void>): Promise<void> {
     const { windows, theme, notifications } = this.#options;
     const { companion, browser } = run;
+    const bar = await this.#titleBarHeight(unseen);
     const showDisplays = async () => {
       const displays = await readDisplays(browser.devtools.browser);
-      windows.setWorkAreas(displays.workAreas);
+      windows.setWorkAreas(
+        displays.workAreas.map((area) => ({ ...area, height: area.height - bar })),
+      );
       return displays;
     };
     companion.on("displays", () => void showDisplays().catch(() => {}));
@@ -171,6 +177,12 @@ export class HostBrowser {
     windows.runIn(await this.#windowSystem(run, unseen, width));
     // It tells of screens that come and go. Whoever can't do without it hears why it did not load.
     setTimeout(() => companion.load().catch(() => {}), LOAD_COMPANION_AFTER_MS).unref();
+  }
+
+  /** macOS and Windows count the bar as part of a window; Linux puts it on top. */
+  async #titleBarHeight(unseen: boolean): Promise<number> {
+    if (unseen || this.#options.platform !== "linux") return 0;
+    return this.#usesX && (await this.#xServer) ? 0 : TITLE_BAR_HEIGHT;
   }
 
   /** The Dock shows the browser: with our icon it is the app. */
