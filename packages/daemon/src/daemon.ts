@@ -31,6 +31,8 @@ const HEARTBEAT_MS = 15_000;
 const GIVES_WORDS = /\.(postMessage|attachDoc)\b/;
 /** Agents leave while a message waits for them. */
 const MESSAGES_MS = 60_000;
+/** Looks without any client, a minute in all. Who works with it asks more often, as the app and runs do. */
+const UNUSED_LOOKS = 12;
 /** For stores to finish their writes. */
 const FAREWELL_MS = 5_000;
 
@@ -41,6 +43,8 @@ export interface DaemonOptions extends TakeLockOptions {
   version: string;
   /** Tells when this program's files are gone: it ends, since what is not loaded yet is missing. */
   programFate?: () => ProgramFate;
+  /** Tells whether it has work of its own. Else it ends once nobody uses it any more. */
+  isWanted?: () => boolean;
   /** Where the thread of its jobs begins, if not beside this program. */
   jobsEntry?: URL;
   /** Serves its stores otherwise than from threads of their own. */
@@ -55,6 +59,7 @@ export class Daemon {
   readonly #env: Environment;
   readonly #now: () => number;
   readonly #programFate: () => ProgramFate;
+  readonly #isWanted: () => boolean;
   readonly #jobsEntry: URL;
   readonly #lock: DaemonLock;
   readonly #log: DaemonLog;
@@ -72,6 +77,8 @@ export class Daemon {
   #beatAt = 0;
   /** Somebody asked something since the last heartbeat. */
   #wasAsked = false;
+  /** Looks since a client or a teammate was there. */
+  #unusedLooks = 0;
   #messageLook: NodeJS.Timeout | undefined;
   #stopping: Promise<void> | undefined;
 
@@ -82,6 +89,7 @@ export class Daemon {
       version,
       now = Date.now,
       programFate = () => "in place",
+      isWanted = () => true,
       jobsEntry = threadEntry("jobs"),
       serve = (data) => startThread(threadEntry("store"), data),
     }: DaemonOptions,
@@ -89,6 +97,7 @@ export class Daemon {
     this.#env = env;
     this.#now = now;
     this.#programFate = programFate;
+    this.#isWanted = isWanted;
     this.#jobsEntry = jobsEntry;
     this.#lock = lock;
     this.#log = new DaemonLog(localPaths(env).log, now);
@@ -186,6 +195,7 @@ export class Daemon {
       env: this.#env,
       log: this.#log.line,
       perform: async (orgId, path, input, guest) => {
+        if (guest) this.#unusedLooks = 0;
         const admission = await this.#doorkeeper.enter(orgId, guest);
         const answer = await this.#backend.performBytes(path, input, admission);
         if (GIVES_WORDS.test(path)) this.#lookForMessages();
@@ -252,6 +262,9 @@ export class Daemon {
         fate === "replaced" ? "a newer build took its place" : "its program was removed";
       this.#log.line(`Quillmere Local ends: ${reason}.`);
       void this.stop();
+    } else if (this.#isLeftAlone()) {
+      this.#log.line("Quillmere Local ends: it saves nothing, and nobody uses it.");
+      void this.stop();
     } else if (this.#lock.isInPlace() && this.#server.isInPlace()) {
       // At rest nothing is written. Whoever doubts a silent daemon asks it first.
       if (!this.#wasAsked || this.#now() < this.#beatAt + HEARTBEAT_MS) return;
@@ -261,6 +274,14 @@ export class Daemon {
       this.#log.line("Quillmere Local ends: its folder or its socket was removed.");
       void this.stop();
     }
+  }
+
+  /** It counts looks, not time: after the computer's sleep its clients need a moment. */
+  #isLeftAlone(): boolean {
+    this.#unusedLooks = this.#server.takeUse() ? 0 : this.#unusedLooks + 1;
+    if (this.#unusedLooks < UNUSED_LOOKS) return false;
+    this.#unusedLooks = 0;
+    return !this.#isWanted();
   }
 
   /** From the main event loop, so that a stuck one shows. */

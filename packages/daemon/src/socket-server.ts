@@ -35,9 +35,18 @@ export class SocketServer {
   readonly #underWay = new Set<Promise<void>>();
   /** Of the socket's file. A named pipe has none. */
   #inode: number | undefined;
+  #connections = 0;
+  #wasUsed = false;
 
   constructor(options: SocketServerOptions) {
     this.#options = options;
+    this.#server.on("connection", (connection) => {
+      this.#wasUsed = true;
+      this.#connections += 1;
+      connection.once("close", () => {
+        this.#connections -= 1;
+      });
+    });
   }
 
   /** From now on it tells that it works. All other requests wait for `open`. */
@@ -61,6 +70,13 @@ export class SocketServer {
   isInPlace(): boolean {
     if (this.#inode === undefined) return true;
     return statSync(this.#options.socket, { throwIfNoEntry: false })?.ino === this.#inode;
+  }
+
+  /** Whether anybody was connected since this was asked last. */
+  takeUse(): boolean {
+    const wasUsed = this.#wasUsed;
+    this.#wasUsed = this.#connections > 0;
+    return wasUsed;
   }
 
   open(): void {

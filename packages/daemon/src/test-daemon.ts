@@ -11,6 +11,7 @@ const jobsEntry = BUILT ? pathToFileURL(join(BUILT, "tool/bin/jobs.js")) : undef
 export function startTestDaemon(
   env: DaemonOptions["env"],
   version = "1.4.0",
+  isWanted?: DaemonOptions["isWanted"],
 ): Promise<Daemon | undefined> {
-  return Daemon.start({ env, version, jobsEntry, serve: serveHere });
+  return Daemon.start({ env, version, isWanted, jobsEntry, serve: serveHere });
 }

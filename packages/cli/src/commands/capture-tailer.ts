@@ -1,7 +1,9 @@
 import { statSync } from "node:fs";
 import { compareClientVersions } from "@quillmere/api-client/client-verdict.ts";
+import { certainEnabledRepositories } from "@quillmere/api-client/enabled-repositories.ts";
 import { localPaths, socketHurdle } from "@quillmere/api-client/local-paths.ts";
 import { VERSION } from "@quillmere/api-client/release.ts";
+import type { Environment } from "@quillmere/computer/environment.ts";
 import { freeMemoryAtRest } from "@quillmere/computer/memory/free-memory.ts";
 import { collectInOneThread } from "@quillmere/computer/memory/garbage-collection.ts";
 import { Daemon, type ProgramFate } from "@quillmere/daemon/daemon.ts";
@@ -16,6 +18,7 @@ import { readRunningCopy } from "@quillmere/daemon/running-copy.ts";
 import { stopDaemon } from "@quillmere/daemon/stop-daemon.ts";
 import { readArguments } from "../arguments.ts";
 import type { Command, Surroundings } from "../command.ts";
+import { hasLoginItem } from "../enable/login-item.ts";
 import { ownCommand } from "../own-command.ts";
 
 /** A build or an upgrade takes the program's folder away for a moment. */
@@ -23,15 +26,16 @@ const REMOVED_AFTER_MS = 60_000;
 
 /** Runs this computer's daemon, until it is told to end. */
 export const captureTailer: Command = async (surroundings) => {
-  const { env, args, now } = surroundings;
+  const { env, args, now, platform } = surroundings;
   const { flags } = readArguments(args, { verb: "capture-tailer", flags: ["if-older"] });
   if (flags.has("if-older")) return replaceOlder(surroundings);
   // What the daemon keeps is for this person only.
   process.umask(0o077);
   collectInOneThread();
   const programFate = fateOf(import.meta.dirname, now);
+  const isWanted = () => hasLoginItem(env, platform) || savesRepositories(env);
   try {
-    const daemon = await Daemon.start({ env, version: VERSION, programFate });
+    const daemon = await Daemon.start({ env, version: VERSION, programFate, isWanted });
     if (!daemon) return;
     const onSignal = () => {
       process.once("SIGTERM", () => process.exit(1)).once("SIGINT", () => process.exit(1));
@@ -49,6 +53,15 @@ export const captureTailer: Command = async (surroundings) => {
   }
   if (programFate() === "replaced") startDaemon(env, ownCommand());
 };
+
+/** A list that cannot be read may name some. */
+function savesRepositories(env: Environment): boolean {
+  try {
+    return certainEnabledRepositories(env).length > 0;
+  } catch {
+    return true;
+  }
+}
 
 function noteFault(error: unknown, { env, now }: Surroundings): void {
   const { log, socket } = localPaths(env);
