@@ -331,41 +331,6 @@ test.skipIf(process.platform !== "win32" && !canStartDisplay(env))(
 );
 
 test.skipIf(!canStartDisplay(env))(
-  "without an X server a dialog comes forward when its window gets the focus",
-  async () => {
-    const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);
-    onTestFinished(() => connect.mockRestore());
-    const host = await startTestHost({ env: display.env, unseen: false });
-    onTestFinished(() => host.stop());
-    const window = await host.openWindow();
-    window.show();
-    await eventually(() => expect(host.windows.focused()).toBe(window));
-    const answer = host.dialogs.ask({
-      kind: "question",
-      title: "Question",
-      message: "Delete it?",
-      buttons: ["Delete", "Cancel"],
-      defaultButton: 0,
-      closeButton: 1,
-      parent: window,
-    });
-    const hasFocus = () =>
-      eventually(async () => {
-        const active = await display.answerOf("xdotool", "getactivewindow", "getwindowname");
-        expect(active).toBe("Question");
-      });
-    await hasFocus();
-    await eventually(() => expect(host.windows.focused()).not.toBe(window));
-    const isTurnedTo = happens(window, "focus");
-    window.focus();
-    await isTurnedTo;
-    await hasFocus();
-    await display.answerOf("xdotool", "key", "Escape");
-    expect(await answer).toBe(1);
-  },
-);
-
-test.skipIf(!canStartDisplay(env))(
   "without an X server the tallest window fits on the screen with the system's title bar",
   async () => {
     const connect = vi.spyOn(XServer, "connect").mockResolvedValue(undefined);

@@ -50,7 +50,7 @@ export class BrowserWindows implements WindowSystem {
   }
 
   async open(request: WindowRequest, events: WindowEvents): Promise<OpenWindow> {
-    const { url, bounds, dialog } = request;
+    const { url, bounds } = request;
     const { companion, targets, waitInTaskbar } = this.#options;
     const shape = waitInTaskbar ? { state: "minimized" } : { ...placeOf(bounds), focused: false };
     const [target, id] = await openPage(targets, url, events, () =>
@@ -60,7 +60,6 @@ export class BrowserWindows implements WindowSystem {
     const window = new PlainWindow(companion, id, { events, least: request, waiting });
     if (!waitInTaskbar) await window.restore();
     window.watch(target);
-    if (dialog?.parent instanceof PlainWindow) window.stayBefore(dialog.parent, target);
     return window;
   }
 }
@@ -128,14 +127,6 @@ class PlainWindow implements OpenWindow {
       clearTimeout(this.#settling);
       for (const off of offs) off();
     });
-  }
-
-  /** The browser lets no window belong to another: whoever turns to the parent gets its dialog. */
-  stayBefore(parent: PlainWindow, target: Target): void {
-    const off = this.#companion.on("window-focus", (id: number) => {
-      if (id === parent.#id && !this.#waiting) this.focus().catch(() => {}); // closed meanwhile
-    });
-    void target.gone.then(off);
   }
 
   async show(how: "focus" | "inactive"): Promise<void> {
