@@ -9,8 +9,8 @@ import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 export async function unpackBuild(archive: string, folder: string, env: Environment) {
   await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
-  // Some builds of `tar` for Windows take "C:" for another computer's name.
-  const file = path.relative(folder, archive);
+  // The `tar` that comes with Git for Windows takes "C:" for another computer's name, and knows one slash.
+  const file = path.relative(folder, archive).replaceAll(path.sep, "/");
   const options = { cwd: folder, env, windowsHide: true };
   await promisify(execFile)("tar", ["-xpozf", file], options);
   await refuseLinksOut(folder);
