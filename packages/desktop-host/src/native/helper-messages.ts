@@ -4,6 +4,7 @@ import type { StandardAction } from "../host.ts";
 /** What a helper is told, each member in a line of its own. */
 export interface HelperOrders {
   tray?: ShownTray;
+  /** Windows alone: a Mac's panel has a program of its own. */
   folders?: AskedFolders;
   /** macOS alone: what its own menu items do with the apps that run. `app` is our process. */
   apps?: { does: StandardAction; app: number };

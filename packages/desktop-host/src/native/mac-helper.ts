@@ -1,10 +1,10 @@
 import type { DrawnItem } from "../frame/menu.ts";
-import type { AskedFolders, HelperNews, HelperOrders, ShownTray } from "./helper-messages.ts";
+import type { HelperNews, HelperOrders, ShownTray } from "./helper-messages.ts";
 import type { AppKit, MacMenu, ObjectiveC } from "./mac-objects.ts";
 
 /**
- * Shows the icon in the menu bar and the choice of folders. `osascript` runs its source text: it uses nothing from outside.
- * Whatever comes from the app is data that it reads.
+ * Shows the icon in the menu bar, and hides and shows apps. `osascript` runs its source text: it uses
+ * nothing from outside. Whatever comes from the app is data that it reads.
  */
 export function macHelper(objc: ObjectiveC, $: AppKit): void {
   objc.import("Cocoa");
@@ -14,7 +14,6 @@ export function macHelper(objc: ObjectiveC, $: AppKit): void {
   const NO_ICON_IN_DOCK = 1;
   const HAS_ICON_IN_DOCK = 0;
   const ALL_WINDOWS = 1;
-  const OK = 1;
 
   const input = $.NSFileHandle.fileHandleWithStandardInput;
   const output = $.NSFileHandle.fileHandleWithStandardOutput;
@@ -30,6 +29,7 @@ export function macHelper(objc: ObjectiveC, $: AppKit): void {
   let begun = "";
   objc.registerSubclass({
     name: "HelperListener",
+    superclass: "NSObject",
     methods: {
       "choose:": {
         types: ["void", ["id"]],
@@ -51,9 +51,8 @@ export function macHelper(objc: ObjectiveC, $: AppKit): void {
   });
   const listener = $.HelperListener.alloc.init;
 
-  function take({ tray, apps, folders }: HelperOrders): void {
+  function take({ tray, apps }: HelperOrders): void {
     if (tray) showTray(tray);
-    if (folders) tell({ folders: pickFolders(folders) });
     if (apps) changeApps(apps.does, apps.app);
   }
 
@@ -97,17 +96,6 @@ export function macHelper(objc: ObjectiveC, $: AppKit): void {
       menu.addItem(item);
     }
     return menu;
-  }
-
-  function pickFolders({ message, button, several }: AskedFolders): string[] {
-    const panel = $.NSOpenPanel.openPanel;
-    panel.setCanChooseFiles(false);
-    panel.setCanChooseDirectories(true);
-    panel.setAllowsMultipleSelection(several);
-    panel.setMessage(message);
-    if (button) panel.setPrompt(button);
-    app.activateIgnoringOtherApps(true); // the panel would else open behind our windows
-    return Number(panel.runModal) === OK ? panel.URLs.js.map((url) => url.path.js) : [];
   }
 
   function changeApps(does: string, ours: number): void {

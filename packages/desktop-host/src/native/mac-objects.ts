@@ -6,6 +6,7 @@ export interface ObjectiveC {
   import(framework: string): void;
   registerSubclass(description: {
     name: string;
+    superclass: string;
     methods: Record<string, { types: [string, string[]]; implementation(sent: Sent): void }>;
   }): void;
 }
@@ -60,6 +61,7 @@ interface OpenPanel {
   setAllowsMultipleSelection(on: boolean): void;
   setMessage(text: string): void;
   setPrompt(buttonLabel: string): void;
+  setLevel(level: number): void;
   /** Waits for the person. */
   runModal: number;
   URLs: { js: { path: Text }[] };

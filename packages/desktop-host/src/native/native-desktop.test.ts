@@ -17,13 +17,9 @@ require("node:readline").createInterface({ input: process.stdin }).on("line", (l
 `;
 
 function start(...command: string[]) {
-  return startOn("darwin", ...command);
-}
-
-function startOn(platform: "darwin" | "win32", ...command: string[]) {
   const told: string[] = [];
   const desktop = new NativeDesktop({
-    platform,
+    platform: "win32",
     helper: { command },
     env: {},
     processId: async () => 1,
@@ -64,7 +60,7 @@ test("on Windows the choice of folders belongs to the browser's window", async (
     `require("node:readline").createInterface({ input: process.stdin }).on("line", (line) =>
       console.log(JSON.stringify({ folders: [String(JSON.parse(line).folders.browser)] })));`,
   );
-  const { desktop } = startOn("win32", process.execPath, echo);
+  const { desktop } = start(process.execPath, echo);
   expect(await desktop.pickFolders({ message: "", several: false })).toEqual(["1"]);
 });
 

@@ -4,6 +4,7 @@ import type { HostWindow, MenuItem, StandardAction } from "../host.ts";
 import { Helper, type HelperOptions } from "./helper.ts";
 import type { AskedFolders } from "./helper-messages.ts";
 import { HelperTray } from "./helper-tray.ts";
+import { pickFoldersOnMac } from "./mac-folders.ts";
 
 export interface NativeDesktopOptions {
   platform: Platform;
@@ -22,11 +23,14 @@ export class NativeDesktop {
   readonly tray: HelperTray;
   readonly #helper: Helper;
   readonly #platform: Platform;
+  readonly #env: NodeJS.ProcessEnv;
   readonly #processId: () => Promise<number>;
+  readonly #ended = new AbortController();
   #picking: PromiseWithResolvers<string[] | undefined> | undefined;
 
   constructor({ platform, helper, env, processId, run, log }: NativeDesktopOptions) {
     this.#platform = platform;
+    this.#env = env;
     this.#processId = processId;
     this.#helper = new Helper({
       ...helper,
@@ -63,9 +67,11 @@ export class NativeDesktop {
   }
 
   async #askForFolders(asked: AskedFolders): Promise<void> {
-    // On a Mac the dialog belongs to no window, and the browser need not run.
-    const browser = this.#platform === "win32" ? await this.#processId() : undefined;
-    this.#helper.act({ folders: { ...asked, browser } });
+    if (this.#platform === "darwin") {
+      this.#answer(await pickFoldersOnMac(asked, this.#env, this.#ended.signal));
+    } else {
+      this.#helper.act({ folders: { ...asked, browser: await this.#processId() } });
+    }
   }
 
   #answer(folders: string[] | undefined): void {
@@ -74,6 +80,8 @@ export class NativeDesktop {
   }
 
   stop(): void {
+    this.#answer([]);
+    this.#ended.abort();
     this.#helper.stop();
   }
 }
