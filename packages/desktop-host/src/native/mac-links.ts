@@ -10,23 +10,11 @@ const LONGEST_RUN_MS = 30_000;
 const LAUNCH_SERVICES =
   "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support";
 
-/** Forgets the app `$0` and the note `$1`: should ours come back, it claims its links again. */
-const REMOVAL = `PATH="$PATH:${LAUNCH_SERVICES}"; lsregister -u "$0"; rm -rf "$0" "$1"`;
-
-/** What it starts stands in the app's own description, and the link is one more argument: neither is code. */
+/** The link is one more argument, never code. */
 const APPLET = `
-use framework "Foundation"
-use scripting additions
 on open location theLink
-  set theInfo to current application's NSBundle's mainBundle()'s infoDictionary()
-  set theProgram to theInfo's objectForKey:"LinkProgram"
-  set theArguments to (theInfo's objectForKey:"LinkArguments")'s arrayByAddingObject:theLink
-  set theFiles to current application's NSFileManager's defaultManager()
-  if not ((theFiles's fileExistsAtPath:theProgram) as boolean) then
-    set theProgram to "/bin/sh"
-    set theArguments to theInfo's objectForKey:"LinkRemoval"
-  end if
-  current application's NSTask's launchedTaskWithLaunchPath:theProgram arguments:theArguments
+  set theOpener to (POSIX path of (path to me)) & "Contents/Resources/open-link"
+  do shell script "/bin/sh " & (quoted form of theOpener) & " " & (quoted form of theLink) & " >/dev/null 2>&1 &"
 end open location`;
 
 /** macOS gives links only to apps: a very small one, made here, passes them on. */
@@ -40,22 +28,37 @@ export async function claimLinksOnMac(options: LinkSchemeOptions, note: string):
   await run("osacompile", ["-o", app, ...lines.flatMap((line) => ["-e", line])], settings);
   const info = path.join(app, "Contents", "Info.plist");
   const { stdout } = await run("plutil", ["-convert", "json", "-o", "-", info], settings);
-  const removal = { LinkRemoval: ["-c", REMOVAL, app, note] };
-  const described = { ...JSON.parse(stdout), ...description(options), ...removal };
-  writeFileSync(info, JSON.stringify(described));
+  writeFileSync(info, JSON.stringify({ ...JSON.parse(stdout), ...description(options) }));
   await run("plutil", ["-convert", "xml1", info], settings);
-  // The description is part of what was signed. Unsigned it works too, where nobody is stricter.
-  await run("codesign", ["--force", "--sign", "-", app], settings).catch(() => {});
+  writeFileSync(path.join(app, "Contents", "Resources", "open-link"), opener(options, app, note));
+  // All that is part of what was signed. Unsigned it works too, where nobody is stricter: without the
+  // developer's tools `codesign` would ask the person to install them.
+  await run("xcode-select", ["-p"], settings)
+    .then(() => run("codesign", ["--force", "--sign", "-", app], settings))
+    .catch(() => {});
   await run("lsregister", ["-f", app], settings);
 }
 
-function description({ name, scheme, command: [program, ...words] }: LinkSchemeOptions) {
+function description({ name, scheme }: LinkSchemeOptions) {
   return {
     CFBundleIdentifier: `com.${scheme}.links`,
     CFBundleName: name,
     CFBundleURLTypes: [{ CFBundleURLName: name, CFBundleURLSchemes: [scheme] }],
     LSUIElement: true, // no icon in the Dock
-    LinkProgram: program,
-    LinkArguments: words,
   };
+}
+
+/** When our program was deleted, its links go, too; should it come back, it claims them again. */
+function opener({ command }: LinkSchemeOptions, app: string, note: string): string {
+  const [program = ""] = command;
+  return `if [ -e ${quoted(program)} ]; then exec ${command.map(quoted).join(" ")} "$1"; fi
+PATH="$PATH:${LAUNCH_SERVICES}"
+lsregister -u ${quoted(app)}
+rm -rf ${quoted(app)} ${quoted(note)}
+`;
+}
+
+/** Between such quotes the shell takes every letter but the quote itself as it is. */
+function quoted(word: string): string {
+  return `'${word.replaceAll("'", `'\\''`)}'`;
 }
