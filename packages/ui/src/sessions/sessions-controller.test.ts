@@ -99,6 +99,28 @@ test("what each of two windows has read stays read in both", async () => {
   expect([one.unread(), other.unread(), next.unread()]).toEqual([[], [], []]);
 });
 
+test("of two windows that open a workspace at the same moment, the first decides what is news", async () => {
+  const storage = memoryStorage();
+  // A window hears a moment later what another one stored.
+  let isBehind = true;
+  const behind = {
+    ...storage,
+    getItem: (key: string) => (isBehind ? null : storage.getItem(key)),
+  };
+  const one = openWindow({ storage });
+  await vi.advanceTimersByTimeAsync(1_000);
+  const rows = [listRow({ lastEventAt: "2026-11-04T10:00:00.500Z" })];
+  const other = openWindow({ storage: behind, rows });
+  one.backend.rows = rows;
+  await vi.advanceTimersByTimeAsync(1_000);
+  isBehind = false;
+  await poll();
+  await poll();
+  const next = openWindow({ storage, rows });
+  await poll();
+  expect([one.unread(), other.unread(), next.unread()]).toEqual([["s1"], ["s1"], ["s1"]]);
+});
+
 test("filters and folded groups stay for the next window of the workspace", () => {
   const storage = memoryStorage();
   const { controller } = openWindow({ storage });
