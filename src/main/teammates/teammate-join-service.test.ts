@@ -214,5 +214,7 @@ test.each([
 ])("an agent that is $activity, listed as $heard, reads $words", async (row) => {
   const { handle } = await open();
   ben.activity = row.activity;
-  expect((await joins.tail(handle, null, row.heard)).state.words).toBe(row.words);
+  const { state, reach } = await joins.tail(handle, null, row.heard);
+  // Its page offers to stop whatever is live.
+  expect([state.words, reach.live]).toEqual([row.words, row.words !== "ended"]);
 });

@@ -79,13 +79,14 @@ export class TeammateJoinService {
       entry.reading = undefined;
     });
     await entry.reading;
+    const state = watchState(watch, name, heard);
     const from = typeof cursor === "string" && CURSOR.test(cursor) ? Number(cursor) : 0;
     return {
       ...watchTail(events.slice(from)),
       ended: watch.ended,
       cursor: String(events.length),
-      reach: watchReach(watch),
-      state: watchState(watch, name, heard),
+      reach: watchReach(watch, state),
+      state,
       ...(watch.shutOut && { shutOut: watch.shutOut }),
     };
   }

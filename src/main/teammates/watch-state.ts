@@ -23,9 +23,10 @@ function statusOf(watch: Facts, heard: unknown): AttentionStatus {
 }
 
 /** How far a message gets now: while the agent works, behind its running step. */
-export function watchReach(watch: Facts): TeammateTail["reach"] {
-  const { ended, quiet, watching, canSteer } = watch;
-  if (ended) return { live: false };
+export function watchReach(watch: Facts, { kind }: TeammateStateView): TeammateTail["reach"] {
+  const { quiet, watching, canSteer } = watch;
+  // A run that is over can be woken: its watch goes on.
+  if (kind === "ended") return { live: false };
   if (quiet || !watching || !canSteer) return { live: true };
   return { live: true, deliversAt: isWorking(watch) ? "step" : "turn" };
 }
