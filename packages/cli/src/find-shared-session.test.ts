@@ -19,3 +19,24 @@ test("a session that a teammate shares opens by what the list tells of it, from 
   const unknown = await run("open", "01234567");
   expect(unknown.stderr).toContain('The session "01234567" is not shared with you.');
 });
+
+test("a teammate's session that was forked here is known as the one that they share", async () => {
+  const made = new MadeTeams();
+  onTestFinished(() => made.remove());
+  const [ana, ben] = [made.newPerson("Ana"), made.newPerson("Ben")];
+  for (const person of [ana, ben]) {
+    person.join("org_harbor");
+    person.saveTo("org_harbor");
+  }
+  const { id } = await ana.work("Show the tides");
+  await made.settle();
+  const { env, repository: cwd } = ben.computer;
+  const run = (...args: string[]) => runToolHere(args, { env, cwd });
+  onTestFinished(async () => void (await run("local", "stop")));
+  const { sessions } = JSON.parse((await run("session", "teammates", "--json")).stdout);
+  expect(await run("fork", id, "--owner", sessions[0].owner)).toMatchObject({ status: 0 });
+  expect(await ben.stores("org_harbor").query("people.list")).toMatchObject([
+    { displayName: "Ben", sessionCount: 1 },
+    { sharedThroughGit: true, sessionCount: 1, copiedSessions: [id] },
+  ]);
+});

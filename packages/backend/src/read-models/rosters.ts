@@ -11,7 +11,7 @@ import { Refusal } from "../refusal.ts";
 import { openItemCounts } from "./items.ts";
 import { namesIn } from "./names.ts";
 import { recentSessionsOf } from "./session-list.ts";
-import { type Tally, talliesOf } from "./session-tallies.ts";
+import { guestSessions, type Tally, talliesOf } from "./session-tallies.ts";
 import { unmergedPeople } from "./tracker-people.ts";
 
 /** Sessions that an agent's row names. */
@@ -66,7 +66,7 @@ function peopleIn(context: ReadContext, atWork: ReadonlyMap<string, Tally>): Pri
 export function peopleRows(context: ReadContext): PersonRow[] {
   const atWork = talliesOf(context, "person");
   const starters = talliesOf(context, "starter");
-  const guests = talliesOf(context, "guest");
+  const guests = guestSessions(context);
   const openItems = openItemCounts(context);
   const rows = peopleIn(context, atWork)
     .sort(byName)
@@ -77,6 +77,7 @@ export function peopleRows(context: ReadContext): PersonRow[] {
       sharedThroughGit: !member && guests.has(id),
       openItemCount: openItems.get(id) ?? 0,
       sessionCount: starters.get(id)?.sessions ?? 0,
+      copiedSessions: guests.get(id),
       lastActiveAt: atWork.get(id)?.last_at ?? null,
     }));
   const me = context.caller.principalId;

@@ -60,6 +60,14 @@ export function talliesOf({ sql, caller }: ReadContext, kind: Kind): Map<string,
   return new Map(tallies.map((tally) => [tally.name, tally]));
 }
 
+/** The sessions that came through git, by who started them, as far as the caller may open them. */
+export function guestSessions({ sql, caller }: ReadContext): ReadonlyMap<string, string[]> {
+  const named = sql.all<{ name: string; session_id: string }>`
+    SELECT name, session_id FROM session_names WHERE kind = 'guest' AND ${visibleTo(caller)}`;
+  const byStarter = Map.groupBy(named, ({ name }) => name);
+  return new Map([...byStarter].map(([id, rows]) => [id, rows.map((row) => row.session_id)]));
+}
+
 interface Named {
   kind: Kind;
   name: string;

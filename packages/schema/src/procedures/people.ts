@@ -10,6 +10,8 @@ export interface PersonRow {
   openItemCount: number;
   /** Older services leave it out. */
   sessionCount?: number;
+  /** Those of them that forks brought here: their person shares the same ones through git. */
+  copiedSessions?: string[];
   lastActiveAt: string | null;
 }
 

@@ -102,7 +102,8 @@ test("what teammates share through git counts as their work, whoever has their n
   const people = [
     person("me", { lastActiveAt: "2026-11-01T09:00:00.000Z" }),
     person("cleo", { lastActiveAt: "2026-11-02T09:00:00.000Z", sessionCount: 1 }),
-    person("ben", { displayName: "Ben" }),
+    // Somebody forked one of his sessions here.
+    person("ben", { displayName: "Ben", sessionCount: 1, copiedSessions: ["s1"] }),
     person("other ben", { displayName: "Ben" }),
   ];
   const published = [

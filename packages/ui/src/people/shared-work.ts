@@ -46,8 +46,8 @@ function heardFacts(row: TeammateLiveRow) {
 }
 
 /**
- * People with the sessions that they share, of which the workspace's own counts have none: the reader
- * first, then whoever was at work last.
+ * People with the sessions that they share, of which the workspace's own counts have only those that
+ * somebody here forked: the reader first, then whoever was at work last.
  */
 export function withSharedWork(
   people: readonly PersonRow[],
@@ -59,10 +59,11 @@ export function withSharedWork(
   const rows = people.map((person) => {
     const theirs = byPerson.get(person.principalId);
     if (!theirs) return person;
+    const isNew = ({ sessionId }: SharedWork) => !person.copiedSessions?.includes(sessionId);
     const times = [person.lastActiveAt, ...theirs.map(teammateWhen)].filter((at) => at !== null);
     return {
       ...person,
-      sessionCount: (person.sessionCount ?? 0) + theirs.length,
+      sessionCount: (person.sessionCount ?? 0) + theirs.filter(isNew).length,
       lastActiveAt: times.toSorted().at(-1) ?? null,
     };
   });
