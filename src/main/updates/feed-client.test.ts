@@ -212,27 +212,36 @@ function makeBundle(folder: string, build: string) {
   const file = path.join(folder, SCRIPT);
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, build, { mode: 0o755 });
-  writeFileSync(path.join(folder, "Quillmere.app/Contents/signed"), "");
+  writeFileSync(path.join(folder, "Quillmere.app/Contents/signed"), 'identifier "app"');
   symlinkSync("MacOS/quillmere", path.join(folder, "Quillmere.app/Contents/current"));
   return path.join(folder, "Quillmere.app");
 }
 
+/** Each bundle says in a file who signed it. */
+const CODESIGN = `#!/bin/sh
+for bundle; do :; done
+signer=$(cat "$bundle/Contents/signed") || exit 1
+case "$*" in
+  "-d -r- "*) echo "designated => $signer" ;;
+  "--verify --deep --strict -R="*) [ "$4" = "-R=$signer" ] ;;
+  *) exit 2 ;;
+esac
+`;
+
 /** The old bundle lies in a folder of its own, and the feed has the new one's archive. */
 async function releaseForMac(change: (bundle: string) => void = () => {}) {
-  makeBundle(at("Applications"), OLD_BUILD);
+  makeBundle(at("Für alle"), OLD_BUILD);
   const bundle = makeBundle(at("made"), NEW_BUILD);
   change(bundle);
   execFileSync("tar", ["-czf", at("made.tar.gz"), "-C", bundle, "."]);
   mkdirSync(at("bin"));
-  const codesign =
-    '#!/bin/sh\n[ "$1 $2 $3" = "--verify --deep --strict" ] && [ -f "$4/Contents/signed" ]\n';
-  writeFileSync(at("bin/codesign"), codesign, { mode: 0o755 });
+  writeFileSync(at("bin/codesign"), CODESIGN, { mode: 0o755 });
   return serveRelease({ name: "darwin-arm64", signed: readFileSync(at("made.tar.gz")) });
 }
 
 function startMacApp(feedUrl: string, version = "1.2.3") {
-  const executable = path.join(at("Applications"), SCRIPT);
-  const appFolder = at("Applications/Quillmere.app/Contents/Resources/app");
+  const executable = path.join(at("Für alle"), SCRIPT);
+  const appFolder = at("Für alle/Quillmere.app/Contents/Resources/app");
   return startApp(
     feedUrl,
     { PATH: `${at("bin")}:/usr/bin:/bin`, RAN: at("ran") },
@@ -253,7 +262,7 @@ onUnix(
     await eventually(() => expect(readFileSync(at("ran"), "utf8")).toBe("new\n"));
     const next = startMacApp(release.url, "2.0.0");
     await eventually(() => expect(next.updater.status).toEqual({ status: "idle" }));
-    expect(readdirSync(at("Applications"))).toEqual(["Quillmere.app"]);
+    expect(readdirSync(at("Für alle"))).toEqual(["Quillmere.app"]);
     release.close();
   },
 );
@@ -262,6 +271,11 @@ onUnix.each([
   {
     what: "without the system's word for its signature",
     change: (bundle: string) => rmSync(path.join(bundle, "Contents/signed")),
+    says: /signature/,
+  },
+  {
+    what: "that somebody else signed",
+    change: (bundle: string) => writeFileSync(path.join(bundle, "Contents/signed"), "stranger"),
     says: /signature/,
   },
   {
@@ -274,8 +288,8 @@ onUnix.each([
   const { settled, endProcess } = startMacApp(release.url);
   expect(await settled()).toEqual({ status: "error", message: expect.stringMatching(says) });
   endProcess();
-  expect(readFileSync(path.join(at("Applications"), SCRIPT), "utf8")).toBe(OLD_BUILD);
-  expect(readdirSync(at("Applications"))).toEqual(["Quillmere.app"]);
+  expect(readFileSync(path.join(at("Für alle"), SCRIPT), "utf8")).toBe(OLD_BUILD);
+  expect(readdirSync(at("Für alle"))).toEqual(["Quillmere.app"]);
   release.close();
 });
 
@@ -283,7 +297,7 @@ onUnix("on a Mac the old bundle is back when the new one can't take its place", 
   const release = await releaseForMac();
   const { updater, settled, endProcess } = startMacApp(release.url);
   await settled();
-  rmSync(at("Applications/.Quillmere.app.new.unpacked/Quillmere.app"), { recursive: true });
+  rmSync(at("Für alle/.Quillmere.app.new.unpacked/Quillmere.app"), { recursive: true });
   updater.install();
   await new Promise(setImmediate);
   endProcess();

@@ -71,7 +71,7 @@ function bundleKind(
     showsPreparing: true,
     prepare: async () => {
       await unpackBuild(file, next, env);
-      await checkSignature(next, env);
+      await checkSignature(next, bundle, env);
     },
     install: ({ restart }) => {
       orComplain(() => swapBundles(bundle, next, path.join(preparedFolder, "previous")));

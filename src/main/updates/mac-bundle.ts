@@ -8,12 +8,22 @@ export function bundleAround(appFolder: string): string | undefined {
   return /^.+\.app(?=\/Contents\/)/.exec(appFolder)?.[0];
 }
 
-/** Has the system check it. */
-export async function checkSignature(bundle: string, env: Environment): Promise<void> {
-  const args = ["--verify", "--deep", "--strict", bundle];
-  await promisify(execFile)("codesign", args, { env }).catch((cause) => {
+/** Has the system check that it is whole, and signed by whoever signed the running one. */
+export async function checkSignature(
+  next: string,
+  running: string,
+  env: Environment,
+): Promise<void> {
+  const codesign = (...args: string[]) => promisify(execFile)("codesign", args, { env });
+  try {
+    const { stdout } = await codesign("-d", "-r-", running);
+    // A signature without a certificate names nobody, only the hash of its own files.
+    const signer = /^(?:# )?designated => (?!cdhash)(.+)$/m.exec(stdout)?.[1];
+    const wanted = signer ? [`-R=${signer}`] : [];
+    await codesign("--verify", "--deep", "--strict", ...wanted, next);
+  } catch (cause) {
     throw new Error("The update's code signature is wrong.", { cause });
-  });
+  }
 }
 
 /** The app runs on from a folder that moves. When the new one can't take its place, the old one is back. */
