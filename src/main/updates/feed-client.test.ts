@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { createHash, generateKeyPairSync, type KeyObject, sign } from "node:crypto";
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -253,6 +254,10 @@ onUnix(
   "on a Mac the new bundle takes the old one's place, starts, and leaves nothing",
   async () => {
     const release = await releaseForMac();
+    // It was installed before, and the person went back to the old one.
+    const waiting = at("Für alle/.Quillmere.app.new");
+    copyFileSync(at("made.tar.gz"), waiting);
+    makeBundle(`${waiting}.unpacked/previous`, OLD_BUILD);
     const { updater, statuses, settled, endProcess } = startMacApp(release.url);
     expect(await settled()).toEqual({ status: "ready", version: "2.0.0" });
     expect(statuses.at(-2)).toEqual({ status: "preparing", version: "2.0.0" });

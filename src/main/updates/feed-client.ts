@@ -26,7 +26,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   /** The version that waits for the app's end. */
   #ready: string | undefined;
   #restarts = false;
-  /** From the question to the end of the download. */
+  /** From the question until the build is ready or has failed. */
   #isBusy = false;
 
   constructor(options: FeedClientOptions) {
@@ -99,6 +99,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
     const isReady = this.#ready === version;
     if (isReady || showsPreparing) this.emit("downloaded", { version });
     if (isReady) return;
+    await this.#discardPrepared();
     await prepare?.();
     this.#ready = version;
     if (showsPreparing) this.emit("staged");
@@ -106,9 +107,15 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   async #discard(): Promise<void> {
-    const { file, preparedFolder } = this.#options;
+    const { file } = this.#options;
     this.#ready = undefined;
     for (const name of [file, `${file}.part`]) await rm(name, { force: true });
+    await this.#discardPrepared();
+  }
+
+  /** The last update may have left the build there that it replaced. */
+  async #discardPrepared(): Promise<void> {
+    const { preparedFolder } = this.#options;
     if (preparedFolder) await rm(preparedFolder, { recursive: true, force: true, maxRetries: 5 });
   }
 

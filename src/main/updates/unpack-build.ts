@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdir, readdir, realpath, rm } from "node:fs/promises";
+import { mkdir, readdir, realpath } from "node:fs/promises";
 import path from "node:path";
 import { promisify } from "node:util";
 import type { Environment } from "@quillmere/computer/environment.ts";
@@ -7,7 +7,6 @@ import { pathWithin } from "@quillmere/computer/files/path-within.ts";
 
 /** The archive holds what lies in the app's folder, without a folder around it. */
 export async function unpackBuild(archive: string, folder: string, env: Environment) {
-  await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
   // The `tar` that comes with Git for Windows takes "C:" for another computer's name, and knows one slash.
   const file = path.relative(folder, archive).replaceAll(path.sep, "/");
