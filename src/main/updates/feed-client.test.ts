@@ -298,6 +298,19 @@ onUnix.each([
   release.close();
 });
 
+onUnix("on a Mac whoever checks while a build is being prepared hears of it again", async () => {
+  const release = await releaseForMac();
+  writeFileSync(at("bin/codesign"), '#!/bin/sh\nuntil [ -e "$RAN" ]; do sleep 0.05; done\n');
+  const { updater, statuses, settled } = startMacApp(release.url);
+  await eventually(() => expect(updater.status.status).toBe("preparing"));
+  const preparing = { status: "preparing", version: "2.0.0" };
+  expect(await updater.check()).toEqual(preparing);
+  expect(statuses.slice(-2)).toEqual([preparing, preparing]);
+  writeFileSync(at("ran"), "");
+  expect(await settled()).toEqual({ status: "ready", version: "2.0.0" });
+  release.close();
+});
+
 onUnix("on a Mac the old bundle is back when the new one can't take its place", async () => {
   const release = await releaseForMac();
   const { updater, settled, endProcess } = startMacApp(release.url);

@@ -28,6 +28,8 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   #restarts = false;
   /** From the question until the build is ready or has failed. */
   #isBusy = false;
+  /** On a Mac, the version that is downloaded and not ready yet: who checks meanwhile hears of it again. */
+  #preparing: string | undefined;
 
   constructor(options: FeedClientOptions) {
     super();
@@ -39,6 +41,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
   }
 
   async check(): Promise<void> {
+    if (this.#preparing) this.emit("downloaded", { version: this.#preparing });
     if (this.#isBusy) return;
     this.#isBusy = true;
     this.emit("checking");
@@ -57,6 +60,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
 
   #rest(): void {
     this.#isBusy = false;
+    this.#preparing = undefined;
   }
 
   async #findNewer(): Promise<Release | undefined> {
@@ -99,6 +103,7 @@ export class FeedClient extends EventEmitter<UpdateEvents> implements UpdateClie
     const isReady = this.#ready === version;
     if (isReady || showsPreparing) this.emit("downloaded", { version });
     if (isReady) return;
+    if (showsPreparing) this.#preparing = version;
     await this.#discardPrepared();
     await prepare?.();
     this.#ready = version;
